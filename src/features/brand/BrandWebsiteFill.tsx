@@ -1,6 +1,6 @@
 import './BrandWebsite.css'
 import { Globe } from 'lucide'
-import { type JSX, useRef, useState } from 'react'
+import { type JSX, useEffect, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { analyzeWebsite, type WebsiteAnalysis } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -36,6 +36,11 @@ export function BrandWebsiteFill({
   const [error, setError] = useState('')
   const [analysis, setAnalysis] = useState<WebsiteAnalysis | null>(null)
   const reading = useRef(0)
+  const row = useRef<HTMLDivElement>(null)
+  // In a small window, what went wrong would stand below the dialog's edge.
+  useEffect(() => {
+    if (error) row.current?.parentElement?.scrollIntoView({ block: 'nearest' })
+  }, [error])
 
   const read = async () => {
     if (!address.trim() || busy) return
@@ -58,7 +63,7 @@ export function BrandWebsiteFill({
     <>
       <Field label={t(label)} hint={error ? undefined : t(hint)} error={error && t(error)}>
         {(control) => (
-          <div className="website-fill">
+          <div ref={row} className="website-fill">
             <input
               {...control}
               className="field-input"

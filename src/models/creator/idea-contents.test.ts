@@ -31,6 +31,8 @@ test.each([
   ['Wie viele Sterne gibt es', 'Wie viele Sterne gibt es?', 'Rate erst einmal'],
   ['My 5 favorite cafés in Vienna', 'Your favorite cafés in Vienna', 'What’s your number one?'],
   ['Top 10 Filme für kalte Abende', 'Filme für kalte Abende', 'Was ist dein Platz eins?'],
+  ['5 Mythen über Kaffee', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
+  ['When you can’t get up on Mondays', 'When you can’t get up on Mondays', 'Sounds familiar?'],
   ['Coffee or tea?', 'Coffee or tea?', 'You have to pick one'],
   ['I actually only wanted to', 'I actually only wanted to…', 'Finish the sentence'],
   // Advice can be given.

@@ -15,7 +15,7 @@ const tellsOfOneself = about('(?:warum|weshalb|wieso|was|wie).(?:ich|mir|mich)~ 
 const begins = /^(?:ich|als ich|i|i[’']\p{L}+|when i)\s/iu
 /** "My dog turns one today", "The day my phone died", "Why I love rain", but not "My morning routine" */
 const showsOwnLife =
-  /^(?:(?:meine?|unsere?|my|our)\s(?!.*(?:routine|tipps?|tips?|regeln?|rules?|gewohnheit|habit|plan|top|best|lieblings|schönst|favou?rite))|(?:der tag, an dem|the day)\s|(?:warum ich\s.*\sliebe$|why i love\s))/iu
+  /^(?:(?:meine?|unsere?|my|our)\s(?!.*(?:routine|tipps?|tips?|regeln?|rules?|gewohnheit|habit|plan|top|best|lieblings|schönst|favou?rite))|(?:der tag, an dem|the day|ein tag als|a day as)\s|vorher.{0,5}nachher|before.{0,5}after|(?:warum ich\s.*\sliebe$|why i love\s))/iu
 /** "What our bakery does differently" */
 const tellsOfBusiness = about(
   '(?:unser|our)\\p{L}*.(?:\\p{L}+.)?(?:bäckerei|laden|café|cafe|shop|geschäft|studio|salon|praxis|restaurant|werkstatt|team|firma|produkt|angebot|kurs|bakery|store|company|product|menu|class|offer)',

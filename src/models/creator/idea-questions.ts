@@ -12,7 +12,7 @@ interface Kind extends IdeaLines {
   readonly asks: RegExp
 }
 
-const curious = photos('rabbit-03 rabbit-02 rabbit-01 rabbit-05 rabbit-04 rabbit-06')
+const curious = photos('rabbit-03 rabbit-01 rabbit-05 rabbit-04 rabbit-06 rabbit-02')
 const winners = photos('rules-03 goal-01 goal-02 flags-01 rules-07 rules-06')
 
 const sendIt = {
@@ -98,11 +98,30 @@ const facts: Kind = {
   ],
 }
 
+/** "Myths about coffee" */
+const myths: Kind = {
+  ends: 'reply',
+  asks: about('mythos~ mythen~ irrtum irrtümer die.wahrheit.über~ myths?~ misconception the.truth.about~'),
+  photos: curious,
+  de: [
+    ['Was hast du lange geglaubt?', 'Hier darfst du ehrlich sein.'],
+    ['Woher hattest du es?', 'Familie, Schule oder Internet?'],
+    ['Und was stimmt wirklich?', 'Schau es heute noch nach.'],
+    sendIt.de,
+  ],
+  en: [
+    ['What did you believe for years?', 'You can be honest here.'],
+    ['Where did you hear it?', 'Family, school or the internet?'],
+    ['And what’s really true?', 'Look it up today.'],
+    sendIt.en,
+  ],
+}
+
 /** "3 recipes with lentils" */
 const recipes: Kind = {
   ends: 'reply',
   asks: about('\\p{L}*rezepte?~ recipes?~'),
-  photos: photos('mealprep-02 plate-01 full-till-lunch-04 plate-07 full-till-lunch-03 plate-02'),
+  photos: photos('mealprep-02 plate-01 full-till-lunch-04 full-till-lunch-01 full-till-lunch-03 plate-02'),
   de: [
     ['Zehn Minuten oder drei Stunden?', 'Beides kann großartig schmecken.'],
     ['Was darf auf keinen Fall fehlen?', 'Verrat uns deine Geheimzutat.'],
@@ -185,7 +204,7 @@ export const openQuestions: IdeaLines = {
   ],
 }
 
-deepFreeze([unfinished, choice, explanation, facts, recipes, favorites, familiar, openQuestions])
+deepFreeze([unfinished, choice, explanation, facts, myths, recipes, favorites, familiar, openQuestions])
 
 /** "How do I fall asleep?", "Why you should stretch": advice helps there. */
 const asksForAdvice =
@@ -218,7 +237,7 @@ export function questionsFor(wholeIdea: string): IdeaLines | null {
   if (asksTheViewer.test(idea) || asksWhere.test(idea)) return favorites
   if (wantsAdvice(idea)) return null
   if (explanation.asks.test(idea)) return explanation
-  return [facts, recipes, favorites].find(({ asks }) => asks.test(idea)) ?? null
+  return [facts, myths, recipes, favorites].find(({ asks }) => asks.test(idea)) ?? null
 }
 
 type Rewording = readonly [from: RegExp, to: string]
@@ -254,6 +273,7 @@ export const withQuestionMark = (idea: string): string =>
 export function askingTitle(idea: string): string {
   if (unfinished.asks.test(idea)) return `${idea.replace(/(?:…|\.\.\.|,)$/, '')}…`
   const line = withoutCount(idea)
+  if (familiar.asks.test(idea)) return line
   const first = line.charAt(0).toLowerCase() + line.slice(1)
   const rewording = rewordings.find(([from]) => from.test(first))
   return rewording ? first.replace(...rewording) : line

@@ -63,7 +63,7 @@ export const subjects: readonly IdeaSubject[] = [
     words: about(
       'schlaf einschlaf sleep asleep insomnia bett~ bedtime abendroutine evening abends feierabend nacht~ night~',
     ),
-    photos: photos('apartment-05 apartment-02 night-1 apartment-01 apartment-03 apartment-07'),
+    photos: photos('apartment-05 apartment-02 night-1 apartment-01 apartment-07 apartment-03'),
     de: [
       ['Licht aus, Lampe an', 'Eine Stunde vorher wird es gemütlich.'],
       ['Das Handy schläft im Flur', 'Morgen früh ist alles noch da.'],
@@ -130,15 +130,15 @@ export const subjects: readonly IdeaSubject[] = [
     ],
   },
   {
-    words: about('suppe soup'),
+    words: about('\\p{L}*suppen? soup'),
     photos: photos('plate-06 plate-01 mealprep-02 full-till-lunch-04 full-till-lunch-03 plate-07'),
     ...meal,
   },
   {
     words: about(
-      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ bäcker baking bakery bake~ brot bread kuchen cake pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
+      'rezept recipe koch cook(?!ie) essen~ gericht meal mahlzeit dinner lunch mittag abendbrot frühstück breakfast snack back(?:en|t)~ bäcker baking bakery bake~ brot bread \\p{L}*kuchen \\p{L}*torte \\p{L}*salat \\p{L}*auflauf cake~ cakes~ pie~ pasta nudel noodle salat salad gemüse veg food protein vegan pizza',
     ),
-    photos: photos('mealprep-02 plate-01 full-till-lunch-04 plate-07 full-till-lunch-03 plate-02'),
+    photos: photos('mealprep-02 plate-01 full-till-lunch-04 full-till-lunch-01 full-till-lunch-03 plate-02'),
     ...meal,
   },
   {
@@ -555,15 +555,15 @@ export const ours: IdeaLines = {
   photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
   de: [
     ['Frag uns ruhig danach', 'Wir erzählen gern mehr.'],
-    ['Probier es selbst', 'Danach weißt du Bescheid.'],
-    ['Sag uns, wie es war', 'Jede Rückmeldung hilft uns.'],
+    ['Was meinst du dazu?', 'Deine Meinung zählt für uns.'],
     ['Erzähl es weiter', 'Deine Freunde wissen es noch nicht.'],
+    ['Bleib dabei', 'Wir haben noch mehr vor.'],
   ],
   en: [
     ['Ask us about it', 'We’re happy to tell you more.'],
-    ['Try it yourself', 'Then you’ll know for sure.'],
-    ['Tell us how it was', 'Every word helps us.'],
+    ['What do you think?', 'Your opinion counts with us.'],
     ['Spread the word', 'Your friends don’t know yet.'],
+    ['Stay with us', 'There’s more to come.'],
   ],
 }
 
@@ -613,7 +613,7 @@ export const forms: readonly IdeaSubject[] = [
     words: about(
       'glückwunsch glückwünsche alles.gute~ danke~ happy.birthday happy.anniversary congratulations thank.you~ thanks~',
     ),
-    photos: photos('books-01 goal-02 budget-07 goal-01 flags-02 signoff-01'),
+    photos: photos('budget-07 goal-02 flags-02 goal-01 signoff-01 flags-01'),
     de: [
       ['Von ganzem Herzen', 'Und das nicht nur heute.'],
       ['So etwas sagt man viel zu selten', 'Deshalb steht es jetzt hier.'],
@@ -658,9 +658,15 @@ export const forms: readonly IdeaSubject[] = [
 export const scenes: readonly Pick<IdeaSubject, 'words' | 'photos'>[] = [
   {
     words: about(
+      'bienen? bees?~ imker beekeep insekt insect schmetterling butterfl käfer tiere?~ animals?~ vögel vogel birds?~ flamingo',
+    ),
+    photos: photos('late-11 late-08 late-04 late-01 late-10 late-12'),
+  },
+  {
+    words: about(
       'o[kc]topus oktopoden tintenfisch fische?~ fish meer~ meere ozean ocean sea~ seas~ hai~ haie~ shark wal~ wale~ whale qualle jellyfish tauch diving koralle coral aquarium',
     ),
-    photos: photos('deep-02 deep-05 deep-04 deep-01 deep-03 deep-06'),
+    photos: photos('deep-02 deep-05 deep-04 deep-03 deep-06 deep-01'),
   },
   {
     words: about(
@@ -676,13 +682,13 @@ export const scenes: readonly Pick<IdeaSubject, 'words' | 'photos'>[] = [
   },
   {
     words: about(
-      'orte?~ ausflug ausflüge sehenswürdig viertel stadt~ städte places~ spots?~ neighbou?rhood city~ cities~ town~ day.trip things.to.(?:do|see)',
+      'orte?~ ausflug ausflüge sehenswürdig viertel stadt~ städte places~ spots?~ neighbou?rhood city~ cities~ town~ (?:stunden|tage|hours|days).in~ day.trip things.to.(?:do|see)',
     ),
-    photos: photos('dates-06 dates-01 dates-05 dates-02 dates-03 dates-04'),
+    photos: photos('dates-06 dates-05 dates-03 evening-1 dates-01 dates-04'),
   },
   {
     words: about('film~ filme~ filmabend serien?~ kino movie films?~ series~ cinema netflix'),
-    photos: photos('slowburn-04 dates-02 rabbit-05 slowburn-06 dates-01 slowburn-02'),
+    photos: photos('slowburn-04 rabbit-05 slowburn-06 slowburn-02 slowburn-05 dates-02'),
   },
   {
     words: about('schnee snow winter~ weihnacht christmas advent frost eis~ kälte~ ski~ skiing'),
