@@ -57,7 +57,7 @@ export function ActivityCenter({ placement }: { placement: 'desktop' | 'mobile' 
         sheetOnPhone
         sheetTitle={t('Aktivität')}
       >
-        <Suspense>
+        <Suspense fallback={<p className="activity-panel">{t('Wird geladen …')}</p>}>
           <ActivityPanel activity={activity} onClose={close} />
         </Suspense>
       </Popover>

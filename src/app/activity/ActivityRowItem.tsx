@@ -26,12 +26,7 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
   const { status, channels = [] } = row
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
-  const canAct =
-    recoveryWay(status) !== null ||
-    row.post !== undefined ||
-    isPausedSearch(status) ||
-    activity.canRestart(row) ||
-    activity.canOpenBrowser(row)
+  const canAct = hasWayOn(row, activity)
   return (
     <article className="activity-row" data-state={status.state}>
       <span className="activity-mark">
@@ -70,6 +65,14 @@ export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps)
 }
 
 const isPausedSearch = ({ reason }: StatusRecord) => reason === 'legacy-manual-resume'
+
+/** Whether one of the row's own buttons settles it. */
+const hasWayOn = (row: ActivityRow, activity: ActivityRowItemProps['activity']): boolean =>
+  recoveryWay(row.status) !== null ||
+  row.post !== undefined ||
+  isPausedSearch(row.status) ||
+  activity.canRestart(row) ||
+  activity.canOpenBrowser(row)
 
 function RowActions({ row, activity, notice }: ActivityRowItemProps) {
   const { t } = useLocale()
@@ -124,6 +127,12 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
       <a key="post" className="activity-link" href={status.evidenceUrl} target="_blank" rel="noreferrer">
         {t('Beitrag ansehen')}
       </a>
+    ),
+    // What went wrong is settled where it was set up.
+    needsAttention(status) && !hasWayOn(row, activity) && (
+      <Button key="open" {...common} onClick={() => activity.open(row)}>
+        {openingLabel(row, t)}
+      </Button>
     ),
     notice && (
       <Button
