@@ -25,9 +25,11 @@ type Translate = ReturnType<typeof useLocale>['t']
 /** Asks before an action changes what the user relies on. */
 export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Element {
   const { t } = useLocale()
-  const { details, answer, stale } = message
+  const { details, answer, stale, failed } = message
   const question = questionFor(details, t)
-  const result = stale ? 'Nicht beantwortet' : answer ? question.afterYes : question.afterNo
+  // Whoever confirms a change is told below how it went.
+  const afterYes = failed && details.kind !== 'change' ? 'Das hat nicht geklappt.' : question.afterYes
+  const result = stale ? 'Nicht beantwortet' : answer ? afterYes : question.afterNo
   return (
     <div
       className={answer === null ? 'chat-card' : 'chat-card is-over'}

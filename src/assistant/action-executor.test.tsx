@@ -51,12 +51,13 @@ function run(
   actions: [AssistantAction['type'], JsonRecord][],
   consent: (details: ConsentDetails) => boolean,
   slideKeys?: readonly number[],
+  isStopped = () => false,
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
     {
       slideKeys,
-      ui: { t: (text) => text, step() {}, consent: async (details) => consent(details) },
+      ui: { t: (text) => text, step() {}, consent: async (details) => consent(details), isStopped },
       context: {
         workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
         selectWorkspace: async () => false,
@@ -282,4 +283,9 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     kind: 'autopilot',
     changes: [{ text: wish.topics[0] }, { text: wish.cta }],
   })
+
+  // Stopped while the first picture is made, which nobody can take back.
+  const isStopped = () => applied.mock.calls.length > 2
+  await run(orders.slice(-2), () => true, undefined, isStopped)
+  expect(applied).toHaveBeenCalledTimes(3)
 })

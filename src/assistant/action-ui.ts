@@ -8,6 +8,8 @@ export interface ActionUi {
   step(index: number, patch: Partial<RunStep>): void
   /** Asks the user in the chat. */
   consent(details: ConsentDetails): Promise<boolean>
+  /** The user has pressed stop: nothing that needs a yes begins any more. */
+  isStopped(): boolean
 }
 
 /** What an action did, as its step shows it. */

@@ -137,6 +137,6 @@ export function createAsksFirst(
     if (!question) return true
     if (type !== 'editor.replaceImage') return ui.consent(question)
     pictures ??= ui.consent(question)
-    return pictures
+    return (await pictures) && !ui.isStopped()
   }
 }

@@ -64,6 +64,8 @@ export type ChatMessage = { id: string } & (
       role: 'consent'
       details: ConsentDetails
       answer: boolean | null
+      /** What was agreed to didn't work. */
+      failed?: boolean
       /** Nobody answered: the chat was stopped or loaded anew. */
       stale?: boolean
     }

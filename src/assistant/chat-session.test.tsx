@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import type { ActionUi } from './action-ui.ts'
-import { type ChatMessage, turnMessages } from './chat-messages.ts'
+import { type ChatMessage, type MessageOf, turnMessages } from './chat-messages.ts'
 import { createChatSession } from './chat-session.ts'
 
 const t = (german: string) => german
@@ -86,6 +86,24 @@ test('after a reload, an open question counts as not answered and a step under w
     steps: [{ state: 'failed' }, { state: 'failed' }],
   })
   chat.stop()
+})
+
+test('what was agreed to and didn’t work is not said to be done', async () => {
+  const chat = createChatSession({
+    ask: async () => pausing,
+    async runActions(_, ui) {
+      const details = { kind: 'autopilot', name: 'Tipps', channels: [], times: [], brand: '' } as const
+      await ui.consent({ ...details, channels: [], times: [] })
+      ui.step(0, { state: 'failed', detail: 'Nicht verbunden.' })
+      return [{ type: 'automation.create', ok: false, error: 'Nicht verbunden.' }]
+    },
+    t,
+  })
+  chat.say('Automation bitte')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  chat.answer(chat.getState().messages.find(asks) as MessageOf<'consent'>, true)
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(chat.getState().messages.find(asks)).toMatchObject({ answer: true, failed: true })
 })
 
 test('a refusal shows in the chat, and the next message gets its answer', async () => {

@@ -84,17 +84,24 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
   }
 
   /** What the running actions tell and ask. */
-  function uiFor(runId: string): ActionUi {
+  function uiFor(runId: string, { signal }: AbortController): ActionUi {
     const stepsOf = () =>
       state.messages.find((message): message is MessageOf<'run'> => message.id === runId)?.steps ?? []
+    /** What the running step has asked. */
+    let asked: string[] = []
     return {
       t,
       step(index, patch) {
+        if (patch.state === 'failed') for (const id of asked) change(id, { failed: true })
+        if (patch.state && patch.state !== 'running') asked = []
         change(runId, { steps: stepsOf().map((step, at) => (at === index ? { ...step, ...patch } : step)) })
         if (patch.state === 'running' && patch.detail) update({ status: patch.detail })
       },
+      isStopped: () => signal.aborted,
       consent(details) {
+        if (signal.aborted) return Promise.resolve(false)
         const [id = ''] = add({ role: 'consent', details, answer: null })
+        asked.push(id)
         update({ status: t('Wartet auf deine Antwort …') })
         return new Promise((resolve) => questions.set(id, resolve))
       },
@@ -121,7 +128,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       )
       if (steps.length > 0) {
         update({ busy: 'working', status: status || t('Arbeite …'), mood: 'working' })
-        const ui = uiFor(added.at(-1) ?? '')
+        const ui = uiFor(added.at(-1) ?? '', own)
         const results: ActionResult[] = await runActions(actions, ui)
         results.forEach((result, index) => {
           if (result.ok && result.id) ui.step(index, { id: result.id })

@@ -53,6 +53,7 @@ const run = (
   const ui: ActionUi = {
     t: (text, values = {}) => text.replace(/\{(\w+)\}/g, (_, name) => String(values[name])),
     step() {},
+    isStopped: () => false,
     consent,
   }
   const makeMore = vi.fn()

@@ -169,6 +169,7 @@ export default {
   // Uploads, endpoints and post copy
   'Das Originalbild gehört nicht zur gewählten Vorlage.': 'The original image does not belong to the selected template.',
   'Nur PNG, JPEG und WebP sind erlaubt.': 'Only PNG, JPEG and WebP are allowed.',
+  'Es sind zu viele auf einmal. Wähle sie noch einmal aus.': 'There are too many at once. Choose them again.',
   'Ungültige Bilddatei.': 'Invalid image file.',
   'Endpunkt nicht gefunden.': "This request isn't known.",
   'Methode nicht erlaubt.': 'Method not allowed.',

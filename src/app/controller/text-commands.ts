@@ -1,4 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { isUnreachable, lastingFetch } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
@@ -30,6 +31,8 @@ import { draftBrand } from './brand-facts.ts'
 const offlineDecks = loadedAhead(() => import('../../models/creator/offline-deck.ts'))
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
+/** For whoever has turned to another slideshow since. */
+const SAVED_ELSEWHERE = 'Deine neue Version ist fertig und unter Entwürfe gespeichert.'
 const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
 
 /** In the language of the slideshow, not of the interface. */
@@ -123,12 +126,15 @@ export function createTextCommands(app: AppController): TextCommands {
       signal,
       onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
     })
-    if (app.get().draft.editor !== editor) return false
+    if (app.get().draft.editor !== editor) {
+      if (saved.length > 0) commands.notify(SAVED_ELSEWHERE)
+      return false
+    }
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
     if (error) commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
     const [first] = saved as unknown as Draft[]
     if (!first) return false
-    showDesign(app, first)
+    showDesign(app, first, topic)
     if (saved.length > 1) {
       commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {
         count: saved.length,
@@ -137,26 +143,27 @@ export function createTextCommands(app: AppController): TextCommands {
     return true
   }
 
-  async function applyTemplate(signal: AbortSignal): Promise<boolean> {
+  /** The service saves what it makes, so whoever leaves the brief finds it among the drafts. */
+  async function applyTemplate(): Promise<boolean> {
     const state = app.get()
     const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
     const { photos } = creatorOptions
-    const answer = await apiRequest<{ draft?: Draft; notice?: { code?: string } | null }>(
-      'templates/apply',
-      {
-        template,
-        topic: topic.trim(),
-        language: draftBrand(state).language,
-        slideCount: wishedSlideCount(ideaSlideCount, TEMPLATE_SLIDE_LIMIT),
-        ...(photos?.source === 'collection'
-          ? { images: 'collection', collectionId: photos.collectionId }
-          : { images: 'starter' }),
-      },
-      { signal },
-    )
-    if (app.get().draft.editor !== editor || !answer.draft) return false
+    const answer = await apiRequest<{ draft?: Draft; notice?: { code?: string } | null }>('templates/apply', {
+      template,
+      topic: topic.trim(),
+      language: draftBrand(state).language,
+      slideCount: wishedSlideCount(ideaSlideCount, TEMPLATE_SLIDE_LIMIT),
+      ...(photos?.source === 'collection'
+        ? { images: 'collection', collectionId: photos.collectionId }
+        : { images: 'starter' }),
+    })
+    if (!answer.draft) return false
     commands.placeDrafts([answer.draft])
-    showDesign(app, answer.draft)
+    if (app.get().draft.editor !== editor) {
+      commands.notify(SAVED_ELSEWHERE)
+      return false
+    }
+    showDesign(app, answer.draft, topic)
     commands.notify(
       answer.notice?.code === 'collection-empty'
         ? 'Die Sammlung ist leer – deine Slideshow nutzt die Fotos der Vorlage.'
@@ -217,7 +224,10 @@ function incomplete(slideCount: number): AppError {
   return new AppError(INCOMPLETE.replace('{v0}', String(slideCount)))
 }
 
-function showDesign(app: AppController, draft: Draft): void {
+function showDesign(app: AppController, draft: Draft, asked: string): void {
+  const { topic } = app.get().draft
+  // What was typed since is another idea.
+  if (topic.trim() !== asked.trim()) keepIdea(topic)
   app.commands.loadDraft(draft)
   changeDraft(app, app.get().draft.editor, { step: 'design' })
 }

@@ -72,9 +72,19 @@ export function CollectionSheet({
       setRunning('')
     }
   }
+  const sentName = useRef(collection.name)
   const rename = () => {
     const text = name.trim()
-    if (text && text !== collection.name) void run('rename', () => renameCollection(id, text))
+    if (!text || text === sentName.current) return
+    sentName.current = text
+    void run('rename', () => renameCollection(id, text)).then((isDone) => {
+      if (!isDone) sentName.current = ''
+    })
+  }
+  /** Escape leaves the field without a word to it. */
+  const close = () => {
+    rename()
+    onClose()
   }
   const upload = (files: File[]) =>
     run('upload', async () => {
@@ -102,7 +112,7 @@ export function CollectionSheet({
       wide
       parted
       initialFocus=".modal-content button"
-      onClose={onClose}
+      onClose={close}
       actions={
         <>
           <span className="modal-note">
@@ -119,7 +129,7 @@ export function CollectionSheet({
               </Button>
             )}
           </span>
-          <Button look="primary" onClick={onClose}>
+          <Button look="primary" onClick={close}>
             {t('Fertig')}
           </Button>
         </>

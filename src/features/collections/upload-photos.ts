@@ -27,11 +27,17 @@ export async function uploadPhotos(
     refusal = 'Nur PNG, JPEG und WebP sind erlaubt.',
   }: UploadRules = {},
 ): Promise<PhotoUpload> {
-  const photos = [...files].filter(
-    ({ type, size }) => PHOTO_TYPES.split(',').includes(type) && size <= maxBytes,
-  )
+  const isPhoto = ({ type, size }: File) => PHOTO_TYPES.split(',').includes(type) && size <= maxBytes
+  const [photos, others] = [[...files].filter(isPhoto), [...files].filter((file) => !isPhoto(file))]
   if (photos.length === 0) throw new AppError(refusal)
-  const upload: PhotoUpload = { urls: [], failed: [] }
+  const tooMany = 'Es sind zu viele auf einmal. Wähle sie noch einmal aus.'
+  const upload: PhotoUpload = {
+    urls: [],
+    failed: [
+      ...others.map(({ name }) => ({ name, message: refusal })),
+      ...photos.slice(limit).map(({ name }) => ({ name, message: tooMany })),
+    ],
+  }
   for (const photo of photos.slice(0, limit)) {
     try {
       upload.urls.push((await uploadPicture(photo)).url)

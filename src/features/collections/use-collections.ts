@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import type { ImageCollection } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
+import { listOf } from '../../models/core/json.ts'
 import { readCollections } from './collections-client.ts'
 
 export interface CollectionsState {
@@ -23,6 +25,12 @@ export function useCollections(): CollectionsState {
       setState(({ collections }) => ({ collections, error: messageOf(error) }))
     }
   })
-  useEffect(() => void reload(), [reload])
+  useEffect(() => {
+    void reload()
+    // Another window may change them, too.
+    return subscribeChanges((frame, { kinds }) => {
+      if (frame === 'hello' || listOf(kinds).includes('image-collection')) void reload()
+    })
+  }, [reload])
   return { ...state, reload }
 }

@@ -1,6 +1,8 @@
 import { useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { messageOf } from '../../models/core/app-error.ts'
+import { listOf } from '../../models/core/json.ts'
 import type { SlideFormat, WordRange } from '../../models/decks/slide-format.ts'
 
 const ask = <Answer>(path: string, body?: object) =>
@@ -51,6 +53,12 @@ export function useFormats(): FormatsState {
       setState(({ formats }) => ({ formats, error: messageOf(error) }))
     }
   })
-  useEffect(() => void reload(), [reload])
+  useEffect(() => {
+    void reload()
+    // Another window may change them, too.
+    return subscribeChanges((frame, { kinds }) => {
+      if (frame === 'hello' || listOf(kinds).includes('slide-format')) void reload()
+    })
+  }, [reload])
   return { ...state, reload }
 }
