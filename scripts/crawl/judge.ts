@@ -10,6 +10,9 @@ import type { State } from './states.ts'
 const CLAIMS =
   /gespeichert|saved|erledigt|done|kopiert|copied|erstellt|created|gesendet|sent|verbunden|connected|entfernt|removed/i
 
+/** What the phones' door answers. */
+const COMPUTER_ONLY = 'nur auf dem Mac verfügbar'
+
 interface Judge {
   /** What is wrong with the screen as it stands. */
   screen(state: State, visit: Visit, texts: readonly string[]): Promise<void>
@@ -39,6 +42,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
       if (refused.length === 0) return
+      // What a phone may not do isn't offered there, or says so before anybody tries.
+      const barred = refused.filter((request) => request.includes(COMPUTER_ONLY))
+      if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
       const told = `${refused.join(' ; ')} — new on the page: ${fresh.slice(0, 8).join(' | ').slice(0, 300)}`
       if (fresh.length === 0) await note('refused-without-a-word', told)
       else if (fresh.some((text) => CLAIMS.test(text))) await note('refused-but-claims-success', told)

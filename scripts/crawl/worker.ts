@@ -5,6 +5,7 @@ import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import { type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
 import { addDesktop } from '../../tests/support/desktop-in-page.ts'
+import { type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
 import type { RunningService } from '../../tests/support/start-service.ts'
 import type { Findings } from './findings.ts'
 import type { createJudge } from './judge.ts'
@@ -30,11 +31,11 @@ const LIGHT =
 const ONE_STATE_MS = 40_000
 
 export async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
-  const isPhone = screen.includes('phone')
+  const isSmall = !screen.includes('wide')
   return browser.newContext({
-    viewport: isPhone ? { width: 390, height: 844 } : { width: 1440, height: 900 },
-    hasTouch: isPhone,
-    isMobile: isPhone,
+    viewport: isSmall ? { width: 390, height: 844 } : { width: 1440, height: 900 },
+    hasTouch: isSmall,
+    isMobile: isSmall,
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })
@@ -55,6 +56,19 @@ export async function work(crawl: Crawl): Promise<void> {
   let context: BrowserContext | undefined
   let screen: Screen | undefined
   let isSoiled = false
+  /** The computer's own window, which does what phones ask for. */
+  let computer: BrowserContext | undefined
+  let door: PhoneDoor | undefined
+
+  async function openDoor(): Promise<PhoneDoor> {
+    if (!computer) {
+      computer = await openScreen(browser, 'en-wide-desktop')
+      const window = await computer.newPage()
+      await addDesktop(window, service, { tiktok: 'published', instagram: 'published' })
+      await visitPage(window, service.url, { route: 'help', locale: 'en' })
+    }
+    return pairPhone(context!, service)
+  }
 
   async function open(state: State): Promise<Visit | undefined> {
     for (const page of context?.pages() ?? []) await page.close()
@@ -62,6 +76,7 @@ export async function work(crawl: Crawl): Promise<void> {
       await service.stop()
       service = await copies.start(port)
       isSoiled = false
+      door = undefined
     }
     if (screen !== state.screen) {
       await context?.close()
@@ -69,16 +84,22 @@ export async function work(crawl: Crawl): Promise<void> {
       context = await openScreen(browser, state.screen)
       screen = state.screen
     }
+    let address = service.url
+    if (state.screen.endsWith('phone')) {
+      door ??= await openDoor()
+      await context!.addCookies(door.cookies)
+      address = door.url
+    }
     const page = await context!.newPage()
     const devtools = await context!.newCDPSession(page)
     await devtools.send('Storage.clearDataForOrigin', {
-      origin: service.url,
+      origin: address,
       storageTypes: 'local_storage,indexeddb',
     })
     if (state.screen.endsWith('desktop')) {
       await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
     }
-    const visit = await visitPage(page, service, state.start)
+    const visit = await visitPage(page, address, state.start)
     for (const control of state.path) if (!(await press(visit, control))) return undefined
     return visit
   }
@@ -141,6 +162,7 @@ export async function work(crawl: Crawl): Promise<void> {
     crawl.busy--
   }
   await context?.close()
+  await computer?.close()
   await service.stop()
 }
 

@@ -109,7 +109,7 @@ async function walk(routes: readonly string[]): Promise<Record<string, string[]>
   const profile = await newProfile()
   for (const route of routes) {
     // A window remembers its page, so that each way begins in a new one.
-    const open = async () => visitPage(await profile.newPage(), service, { route, locale: 'en' })
+    const open = async () => visitPage(await profile.newPage(), service.url, { route, locale: 'en' })
     let visit = await open()
     const before = await ask(visit.page, 'where')
     const texts = textFaults(await ask(visit.page, 'texts'), 'en', own).map(({ text }) => text)

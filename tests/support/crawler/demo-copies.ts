@@ -23,7 +23,9 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
   const fakes = await startFakeProviders()
   const env = {
     FAKE_PROVIDERS: fakes.url,
-    NODE_OPTIONS: `--import=${new URL('../route-providers.ts', import.meta.url).href}`,
+    NODE_OPTIONS: ['../route-providers.ts', '../home-network.ts']
+      .map((file) => `--import=${new URL(file, import.meta.url).href}`)
+      .join(' '),
   }
   const folder = await mkdtemp(join(tmpdir(), 'radarez-crawl-'))
   const template = join(folder, 'template')
