@@ -3,15 +3,13 @@ import { ask } from '../../tests/support/crawler/page-program.ts'
 import type { Pressed } from '../../tests/support/crawler/press.ts'
 import { textFaults } from '../../tests/support/crawler/text-faults.ts'
 import type { Visit } from '../../tests/support/crawler/visit.ts'
+import { isBarred } from '../../tests/support/phone-door.ts'
 import type { Findings } from './findings.ts'
 import type { State } from './states.ts'
 
 /** Words that promise success. */
 const CLAIMS =
   /gespeichert|saved|erledigt|done|kopiert|copied|erstellt|created|gesendet|sent|verbunden|connected|entfernt|removed/i
-
-/** What the phones' door answers. */
-const COMPUTER_ONLY = 'nur auf dem Mac verfügbar'
 
 interface Judge {
   /** What is wrong with the screen as it stands. */
@@ -43,7 +41,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       if (question) await note('question-of-the-browser', question)
       if (refused.length === 0) return
       // What a phone may not do isn't offered there, or says so before anybody tries.
-      const barred = refused.filter((request) => request.includes(COMPUTER_ONLY))
+      const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
       const told = `${refused.join(' ; ')} — new on the page: ${fresh.slice(0, 8).join(' | ').slice(0, 300)}`
       if (fresh.length === 0) await note('refused-without-a-word', told)

@@ -5,7 +5,7 @@ import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import { type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
 import { addDesktop } from '../../tests/support/desktop-in-page.ts'
-import { type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
+import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
 import type { RunningService } from '../../tests/support/start-service.ts'
 import type { Findings } from './findings.ts'
 import type { createJudge } from './judge.ts'
@@ -31,11 +31,8 @@ const LIGHT =
 const ONE_STATE_MS = 40_000
 
 export async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
-  const isSmall = !screen.includes('wide')
   return browser.newContext({
-    viewport: isSmall ? { width: 390, height: 844 } : { width: 1440, height: 900 },
-    hasTouch: isSmall,
-    isMobile: isSmall,
+    ...(screen.includes('wide') ? { viewport: { width: 1440, height: 900 } } : PHONE_SCREEN),
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })
@@ -63,9 +60,7 @@ export async function work(crawl: Crawl): Promise<void> {
   async function openDoor(): Promise<PhoneDoor> {
     if (!computer) {
       computer = await openScreen(browser, 'en-wide-desktop')
-      const window = await computer.newPage()
-      await addDesktop(window, service, { tiktok: 'published', instagram: 'published' })
-      await visitPage(window, service.url, { route: 'help', locale: 'en' })
+      await openComputer(computer, service)
     }
     return pairPhone(context!, service)
   }
