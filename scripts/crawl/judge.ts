@@ -3,6 +3,7 @@ import { ask } from '../../tests/support/crawler/page-program.ts'
 import type { Pressed } from '../../tests/support/crawler/press.ts'
 import { textFaults } from '../../tests/support/crawler/text-faults.ts'
 import type { Visit } from '../../tests/support/crawler/visit.ts'
+import { isBarred } from '../../tests/support/phone-door.ts'
 import type { Findings } from './findings.ts'
 import type { State } from './states.ts'
 
@@ -39,6 +40,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
       if (refused.length === 0) return
+      // What a phone may not do isn't offered there, or says so before anybody tries.
+      const barred = refused.filter(isBarred)
+      if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
       const told = `${refused.join(' ; ')} — new on the page: ${fresh.slice(0, 8).join(' | ').slice(0, 300)}`
       if (fresh.length === 0) await note('refused-without-a-word', told)
       else if (fresh.some((text) => CLAIMS.test(text))) await note('refused-but-claims-success', told)

@@ -27,7 +27,9 @@ export async function leaveLayer(
   const left = await ask(page, 'where')
   const stuck = left.layers.filter((layer) => opened.includes(layer))
   if (stuck.length > 0) return { kind: 'escape-does-nothing', detail: stuck.join() }
-  if (left.layers.length < before.layers.length || left.hash !== before.hash) {
+  // A menu may have gone with the press already.
+  const kept = before.layers.filter((layer) => after.layers.includes(layer))
+  if (left.layers.length < kept.length || left.hash !== before.hash) {
     const [from, to] = [before, left].map(({ layers, hash }) => `${layers.join()} ${hash}`)
     return { kind: 'escape-goes-too-far', detail: `${from} → ${to}` }
   }
@@ -56,7 +58,13 @@ export async function goBack(
   const isInside = await page.evaluate(() => Boolean(window.crawler && location.hash)).catch(() => false)
   if (!isInside) return { kind: 'back-leaves', detail: `${before.hash} → ${after.hash} → out of the program` }
   await ask(page, 'untilStill', 300, 3000)
-  const left = await ask(page, 'where')
+  let left = await ask(page, 'where')
+  // The first step back closes what lies over the page.
+  if (left.hash === after.hash && left.layers.length < after.layers.length) {
+    await page.evaluate(() => history.back())
+    await ask(page, 'untilStill', 300, 3000)
+    left = await ask(page, 'where')
+  }
   if (left.page === before.page && left.heading === before.heading) return undefined
   const way = [before, after, left].map(({ hash, heading }) => `${hash} «${heading}»`)
   return { kind: 'back-leads-elsewhere', detail: way.join(' → ') }

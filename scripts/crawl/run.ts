@@ -9,6 +9,7 @@ import { chromium } from 'playwright'
 import { makeDemoCopies } from '../../tests/support/crawler/demo-copies.ts'
 import { readOwnContent } from '../../tests/support/crawler/own-content.ts'
 import { STARTS } from '../../tests/support/crawler/starts.ts'
+import { HOME_ADDRESS } from '../../tests/support/phone-door.ts'
 import { findBrowser } from '../find-browser.ts'
 import { createFindings } from './findings.ts'
 import { createJudge } from './judge.ts'
@@ -36,7 +37,7 @@ const browser = await chromium.launch({
   executablePath: findBrowser(),
   // Nobody outside this computer is asked.
   args: [
-    '--host-resolver-rules=MAP * ~NOTFOUND , EXCLUDE 127.0.0.1',
+    `--host-resolver-rules=MAP ${HOME_ADDRESS} 127.0.0.1 , MAP * ~NOTFOUND , EXCLUDE 127.0.0.1`,
     '--autoplay-policy=no-user-gesture-required',
   ],
 })

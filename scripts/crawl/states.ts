@@ -2,8 +2,11 @@ import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import type { Start } from '../../tests/support/crawler/visit.ts'
 
-/** `en-wide`, `de-phone` and so on; `-desktop` behind one gives the page the desktop program's bridge. */
-export type Screen = `${'en' | 'de'}-${'wide' | 'phone'}${'' | '-desktop'}`
+/**
+ * `en-wide`, `de-small` and so on; `-desktop` behind one gives the page the desktop program's bridge. A `phone` is paired
+ * and reaches no more than its door lets through.
+ */
+export type Screen = `${'en' | 'de'}-${'wide' | 'small' | 'wide-desktop' | 'small-desktop' | 'phone'}`
 
 /** A state of the interface, and the controls that lead there from its start. */
 export interface State {

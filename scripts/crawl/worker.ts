@@ -5,6 +5,7 @@ import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import { type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
 import { addDesktop } from '../../tests/support/desktop-in-page.ts'
+import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
 import type { RunningService } from '../../tests/support/start-service.ts'
 import type { Findings } from './findings.ts'
 import type { createJudge } from './judge.ts'
@@ -30,11 +31,8 @@ const LIGHT =
 const ONE_STATE_MS = 40_000
 
 export async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
-  const isPhone = screen.includes('phone')
   return browser.newContext({
-    viewport: isPhone ? { width: 390, height: 844 } : { width: 1440, height: 900 },
-    hasTouch: isPhone,
-    isMobile: isPhone,
+    ...(screen.includes('wide') ? { viewport: { width: 1440, height: 900 } } : PHONE_SCREEN),
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })
@@ -55,6 +53,17 @@ export async function work(crawl: Crawl): Promise<void> {
   let context: BrowserContext | undefined
   let screen: Screen | undefined
   let isSoiled = false
+  /** The computer's own window, which does what phones ask for. */
+  let computer: BrowserContext | undefined
+  let door: PhoneDoor | undefined
+
+  async function openDoor(): Promise<PhoneDoor> {
+    if (!computer) {
+      computer = await openScreen(browser, 'en-wide-desktop')
+      await openComputer(computer, service)
+    }
+    return pairPhone(context!, service)
+  }
 
   async function open(state: State): Promise<Visit | undefined> {
     for (const page of context?.pages() ?? []) await page.close()
@@ -62,6 +71,7 @@ export async function work(crawl: Crawl): Promise<void> {
       await service.stop()
       service = await copies.start(port)
       isSoiled = false
+      door = undefined
     }
     if (screen !== state.screen) {
       await context?.close()
@@ -69,16 +79,22 @@ export async function work(crawl: Crawl): Promise<void> {
       context = await openScreen(browser, state.screen)
       screen = state.screen
     }
+    let address = service.url
+    if (state.screen.endsWith('phone')) {
+      door ??= await openDoor()
+      await context!.addCookies(door.cookies)
+      address = door.url
+    }
     const page = await context!.newPage()
     const devtools = await context!.newCDPSession(page)
     await devtools.send('Storage.clearDataForOrigin', {
-      origin: service.url,
+      origin: address,
       storageTypes: 'local_storage,indexeddb',
     })
     if (state.screen.endsWith('desktop')) {
       await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
     }
-    const visit = await visitPage(page, service, state.start)
+    const visit = await visitPage(page, address, state.start)
     for (const control of state.path) if (!(await press(visit, control))) return undefined
     return visit
   }
@@ -141,6 +157,7 @@ export async function work(crawl: Crawl): Promise<void> {
     crawl.busy--
   }
   await context?.close()
+  await computer?.close()
   await service.stop()
 }
 

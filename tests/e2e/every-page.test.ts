@@ -7,6 +7,7 @@ import { press } from '../support/crawler/press.ts'
 import { textFaults } from '../support/crawler/text-faults.ts'
 import { type Visit, visitPage } from '../support/crawler/visit.ts'
 import { closeBrowser, newProfile } from '../support/open-page.ts'
+import { isBarred, openComputer, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 
 let copies: DemoCopies
 let own: OwnContent
@@ -69,6 +70,41 @@ const PAGES: Record<string, string[][]> = {
   ],
 }
 
+/** The same on a paired phone, in German. */
+const PHONE_PAGES: Record<string, string[][]> = {
+  workspace: [
+    ['Marke wechseln'],
+    ['Suchen'],
+    ['Aktivität'],
+    ['Neue Slideshow'],
+    ['Things I learned too late öffnen'],
+  ],
+  discover: [['Slideshow ansehen'], ['Eigene Version']],
+  resources: [['Things I learned too late'], ['Bildsammlungen']],
+  library: [['Weitere Entwurfsaktionen', 'In den Papierkorb'], ['Papierkorb']],
+  plan: [['Beitrag planen'], ['Bearbeiten'], ['Neu planen']],
+  results: [['Why water tastes better']],
+  help: [['Erste Slideshow']],
+  'published-library': [['Details']],
+  studio: [
+    ['Vorschau öffnen'],
+    ['Posten …'],
+    ['Zuschneiden'],
+    ['Text bearbeiten'],
+    ['Bild bearbeiten'],
+    ['Sticker bearbeiten'],
+    ['Look bearbeiten'],
+    ['Ebenen bearbeiten'],
+    ['Beitrag bearbeiten'],
+  ],
+  settings: [],
+  'settings?section=brand': [],
+  'settings?section=accounts': [],
+  'settings?section=mobile': [],
+  'settings?section=ai': [],
+  'settings?section=about': [['Tour ansehen'], ['Neu in 3.0'], ['Datenschutz'], ['Nutzungsbedingungen']],
+}
+
 /** One menu of each kind: the rows of a list have the same. */
 function menusOf(controls: readonly Control[]): Control[] {
   const menus = controls.filter(({ opensMenu, scope }) => opensMenu && !scope.startsWith('shell'))
@@ -91,33 +127,47 @@ async function findControl({ page }: Visit, name: string): Promise<Control> {
   return found!
 }
 
+interface Walk {
+  ways: Record<string, string[][]>
+  locale: 'en' | 'de'
+  onPhone: boolean
+}
+
 /** Presses one control after the other, and returns what is surely wrong on the way. */
-async function faultsAlong(visit: Visit, way: readonly string[]): Promise<string[]> {
+async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 'de'): Promise<string[]> {
   const faults: string[] = []
   for (const name of way) {
     const pressed = await press(visit, await findControl(visit, name))
     const fresh = pressed?.fresh ?? []
-    faults.push(...visit.errors, ...textFaults(fresh, 'en', own).map(({ text }) => text))
-    if (fresh.length === 0) faults.push(...visit.refused)
+    faults.push(...visit.errors, ...textFaults(fresh, locale, own).map(({ text }) => text))
+    faults.push(...visit.refused.filter((reply) => fresh.length === 0 || isBarred(reply)))
   }
   return faults
 }
 
-async function walk(routes: readonly string[]): Promise<Record<string, string[]>> {
+async function walk(
+  routes: readonly string[],
+  { ways, locale, onPhone }: Walk,
+): Promise<Record<string, string[]>> {
   const found: Record<string, string[]> = {}
   const service = await copies.start()
-  const profile = await newProfile()
+  const profile = await newProfile(onPhone ? PHONE_SCREEN : {})
+  let address = service.url
+  if (onPhone) {
+    await openComputer(await newProfile(), service)
+    address = (await pairPhone(profile, service)).url
+  }
   for (const route of routes) {
     // A window remembers its page, so that each way begins in a new one.
-    const open = async () => visitPage(await profile.newPage(), service, { route, locale: 'en' })
+    const open = async () => visitPage(await profile.newPage(), address, { route, locale })
     let visit = await open()
     const before = await ask(visit.page, 'where')
-    const texts = textFaults(await ask(visit.page, 'texts'), 'en', own).map(({ text }) => text)
+    const texts = textFaults(await ask(visit.page, 'texts'), locale, own).map(({ text }) => text)
     const faults = [...visit.errors, ...visit.refused, ...texts]
     if (faults.length > 0) found[route] = faults
     const menus = menusOf(await ask(visit.page, 'controls')).map(({ name }) => [name])
-    for (const way of [...menus, ...(PAGES[route] ?? [])]) {
-      const wrong = await faultsAlong(visit, way)
+    for (const way of [...menus, ...(ways[route] ?? [])]) {
+      const wrong = await faultsAlong(visit, way, locale)
       if (wrong.length > 0) found[`${route} → ${way.join(' → ')}`] = wrong
       await visit.page.keyboard.press('Escape')
       await ask(visit.page, 'untilStill', 150, 800)
@@ -132,13 +182,25 @@ async function walk(routes: readonly string[]): Promise<Record<string, string[]>
   return found
 }
 
-test('every page, dialog and menu opens without errors, raw values, German or unexplained refusals', async () => {
-  const routes = Object.keys(PAGES)
-  const found = await Promise.all(
-    [0, 1, 2].map((first) => walk(routes.filter((_, index) => index % 3 === first))),
-  )
-  expect(Object.assign({}, ...found)).toEqual({})
-}, 300_000)
+test.each<Walk & { where: string }>([
+  { where: 'the computer', ways: PAGES, locale: 'en', onPhone: false },
+  { where: 'a paired phone', ways: PHONE_PAGES, locale: 'de', onPhone: true },
+])(
+  'on $where, every page, dialog and menu opens without errors, raw values, another language or unexplained refusals',
+  async (round) => {
+    const routes = Object.keys(round.ways)
+    const found = await Promise.all(
+      [0, 1, 2].map((first) =>
+        walk(
+          routes.filter((_, index) => index % 3 === first),
+          round,
+        ),
+      ),
+    )
+    expect(Object.assign({}, ...found)).toEqual({})
+  },
+  300_000,
+)
 
 test.each([
   { text: 'Start', kinds: [] },

@@ -1,58 +1,28 @@
 import { readFile } from 'node:fs/promises'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
-import { createRequestRoad } from '../../server/core/request-road.ts'
-import { createMobileAccess, type MobileAccess } from '../../server/mobile/mobile-access.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
-import { closeBrowser, type OpenPage, openPage } from '../support/open-page.ts'
+import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
+import { HOME_NETWORK, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
-
-// The phone's door opens on the home network only, which a test machine may not have. Here it is the real one,
-// on the service's own data, with loopback as the home network.
 
 let service: RunningService
 let store: CoreStore
-let access: MobileAccess
-let road: string
 let mac: Page
 /** On a full minute, as people choose their times. */
 const slotAt = new Date(Math.ceil(Date.now() / 60_000) * 60_000 + 7_200_000).toISOString()
-const closing: (() => unknown)[] = []
 
 beforeAll(async () => {
-  service = await startService()
+  service = await startService({ env: { NODE_OPTIONS: `--import=${HOME_NETWORK}` } })
   store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
-  access = createMobileAccess({
-    store,
-    appPort: () => Number(new URL(service.url).port),
-    locale: 'en',
-    port: 0,
-    network: { addresses: () => ['127.0.0.1'], isPrivate: () => true },
-    canPublish: () => true,
-    workspaceFor: (id) => ({ id: String(id) }),
-  })
-  let port = 0
-  const server = createServer(
-    createRequestRoad({ port: () => port, pairingToken: () => '', routes: [access.routes] }),
-  )
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  port = (server.address() as AddressInfo).port
-  road = `http://127.0.0.1:${port}`
-  closing.push(
-    () => server.close(),
-    () => store.close(),
-  )
   mac = await openMac()
   await saveAutomatedDraft('How to tell good tea')
 })
 afterAll(async () => {
   await closeBrowser()
-  await access.stop()
-  for (const close of closing) close()
+  store.close()
   await service.stop()
 })
 
@@ -60,15 +30,6 @@ afterAll(async () => {
 async function openMac(): Promise<Page> {
   const { page } = await openPage(service.url)
   await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
-  await page.route('**/api/mobile-commands/**', async (route) => {
-    const request = route.request()
-    const response = await fetch(road + new URL(request.url()).pathname, {
-      method: request.method(),
-      headers: { 'Content-Type': 'application/json' },
-      body: request.postData(),
-    })
-    await route.fulfill({ status: response.status, json: await response.json() })
-  })
   await page.reload()
   await page.evaluate(() => {
     const published = Promise.withResolvers<object>()
@@ -81,16 +42,14 @@ async function openMac(): Promise<Page> {
   return page
 }
 
-async function pairPhone(): Promise<OpenPage> {
-  const reply = await fetch(`${road}/api/mobile-access`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ action: 'enable' }),
-  })
-  const { pairingUrl } = await reply.json()
-  const phone = await openPage(pairingUrl, { width: 390, height: 844 })
+const readAccess = async () => (await service.request('/api/mobile-access')).body
+
+async function openPhone(): Promise<OpenPage> {
+  const profile = await newProfile(PHONE_SCREEN)
+  const { url } = await pairPhone(profile, service)
+  const phone = await openPage(`${url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
   await phone.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
-  await expect.poll(() => access.settings().desktopConnected).toBe(true)
+  await expect.poll(async () => (await readAccess()).desktopConnected).toBe(true)
   return phone
 }
 
@@ -108,7 +67,7 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
 }
 
 test('what a phone asks for is done on the Mac, where one sees it run and end', async () => {
-  const { page: phone, complaints } = await pairPhone()
+  const { page: phone, complaints } = await openPhone()
 
   expect(await askMac(phone, 'inspectAccount', 'tiktok')).toEqual({ platform: 'tiktok', handle: 'ida' })
 
@@ -156,7 +115,7 @@ async function saveAutomatedDraft(title: string): Promise<void> {
 }
 
 test('what an automation made is looked at, described and planned on the phone', async () => {
-  const { page: phone } = await pairPhone()
+  const { page: phone } = await openPhone()
   const button = (name: string) => phone.getByRole('button', { name, exact: true })
   await button('Plan').click()
   await button('Review & schedule').click()
@@ -182,7 +141,7 @@ test('the photos of a collection are seen on the phone, which offers no change t
   const { body: collection } = await service.request('/api/collections', { body: { name: 'Tea houses' } })
   const items = [{ url: photo.body.url, source: 'upload' }]
   await service.request(`/api/collections/${collection.id}/add`, { body: { items } })
-  const { page: phone } = await pairPhone()
+  const { page: phone } = await openPhone()
   await phone.goto(`${new URL(phone.url()).origin}/#resources`)
   await phone.getByRole('tab', { name: 'Image collections' }).click()
   await phone.getByRole('button', { name: 'Tea houses 1 image' }).first().click()
@@ -206,4 +165,13 @@ test('the photos of a collection are seen on the phone, which offers no change t
     'Template photos',
     'My collection',
   ])
+})
+
+test('a phone whose first question got no answer still knows that it is one', async () => {
+  const profile = await newProfile(PHONE_SCREEN)
+  const { url } = await pairPhone(profile, service)
+  // The early question, and the one in its place.
+  await profile.route('**/api/mobile-session', (route) => route.abort(), { times: 2 })
+  const { page } = await openPage(`${url}/#settings?section=mobile`, { ...PHONE_SCREEN.viewport, profile })
+  await page.getByText('Connected to your computer').waitFor()
 })

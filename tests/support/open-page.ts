@@ -1,5 +1,12 @@
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright'
+import {
+  type Browser,
+  type BrowserContext,
+  type BrowserContextOptions,
+  chromium,
+  type Page,
+} from 'playwright'
 import { findBrowser } from '../../scripts/find-browser.ts'
+import { HOME_ROUTE } from './phone-door.ts'
 
 export interface OpenOptions {
   locale?: 'en' | 'de'
@@ -21,9 +28,9 @@ export interface OpenPage {
 
 let browser: Promise<Browser> | undefined
 
-export async function newProfile(): Promise<BrowserContext> {
-  browser ??= chromium.launch({ executablePath: findBrowser() })
-  return (await browser).newContext()
+export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
+  browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
+  return (await browser).newContext(options)
 }
 
 export async function closeBrowser(): Promise<void> {

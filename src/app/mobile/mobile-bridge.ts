@@ -37,7 +37,11 @@ interface CommandState {
 export async function initMobileAccess(): Promise<void> {
   const native = desktopBridge()
   if (native) return startDispatcher(native)
-  const { mobile } = await mobileRequest('mobile-session')
+  const { mobile } = await mobileRequest('mobile-session').catch((lost: unknown) => {
+    // The computer's own pages have a loopback address. Any other is a phone's, whether or not the answer arrives.
+    if (/^(127\.0\.0\.1|localhost)$/.test(location.hostname)) throw lost
+    return { mobile: true }
+  })
   if (mobile === true) installPhoneBridge()
 }
 

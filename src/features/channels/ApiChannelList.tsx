@@ -7,6 +7,7 @@ import {
   readApiChannels,
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
@@ -60,7 +61,11 @@ export function ApiChannelList({
   // Another window may have changed them, or a post have found the sign-in gone.
   useChangesOf('api-channel-connection', () => void load(), active)
 
-  if (isMissing) return null
+  // A phone signs in to nothing, and only shows what is connected.
+  const mayConnect = mayAsk('api-channels/connect')
+  const isNew = (channel: ApiChannel) => (channels?.[channel]?.status ?? 'not-connected') === 'not-connected'
+  const shown = channels ? CHANNELS.filter((channel) => mayConnect || !isNew(channel)) : []
+  if (isMissing || (!mayConnect && !error && shown.length === 0)) return null
   return (
     <section className="channels-more">
       <h3>{t('Weitere Kanäle')}</h3>
@@ -74,10 +79,9 @@ export function ApiChannelList({
         </p>
       )}
       {channels &&
-        CHANNELS.map((channel) => {
+        shown.map((channel) => {
           const info = channels[channel] ?? {}
           const { name } = API_CHANNELS[channel]
-          const isNew = !info.status || info.status === 'not-connected'
           return (
             <AccountRow
               key={channel}
@@ -86,14 +90,16 @@ export function ApiChannelList({
               {...describeAccount(channel, info, t)}
               status={info.status && info.status !== 'not-connected' ? STATUSES[info.status] : undefined}
               action={
+                mayConnect &&
                 info.status !== 'connected' && (
                   <AccountConnectButton onClick={() => setOpened(channel)}>
-                    {t(isNew ? 'Kanal verbinden' : 'Neu verbinden')}
+                    {t(isNew(channel) ? 'Kanal verbinden' : 'Neu verbinden')}
                   </AccountConnectButton>
                 )
               }
               menu={
-                !isNew && (
+                mayConnect &&
+                !isNew(channel) && (
                   <AccountMenu
                     label={t('Weitere Aktionen für {platform}', { platform: name })}
                     items={[

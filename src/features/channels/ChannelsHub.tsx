@@ -204,7 +204,13 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
         <header className="settings-head">
           <div>
             <h2>{t('Kanäle')}</h2>
-            <p>{t('Verbinde deine Konten. Ohne deinen Klick wird nichts veröffentlicht.')}</p>
+            <p>
+              {t(
+                runsOnPhone()
+                  ? 'Konten verbindest du am Mac. Ohne deinen Klick wird nichts veröffentlicht.'
+                  : 'Verbinde deine Konten. Ohne deinen Klick wird nichts veröffentlicht.',
+              )}
+            </p>
           </div>
           <div className="settings-head-actions">
             {!showsGuide && !runsOnPhone() && (

@@ -2,9 +2,10 @@ import './YouTubeChannelConnection.css'
 import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
-import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { endOfWork } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { useYouTubeNews } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import {
@@ -279,10 +280,13 @@ function Connection({
       const reply = await updateYouTubeAccounts({ action: 'select', channelId }, workspaceId)
       take({ accounts, ...reply, selectedChannelId: channelId })
     })
+  // A phone shows the channels; they are kept on the computer.
+  const mayChange = mayAsk('youtube-accounts')
   // A brand's only channel is the one it posts to; nobody has to choose it.
   const [first, ...others] = accounts
   const only = first && others.length === 0 && youtubeAccountReady(first) ? first.channelId : ''
-  const isUnchosen = open && !busy && only !== '' && !accounts.some(({ channelId }) => channelId === selected)
+  const isUnchosen =
+    open && !busy && mayChange && only !== '' && !accounts.some(({ channelId }) => channelId === selected)
   const chooseOnly = useEffectEvent(() => void select(only))
   useEffect(() => {
     if (isUnchosen) chooseOnly()
@@ -291,7 +295,7 @@ function Connection({
   const isReady = account && youtubeAccountReady(account)
   const isSignedOut = account && youtubeSignedOut(account)
   const connect = (label: string) =>
-    !runsOnPhone() && (
+    mayChange && (
       <AccountConnectButton
         disabled={(disabled && working !== 'login') || !isAvailable || running}
         working={working === 'login'}
@@ -306,20 +310,22 @@ function Connection({
   }
   const items: MenuItem[] = account
     ? [
-        isReady && {
-          label: t('Kanal prüfen'),
-          onSelect: () =>
-            void act('verify', 'YouTube-Konto konnte nicht geprüft werden.', async () => {
-              await updateYouTubeAccounts({ action: 'verify', channelId: account.channelId }, workspaceId)
-              setKnown(await readYouTubeAccounts({ workspaceId, force: true }))
-            }),
-        },
+        mayChange &&
+          isReady && {
+            label: t('Kanal prüfen'),
+            onSelect: () =>
+              void act('verify', 'YouTube-Konto konnte nicht geprüft werden.', async () => {
+                await updateYouTubeAccounts({ action: 'verify', channelId: account.channelId }, workspaceId)
+                setKnown(await readYouTubeAccounts({ workspaceId, force: true }))
+              }),
+          },
         { label: t('Konten neu laden'), disabled: loading, onSelect: () => void load(true) },
-        accounts.every(youtubeAccountReady) && {
-          label: t('Weiteren Kanal hinzufügen'),
-          disabled: !isAvailable || running,
-          onSelect: signIn,
-        },
+        mayChange &&
+          accounts.every(youtubeAccountReady) && {
+            label: t('Weiteren Kanal hinzufügen'),
+            disabled: !isAvailable || running,
+            onSelect: signIn,
+          },
       ]
     : []
   return (
@@ -350,28 +356,31 @@ function Connection({
             '-',
             ...(extras.menuItems ?? []),
             '-',
-            account && { label: t('Kanal entfernen'), danger: true, onSelect: () => setRemoval(account) },
+            mayChange &&
+              account && { label: t('Kanal entfernen'), danger: true, onSelect: () => setRemoval(account) },
           ]}
           disabled={disabled}
           working={working === 'verify'}
         />
       }
       picker={
-        <AccountPicker
-          label={t('Konto für {platform}', { platform: 'YouTube' })}
-          value={selected}
-          disabled={disabled}
-          options={accounts.map((option) => ({
-            id: option.channelId,
-            label: option.title || option.channelId,
-            hint: t(youtubeAccountHint(option)),
-          }))}
-          onChange={(channelId) => void select(channelId)}
-        />
+        mayChange && (
+          <AccountPicker
+            label={t('Konto für {platform}', { platform: 'YouTube' })}
+            value={selected}
+            disabled={disabled}
+            options={accounts.map((option) => ({
+              id: option.channelId,
+              label: option.title || option.channelId,
+              hint: t(youtubeAccountHint(option)),
+            }))}
+            onChange={(channelId) => void select(channelId)}
+          />
+        )
       }
     >
       {extras.children}
-      {!isReady && !running && isAvailable && (
+      {mayChange && !isReady && !running && isAvailable && (
         <p className="youtube-note">
           {t(
             'Google öffnet sich in deinem Browser. Radarez nutzt seinen Verbindungsdienst für die Anmeldung und speichert die Berechtigung im macOS-Schlüsselbund.',

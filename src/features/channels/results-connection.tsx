@@ -1,5 +1,6 @@
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import {
   disconnectMetrics,
   type MetricConnection,
@@ -49,6 +50,7 @@ export function resultsExtras({
   const { metrics, configured, sandbox } = connection
   const { used = 0, cap = POSTS_A_DAY[platform] } = connection.today?.[0] ?? {}
   const isOwnSignIn = platform !== 'youtube'
+  const mayConnect = configured && mayAsk('channels/metrics/connect')
   const fromStudio = metrics?.source === 'tiktok-studio'
   const permissions = permissionLines(connection)
 
@@ -57,7 +59,7 @@ export function resultsExtras({
     if (metrics?.status === 'reauth') return t('Erneut anmelden')
     if (fromStudio) return t('Aus TikTok Studio · täglich')
     if (metrics) return metrics.displayName || metrics.handle || t('Verbunden')
-    if (!configured || !isOwnSignIn) return t('Nicht verbunden')
+    if (!mayConnect || !isOwnSignIn) return t('Nicht verbunden')
     // Its page may have been closed without an answer.
     if (working === platform) {
       return (
@@ -89,6 +91,7 @@ export function resultsExtras({
     ),
     menuItems: [
       isOwnSignIn &&
+        mayConnect &&
         metrics?.status === 'reauth' && {
           label: t('Ergebnisse erneut anmelden'),
           disabled,
@@ -96,13 +99,14 @@ export function resultsExtras({
         },
       isOwnSignIn &&
         !metrics &&
-        configured && { label: t('Ergebnisse verbinden'), disabled, onSelect: onConnect },
+        mayConnect && { label: t('Ergebnisse verbinden'), disabled, onSelect: onConnect },
       permissions.length > 0 && {
         label: t(showsPermissions ? 'Berechtigungen ausblenden' : 'Berechtigungen'),
         onSelect: onPermissions,
       },
       isOwnSignIn &&
         metrics &&
+        mayAsk('channels/metrics/disconnect') &&
         !fromStudio && { label: t('Ergebnisse trennen'), danger: true, disabled, onSelect: onDisconnect },
     ],
     children: (

@@ -1,6 +1,7 @@
 import './collections.css'
 import { type JSX, type SubmitEvent, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -85,7 +86,9 @@ export function ImageCollectionsPanel({
         <EmptyState
           title={t('Deine Bilder, immer im richtigen Look')}
           text={t(
-            'Lade Fotos hoch oder hol dir Bilder von Pinterest. Automationen nutzen sie, ohne Bilder zu wiederholen.',
+            mayAsk('collections')
+              ? 'Lade Fotos hoch oder hol dir Bilder von Pinterest. Automationen nutzen sie, ohne Bilder zu wiederholen.'
+              : 'Sammlungen legst du am Mac an. Danach kannst du ihre Fotos auch hier verwenden.',
           )}
         />
       )}

@@ -1,6 +1,7 @@
 import './FormatManager.css'
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
@@ -70,7 +71,9 @@ export function FormatManager({
           art={null}
           title={t('Dein Stil, immer wieder')}
           text={t(
-            'Speichere einen Beitrag oder eine Startvorlage als eigene Vorlage. Neue Slideshows und Automationen bauen danach.',
+            !mayAsk('formats')
+              ? 'Eigene Vorlagen speicherst du am Mac. Danach kannst du sie auch hier verwenden.'
+              : 'Speichere einen Beitrag oder eine Startvorlage als eigene Vorlage. Neue Slideshows und Automationen bauen danach.',
           )}
         />
       )}

@@ -177,4 +177,7 @@ export default {
   'Ohne Autopilot wartet jeder Entwurf unter „Planen“ auf dich. Mit „Automatisch posten“ geht er zum Termin von selbst raus.': 'Without Autopilot, every draft waits for you under “Plan.” With “Post automatically” it goes out at its time on its own.',
   'Klicke im letzten Schritt auf „Probelauf starten“ und sieh dir den Entwurf an, dann speichere.': 'In the last step, click “Start test run” and look at the draft, then save.',
   '„Erneut senden“ erstellt immer einen neuen Beitrag; der alte bleibt im Verlauf.': '“Send again” always creates a new post; the old one stays in the history.',
+  'Konten verbindest du am Mac. Ohne deinen Klick wird nichts veröffentlicht.': 'Connect accounts on your Mac. Nothing is published until you click.',
+  'Sammlungen legst du am Mac an. Danach kannst du ihre Fotos auch hier verwenden.': 'Create collections on your Mac. Then you can use their photos here, too.',
+  'Eigene Vorlagen speicherst du am Mac. Danach kannst du sie auch hier verwenden.': 'Save your own templates on your Mac. Then you can use them here, too.',
 }

@@ -7,7 +7,7 @@
 
 const reads = `
   / /manifest.webmanifest /favicon.ico /apple-touch-icon.png
-  /assets/:file /brand/:file /fonts/:file /ui/:file /media/:file /publication-media/:file
+  /assets/:file /brand/:file /fonts/:file /ui/:file /onboarding/:file /media/:file /publication-media/:file
 
   /api/health /api/state /api/events /api/activity /api/drafts /api/drafts/:id /api/drafts/:id/slide /api/drafts/:id/publish-copy /api/posts /api/posts/:id /api/posts/:id/breakdown /api/workspaces
   /api/storyboards/:id
@@ -17,7 +17,7 @@ const reads = `
   /api/studio/social-copy /api/studio/ideas
   /api/results /api/results/breakouts /api/results/thumbnail
   /api/automations /api/automations/approvals /api/schedule /api/schedule/next-slot /api/formats /api/collections
-  /api/publish-preferences
+  /api/publish-preferences /api/channels /api/api-channels /api/channel-posts /api/channel-posts/metrics
 `
 
 const writes = `

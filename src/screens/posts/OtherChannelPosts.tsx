@@ -6,6 +6,7 @@ import {
   reportChannelPostMissing,
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
@@ -65,6 +66,7 @@ export function OtherChannelPosts({
         {posts.map((post) => {
           const { id, channel, status, receipt, createdAt, draftId = '', deletionReport } = post
           const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
+          const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
           return (
             <li key={id} className="sent-row">
               <div className="sent-main">
@@ -89,7 +91,7 @@ export function OtherChannelPosts({
                       {t('Ansehen')}
                     </a>
                   )}
-                  {mayBeOut && (
+                  {mayReport && (
                     <Button size="compact" busy={running === id} onClick={() => void reportDeleted(id)}>
                       {t('Dort gelöscht')}
                     </Button>

@@ -47,7 +47,9 @@ export function OpenSourceNotices(): JSX.Element {
       <ul>
         {NOTICES.map(({ name, holder, license, url, file }) => (
           <li key={name}>
-            <strong>{name}</strong> · © {holder} · {license}
+            <span lang="en">
+              <strong>{name}</strong> · © {holder} · {license}
+            </span>
             <small>
               {url} · {t('Lizenztext im App-Paket: {file}', { file })}
             </small>

@@ -6,6 +6,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { fillWithDemoData } from '../../../scripts/dev/demo-data.ts'
 import { startFakeProviders } from '../fake-providers.ts'
+import { HOME_NETWORK } from '../phone-door.ts'
 import { type RunningService, startService } from '../start-service.ts'
 
 const root = fileURLToPath(new URL('../../..', import.meta.url))
@@ -23,7 +24,7 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
   const fakes = await startFakeProviders()
   const env = {
     FAKE_PROVIDERS: fakes.url,
-    NODE_OPTIONS: `--import=${new URL('../route-providers.ts', import.meta.url).href}`,
+    NODE_OPTIONS: `--import=${new URL('../route-providers.ts', import.meta.url).href} --import=${HOME_NETWORK}`,
   }
   const folder = await mkdtemp(join(tmpdir(), 'radarez-crawl-'))
   const template = join(folder, 'template')

@@ -1,6 +1,5 @@
 import { fileURLToPath } from 'node:url'
 import type { Page, Request } from 'playwright'
-import type { RunningService } from '../start-service.ts'
 import { addPageProgram, ask } from './page-program.ts'
 
 const photo = fileURLToPath(new URL('../../../public/ui/starter/books-01.jpg', import.meta.url))
@@ -28,7 +27,7 @@ export interface Visit {
 }
 
 /** Lists what goes wrong and what is asked for in a page. */
-function listen(page: Page, { url }: RunningService): Visit {
+function listen(page: Page, address: string): Visit {
   const visit: Visit = { page, errors: [], refused: [], asked: [], signs: [], pending: new Set() }
   const { errors, refused, asked, signs, pending } = visit
   page.on('pageerror', ({ message }) => errors.push(message))
@@ -40,7 +39,7 @@ function listen(page: Page, { url }: RunningService): Visit {
   page.on('request', (request) => {
     const { pathname, origin } = new URL(request.url())
     // The live events never end.
-    if (origin !== url || !pathname.startsWith('/api/') || pathname === '/api/events') return
+    if (origin !== address || !pathname.startsWith('/api/') || pathname === '/api/events') return
     pending.add(request)
     asked.push(`${request.method()} ${pathname}`)
   })
@@ -73,9 +72,9 @@ export function forget({ errors, refused, asked, signs }: Visit): void {
   for (const list of [errors, refused, asked, signs]) list.length = 0
 }
 
-/** Opens a page of the interface, and waits until there is something to press. */
-export async function visitPage(page: Page, service: RunningService, start: Start): Promise<Visit> {
-  const visit = listen(page, service)
+/** Opens a page of the interface at the service's own address or a phone's, and waits until there is something to press. */
+export async function visitPage(page: Page, address: string, start: Start): Promise<Visit> {
+  const visit = listen(page, address)
   await addPageProgram(page)
   await page.addInitScript(({ locale, brand, newcomer }) => {
     if (localStorage.getItem('radarez:locale')) return
@@ -88,7 +87,7 @@ export async function visitPage(page: Page, service: RunningService, start: Star
     localStorage.setItem('radarez:setup:v1', 'skipped')
     localStorage.setItem('radarez:whats-new:3.0', '1')
   }, start)
-  await page.goto(`${service.url}/#${start.route}`, { waitUntil: 'commit' })
+  await page.goto(`${address}/#${start.route}`, { waitUntil: 'commit' })
   await untilShown(page)
   return visit
 }

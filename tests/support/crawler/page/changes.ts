@@ -62,7 +62,8 @@ export function followChanges(): void {
 }
 
 export function watch(element: Element | null): void {
-  changes = []
+  // Nothing in the page tells of a letter or a choice of colours, which other programs show.
+  changes = element?.matches('a[href^="mailto:"], input[type=color]') ? ['elsewhere'] : []
   pressed = element
   isWatching = true
 }
