@@ -15,8 +15,8 @@ const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
 export function createNavigationCommands(app: AppController): NavigationCommands {
   const { commands } = app
   const scrolledTo = new Map<PageId, number>()
-  /** The publication from which the editor was entered. */
-  let publicationBehind: string | null = null
+  /** The publication from which the editor was entered, and its place in the history. */
+  let behind: { publicationId: string | null; place: number } = { publicationId: null, place: -1 }
 
   function changePage(
     target: string,
@@ -32,9 +32,10 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     const opensAt = goesBack ? (scrolledTo.get(page) ?? 0) : 0
     if (page !== from) scrolledTo.set(from, standsAt)
     if (page === 'studio' && !keepEditor) openLastDraft(app)
-    const publicationId =
-      from === 'studio' && page !== 'studio' && (goesBack || history === 'none') ? publicationBehind : null
-    if (page === 'studio' && (left || from !== 'studio')) publicationBehind = left
+    const place = historyPosition().index
+    const returns = from === 'studio' && (goesBack || (history === 'none' && place === behind.place))
+    const publicationId = returns ? behind.publicationId : null
+    if (page === 'studio' && (left || from !== 'studio')) behind = { publicationId: left, place }
     app.update(({ returnPage }) => ({
       page,
       publicationId,
