@@ -4,6 +4,7 @@ import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import { attemptStart } from '../../src/models/publishing/publication-evidence.ts'
 import type { ChannelState, Publication } from '../../src/models/publishing/publication-types.ts'
 import { ACCOUNT_ORIGINS, accountOrigin, validPlatform } from '../accounts/account-platforms.ts'
 import { fence } from '../accounts/account-views.ts'
@@ -284,7 +285,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   }
 
   function resumeChannel(publication: Publication, platform: AccountPlatform): void {
-    const { id, workspaceId = 'main', startedAt, createdAt, instagramMediaType } = publication
+    const { id, workspaceId = 'main', instagramMediaType } = publication
     const state = publication.channels[platform]
     const { account, caption, profileId } = scopeOf(publication, platform)
     if (!state || !account || !caption) return
@@ -298,7 +299,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     const item: ReadBack = {
       ...post,
       platform,
-      createdAfter: Date.parse(startedAt ?? createdAt) - CLOCK_TOLERANCE_MS,
+      createdAfter: attemptStart(publication, platform) - CLOCK_TOLERANCE_MS,
       isReel: platform === 'instagram' && instagramMediaType === 'reel',
       expectedUrl: null,
     }

@@ -199,11 +199,12 @@ export function createMobileAccess({
         response.destroy()
         return
       }
-      const { message, status } = error instanceof AppError ? error : { message: '', status: 400 }
+      const { message, status, code, details } =
+        error instanceof AppError ? error : new AppError('', { status: 400 })
       const text = message || 'Die Anfrage konnte nicht verarbeitet werden.'
       // The interface translates what it shows; the pairing page shows it as it comes.
       const shown = target.startsWith('/mobile/') ? named(translate(locale, text)) : text
-      send(response, { status: status ?? 400, value: { error: shown } })
+      send(response, { status: status ?? 400, value: { ...details, error: shown, ...(code && { code }) } })
     }
   }
 

@@ -80,6 +80,12 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     return job
   }
 
+  /** As its post stands now: a send may have ended a moment ago. */
+  function presentJob(id: string, workspaceId: string): StoredJob {
+    const job = jobOf(id, workspaceId)
+    return job.state === 'sending' ? (followPublication(job) ?? job) : job
+  }
+
   function readSlot(value: unknown): number {
     const slot = Date.parse(textForm(value))
     if (!(slot >= now() + 60_000 && slot <= now() + MONTH_MS)) throw new AppError(SLOT_RANGE)
@@ -169,13 +175,13 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
 
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
-    const job = jobOf(id, workspaceId)
+    const job = presentJob(id, workspaceId)
     if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
     const publication = publicationOf(job.publicationId)
-    const hasStopped = publication?.status === 'blocked'
+    const hasStopped = publication?.status === 'blocked' || publication?.status === 'uncertain'
     if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
     }
@@ -204,7 +210,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
   }
 
   function cancel(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
-    const job = jobOf(id, workspaceId)
+    const job = presentJob(id, workspaceId)
     if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
       throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
     }
@@ -429,7 +435,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
 
   /** The time of each post that has yet to go out, or should have. */
   function plannedTimes(): Map<string, PlannedTime> {
-    const open = jobs().filter(({ state }) => ['scheduled', 'sending', 'missed', 'failed'].includes(state))
+    const hasEnded = ({ publicationId }: StoredJob) =>
+      ['published', 'blocked', 'uncertain'].includes(publicationOf(publicationId)?.status ?? '')
+    const open = jobs().filter((job) =>
+      job.state === 'sending' ? !hasEnded(job) : ['scheduled', 'missed', 'failed'].includes(job.state),
+    )
     return new Map(
       open.map((job) => {
         const { id, slotAt, lastError, publicationId } = job

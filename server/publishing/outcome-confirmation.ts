@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
+import { attemptStart } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { AutoConfirmation, ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -109,7 +110,7 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
       throw new AppError('Der geprüfte Beitrag ist nicht der eingefügte Link.')
     }
     assertAfterAttempt(
-      publication,
+      attemptStart(publication, platform),
       platform === 'tiktok' ? tiktokPostTime(url) : receipt.verification?.postedAt,
     )
     const settled = reconciled(id, { platform, fingerprint, receipt: { ...receipt, url } })
@@ -171,8 +172,7 @@ function assertLinkedReceipt({ signal, contentMatched, verification }: PlatformR
   }
 }
 
-function assertAfterAttempt({ startedAt, createdAt }: StoredPublication, postedAt: unknown): void {
-  const attempt = Date.parse(startedAt ?? createdAt ?? '')
+function assertAfterAttempt(attempt: number, postedAt: unknown): void {
   const isKnown = typeof postedAt === 'number' && Number.isFinite(postedAt)
   if (!isKnown || postedAt < attempt - olderThanAttemptMs) {
     throw new AppError(

@@ -85,6 +85,8 @@ export function pendingState(
       ...(privacy ? { privacy } : {}),
       ...(rowUrl ? { url: rowUrl } : {}),
     },
+    // It is found: nobody looks for it any more.
+    autoConfirm: null,
     error: null,
   }
 }

@@ -2,8 +2,8 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { type PostStep, whyNot } from '../../src/models/publishing/post-steps.ts'
-import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
+import type { FactSources } from './post-facts.ts'
 import { publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import type { PublicationStore } from './publication-store.ts'
@@ -12,18 +12,18 @@ import type { VideoServices } from './video-services.ts'
 interface AdmissionParts {
   publications: PublicationStore
   video: VideoServices
-  slideshowOf: (publication: StoredPublication) => ListedPublication['slideshow']
+  factsOf: FactSources['factsOf']
 }
 
 /** Refuses a step that a post doesn't offer, whoever asks for it: a page, a phone, the plan. */
-export function createAdmission({ publications, video, slideshowOf }: AdmissionParts) {
+export function createAdmission({ publications, video, factsOf }: AdmissionParts) {
   function assertOffered(id: string, step: PostStep, input: JsonRecord = {}): void {
     const publication = publications.find(id)
     // The step itself says so.
     if (!publication || !belongsToWorkspace(publication, input.workspaceId ?? publication.workspaceId)) return
     const [listed] = withShorts([publicView(publication)], video.history())
     if (!listed) return
-    const reason = whyNot({ ...(listed as ListedPublication), slideshow: slideshowOf(publication) }, step)
+    const reason = whyNot({ ...(listed as ListedPublication), ...factsOf(publication) }, step)
     if (reason) throw new AppError(reason.message, { code: reason.code })
   }
 

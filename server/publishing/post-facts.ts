@@ -1,28 +1,27 @@
 import type { ListedPublication, PlannedTime } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 
-const unsentStatuses: readonly string[] = ['ready', 'scheduled', 'blocked']
+const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncertain']
 
 export type PlannedTimes = ReadonlyMap<string, PlannedTime>
-export type PostFacts = Pick<ListedPublication, 'slideshow' | 'planned'>
+export type PostFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'planned'>
 
 export interface FactSources {
-  slideshowOf: (publication: StoredPublication) => ListedPublication['slideshow']
+  factsOf: (publication: StoredPublication) => Omit<PostFacts, 'planned'>
   plannedTimes: () => PlannedTimes
 }
 
-/** What an unsent post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
+/** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  { slideshowOf, plannedTimes }: FactSources,
+  { factsOf, plannedTimes }: FactSources,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
-  const open = publications.filter(({ status, trashedAt }) => unsentStatuses.includes(status) && !trashedAt)
+  const open = publications.filter(({ status, trashedAt }) => openStatuses.includes(status) && !trashedAt)
   return new Map(
     open.map((publication) => {
-      const slideshow = slideshowOf(publication)
       const time = planned.get(publication.id)
-      return [publication.id, { ...(slideshow && { slideshow }), ...(time && { planned: time }) }]
+      return [publication.id, { ...factsOf(publication), ...(time && { planned: time }) }]
     }),
   )
 }

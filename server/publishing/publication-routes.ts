@@ -47,14 +47,14 @@ export function createPublicationRoutes({
   workspaceFor,
   plannedTimes,
 }: PublicationRoutesOptions): RouteHandler {
-  const { history, slideshowOf } = publisher
+  const { history, factsOf } = publisher
   const library = createPublicationLibrary({
     store,
     video,
     now,
     history,
     workspaceFor,
-    slideshowOf,
+    factsOf,
     plannedTimes,
   })
   const inTurn = createWorkQueue()

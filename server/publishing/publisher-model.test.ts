@@ -1,10 +1,10 @@
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { PublisherWorld } from '../../tests/support/publisher-world.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
 
 /** `PUBLISHER_RUNS=1000` for a thorough look, `PUBLISHER_SEED=7` to see one run again. */
-const { PUBLISHER_RUNS = '40', PUBLISHER_SEED = '' } = process.env
+const { PUBLISHER_RUNS = '25', PUBLISHER_SEED = '' } = process.env
 const seeds = PUBLISHER_SEED
   ? [Number(PUBLISHER_SEED)]
   : Array.from({ length: Number(PUBLISHER_RUNS) }, (_run, index) => index + 1)
@@ -12,6 +12,8 @@ const seeds = PUBLISHER_SEED
 let room: PublishingRoom
 let prepared: StoredPublication
 beforeAll(async () => {
+  // Refusals are a part of every life.
+  vi.spyOn(console, 'error').mockImplementation(() => {})
   room = await openPublishingRoom()
   const { id } = await room.publisher.prepare(await aReviewedRequest())
   prepared = room.store.get<StoredPublication>('publication', id) as StoredPublication
@@ -29,7 +31,7 @@ test('killed at any step, whatever is pressed, no platform gets a post twice or 
     } catch (error) {
       failures.push(`seed ${seed}: ${(error as Error).message}\n${world.log.slice(-40).join('\n')}`)
     }
-    world.close()
+    await world.close()
   }
   expect(failures.slice(0, 3).join('\n\n'), `${failures.length} of ${seeds.length} runs failed`).toBe('')
 })

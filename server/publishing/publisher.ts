@@ -1,7 +1,10 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import {
+  SLIDESHOW_CHANNELS,
+  type SlideshowChannelId,
+} from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -60,9 +63,21 @@ export function createPublisher({
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
 
-  function slideshowOf(publication: StoredPublication): ListedPublication['slideshow'] {
+  /** What its record doesn't say of it. */
+  function factsOf(publication: StoredPublication): Pick<ListedPublication, 'slideshow' | 'takenChannels'> {
+    if (publication.status !== 'blocked' && publication.status !== 'uncertain') {
+      return { slideshow: slideshowOf(publication) }
+    }
     // One that had stopped goes on channel by channel, with what was reviewed.
-    if (publication.status === 'blocked') return isDone(publication) ? 'posted' : undefined
+    const unsent = SLIDESHOW_CHANNELS.filter((channel) =>
+      ['ready', 'blocked'].includes(String(publication.channels?.[channel]?.status)),
+    )
+    const takenChannels = unsent.filter((channel) => isPostedElsewhere(publications, publication, [channel]))
+    if (takenChannels.length === 0) return {}
+    return { takenChannels, ...(takenChannels.length === unsent.length && { slideshow: 'posted' as const }) }
+  }
+
+  function slideshowOf(publication: StoredPublication): ListedPublication['slideshow'] {
     const channels = claimedChannels(publication)
     const reason = publications.slideshowOf(publication, channels)
     return reason ?? (isPostedElsewhere(publications, publication, channels) ? 'posted' : undefined)
@@ -124,7 +139,7 @@ export function createPublisher({
     return publication !== null && slideshowOf(publication) === undefined
   }
 
-  const offered = createAdmission({ publications, video, slideshowOf })
+  const offered = createAdmission({ publications, video, factsOf })
   const { republish } = createRepublish(parts)
   const { desktopStart, desktopResume, reopen, abandonDesktop } = createDesktopClaims(parts)
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
@@ -132,6 +147,7 @@ export function createPublisher({
   return {
     isStillReviewed,
     slideshowOf,
+    factsOf,
     ...createPreparation(parts),
     ...createChannelRecreation(parts),
     ...createDesktopManifest(parts),

@@ -141,7 +141,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     if (running) {
       throw new AppError(
         'Für diese Veröffentlichung läuft bereits ein neuer Versuch. Öffne den gespeicherten Versuch.',
-        { details: { publicationId: running.id } },
+        { details: { publicationId: running.id, isUnsent: running.status === 'ready' } },
       )
     }
     const isSending =

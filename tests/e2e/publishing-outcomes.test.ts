@@ -99,6 +99,12 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   await openResult()
   await page.getByRole('heading', { name: 'Platform reviewing' }).waitFor()
   await page.getByText('1 of 2 channels confirmed').waitFor()
+  for (const leave of [() => page.goBack(), () => button('Back').first().click()]) {
+    await button('Open draft').click()
+    await page.getByText('1 of 2 channels confirmed').waitFor({ state: 'hidden' })
+    await leave()
+    await page.getByText('1 of 2 channels confirmed').waitFor()
+  }
 })
 
 test('a preparation that outlives its dialog waits there, ready and unsent', async () => {

@@ -1,16 +1,27 @@
 import { randomUUID } from 'node:crypto'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
-import { createPublicationLibrary } from '../../server/publishing/publication-library.ts'
-import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
-import { withoutVideo } from '../../server/publishing/video-services.ts'
-import { preselectedRepublishChannels } from '../../src/clients/publication-recovery.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { Publisher } from '../../server/publishing/publisher.ts'
+import {
+  channelsWithSlides,
+  preselectedRepublishChannels,
+  sendRequest,
+} from '../../src/clients/publication-recovery.ts'
+import { AppError, assertNever, messageOf } from '../../src/models/core/app-error.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { channelSteps, type PostStep, postSteps } from '../../src/models/publishing/post-steps.ts'
+import {
+  COMPUTER_ONLY,
+  channelSteps,
+  type PostStep,
+  postSteps,
+} from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { type Answer, type Door, PostingService } from './posting-service.ts'
 import { accounts, aDraft, aReviewedRequest, aSlidePicture } from './publishing.ts'
 
 // A small world in which one slideshow is posted: a service and a desktop program that are killed at any step, a
@@ -36,7 +47,38 @@ class Wrong extends Error {}
 class Stopped extends Error {}
 
 /** The steps that change a publication. */
-const guarded: readonly PostStep[] = ['send', 'continue', 'plan', 'cancel', 'stop', 'again', 'trash']
+const guarded: readonly PostStep[] = ['send', 'continue', 'plan', 'cancel', 'stop', 'again', 'link', 'trash']
+/** So refuses a service that is busy, or a computer that is closed: a moment later the same works. */
+const passing = ['publisher-busy', 'daily-cap']
+const channelsOf = ({ channels }: Pick<StoredPublication, 'channels'>) =>
+  Object.keys(channels) as SlideshowChannelId[]
+
+/** For the log. */
+const sketch = ({
+  status,
+  scheduledAt,
+  trashedAt,
+  replacedBy,
+  channels,
+  planned,
+  slideshow,
+}: Partial<Listed>) =>
+  JSON.stringify({
+    status,
+    ...Object.fromEntries(Object.entries(channels ?? {}).map(([name, state]) => [name, state?.status])),
+    scheduledAt,
+    trashedAt,
+    replacedBy,
+    planned: planned?.state,
+    slideshow,
+  })
+
+/** Where the program still looks for the post. */
+const searchedChannel = ({ channels }: Pick<StoredPublication, 'channels'>) =>
+  channelsOf({ channels }).find((channel) => {
+    const { status, autoConfirm } = channels[channel] ?? {}
+    return status === 'uncertain' && autoConfirm?.status === 'checking'
+  })
 
 /** What the person sees of a publication. */
 type Listed = ListedPublication & StoredPublication
@@ -50,6 +92,8 @@ interface Post {
   slides: string
   url: string
   postedAt: number
+  /** The publication that brought it. */
+  from: string
   /** `arriving`: the platform took it and shows it later, or never. */
   visible: 'public' | 'review' | 'arriving' | 'never'
   /** The person posted it, and knows. */
@@ -76,8 +120,18 @@ export class PublisherWorld {
   readonly posts: Post[] = []
   private readonly random: () => number
   private readonly store: CoreStore
-  private publisher: Publisher
-  private readonly data: string
+  private readonly service: PostingService
+  /** The service died in the middle of an answer. */
+  private isDead = false
+  /** The desktop program posts. */
+  private isSending = false
+  private isClosed = false
+  private readonly signedOut = new Set<SlideshowChannelId>()
+  private signedInAt: string | undefined
+  /** The accounts as they are connected now. */
+  private targets = accounts
+  /** Posts whose time was taken back. */
+  private readonly lifted = new Set<string>()
   private clock = Date.parse('2026-12-01T10:00:00Z')
   private faults: number
   /** Files of the desktop program: they outlive it. */
@@ -95,14 +149,22 @@ export class PublisherWorld {
     this.random = randomFrom(seed)
     this.faults = Math.floor(this.random() * 14)
     this.isMoved = this.chance(0.5)
-    this.data = data
     this.store = openDocumentStore({ file: ':memory:' })
     this.store.put('draft', aDraft())
-    this.store.put('publication', prepared)
-    this.publisher = this.startService()
+    this.store.put('publication', { ...prepared, createdAt: new Date(this.clock).toISOString() })
+    const put = <T extends { id: string }>(kind: string, document: T): T => {
+      if (this.isDead || this.fault(0.03, 'the service dies before a write')) this.die()
+      const stored = this.store.put(kind, document)
+      if (this.fault(0.03, 'the service dies after a write')) this.die()
+      return stored
+    }
+    this.service = new PostingService({ data, store: this.store, put, now: () => this.clock })
   }
 
-  close(): void {
+  async close(): Promise<void> {
+    this.faults = 0
+    this.isDead = false
+    await this.service.close()
     this.store.close()
   }
 
@@ -128,25 +190,22 @@ export class PublisherWorld {
 
   // The service
 
-  private startService(): Publisher {
-    const { store } = this
-    const put = <T extends { id: string }>(kind: string, document: T): T => {
-      if (this.fault(0.03, 'the service dies before a write')) throw new Killed()
-      const stored = store.put(kind, document)
-      if (this.fault(0.03, 'the service dies after a write')) throw new Killed()
-      return stored
-    }
-    const publisher = createPublisher({
-      data: this.data,
-      store: { ...store, put },
-      now: () => new Date(this.clock).toISOString(),
-    })
+  private get publisher(): Publisher {
+    return this.service.publisher
+  }
+
+  private die(): never {
+    this.isDead = true
+    throw new Killed()
+  }
+
+  private restart(): void {
+    this.isDead = false
     try {
-      publisher.recover()
-      return publisher
+      this.service.start()
     } catch (error) {
-      if (error instanceof Killed) return this.startService()
-      throw error
+      if (!(error instanceof Killed)) throw error
+      this.restart()
     }
   }
 
@@ -156,7 +215,7 @@ export class PublisherWorld {
       return this.publisher.history()
     } catch (error) {
       if (!(error instanceof Killed)) throw error
-      this.publisher = this.startService()
+      this.restart()
       return this.look()
     }
   }
@@ -170,14 +229,14 @@ export class PublisherWorld {
     try {
       const answer = await operation(this.publisher)
       if (this.fault(0.04, `${name}: answer lost`)) {
-        if (this.chance(0.5)) this.publisher = this.startService()
+        if (this.chance(0.5)) this.restart()
         throw new Lost()
       }
       if (this.fault(0.15, `${name}: repeated later`)) this.delayed.push(() => operation(this.publisher))
       return answer
     } catch (error) {
       if (!(error instanceof Killed)) throw error
-      this.publisher = this.startService()
+      this.restart()
       throw new Lost()
     }
   }
@@ -190,7 +249,7 @@ export class PublisherWorld {
     try {
       await request()
     } catch (error) {
-      if (error instanceof Killed) this.publisher = this.startService()
+      if (error instanceof Killed) this.restart()
     }
   }
 
@@ -202,7 +261,8 @@ export class PublisherWorld {
     )
   }
 
-  private receive(channel: SlideshowChannelId, slides: string, visible: Post['visible']): Post {
+  private receive(channel: SlideshowChannelId, from: string, visible: Post['visible']): Post {
+    const slides = this.slidesOf(from)
     if (this.existing(channel, slides)) throw new Wrong(`${channel} got the slides twice`)
     const number = this.posts.length + 1
     const id = (BigInt(Math.floor(this.clock / 1000)) << 32n) + BigInt(number)
@@ -210,17 +270,17 @@ export class PublisherWorld {
       channel === 'tiktok'
         ? `https://www.tiktok.com/@my.shop/photo/${id}`
         : `https://www.instagram.com/p/C${number}/`
-    const post: Post = { channel, slides, url, postedAt: this.clock, visible }
+    const post: Post = { channel, slides, from, url, postedAt: this.clock, visible }
     this.posts.push(post)
     this.say(`  > ${channel} has the post (${visible})`)
     return post
   }
 
-  private receipt(post: Post, signal: PlatformReceipt['signal']): PlatformReceipt {
+  private receipt(post: Post, signal: PlatformReceipt['signal'], id: string): PlatformReceipt {
     return {
       confirmed: true,
       account: 'my.shop',
-      profileId: accounts[post.channel].profileId,
+      profileId: this.approvedProfile(id, post.channel),
       signal,
       url: post.url,
       contentMatched: true,
@@ -231,23 +291,29 @@ export class PublisherWorld {
     }
   }
 
+  /** Its account may have been connected anew since. */
+  private approvedProfile(id: string, channel: SlideshowChannelId): string {
+    const publication = this.store.get<StoredPublication>('publication', id)
+    return String(publication?.accountTargets?.[channel]?.profileId)
+  }
+
   /** The one final click. */
-  private click(channel: SlideshowChannelId, slides: string): PlatformReceipt {
+  private click(channel: SlideshowChannelId, id: string): PlatformReceipt {
     const moods: Moods[] = ['accepts', 'accepts', 'refuses', 'hangs', 'loses its answer', 'says nothing']
     const mood = this.pick(channel === 'tiktok' ? [...moods, 'reviews'] : moods)
     this.say(`  ${channel} ${mood}`)
     switch (mood) {
       case 'accepts': {
-        const receipt = this.receipt(this.receive(channel, slides, 'public'), 'explicit-success')
+        const receipt = this.receipt(this.receive(channel, id, 'public'), 'explicit-success', id)
         return this.chance(0.3) ? { ...receipt, url: null } : receipt
       }
       case 'reviews':
-        return this.receipt(this.receive(channel, slides, 'review'), 'verified-pending-post')
+        return this.receipt(this.receive(channel, id, 'review'), 'verified-pending-post', id)
       case 'loses its answer':
-        this.receive(channel, slides, 'public')
+        this.receive(channel, id, 'public')
         break
       case 'hangs':
-        this.receive(channel, slides, 'arriving')
+        this.receive(channel, id, 'arriving')
         break
       default:
     }
@@ -260,10 +326,10 @@ export class PublisherWorld {
   private async step(): Promise<void> {
     this.clock += 10_000
     if (this.delayed.length && this.chance(0.12)) await this.deliverDelayed()
-    if (this.fault(0.03, 'the service restarts')) this.publisher = this.startService()
+    if (this.fault(0.03, 'the service restarts')) this.restart()
     if (this.fault(0.04, 'the desktop program dies')) throw new Killed()
     if (this.fault(0.04, 'the power fails')) {
-      this.publisher = this.startService()
+      this.restart()
       throw new Killed()
     }
     if (this.chance(0.06)) await this.meddle()
@@ -271,19 +337,24 @@ export class PublisherWorld {
 
   /** A second window or a phone, in which the person edits, or presses something that is offered. */
   private async meddle(): Promise<void> {
-    const publication = this.pick(this.listed())
+    const publication = this.pick(await this.listed())
     if (!publication) return
+    const door: Door = this.chance(0.5) ? 'phone' : 'computer'
     const offered = postSteps(publication)
     const hidden = guarded.filter(
-      (step) => !offered.includes(step) && !(step === 'trash' && publication.trashedAt),
+      (step) =>
+        !offered.includes(step) &&
+        !(step === 'trash' && publication.trashedAt) &&
+        // Nothing is sent by it, whenever it ends.
+        !(step === 'cancel' && searchedChannel(publication)),
     )
     // Whoever has an older page open presses what is no longer offered, too.
     if (this.chance(0.2) && hidden.length > 0) {
       const step = this.pick(hidden)
       const before = JSON.stringify(this.store.list('publication'))
-      await this.take(publication, step)
-      if (before !== JSON.stringify(this.store.list('publication'))) {
-        throw new Wrong(`"${step}" works although it isn't offered: ${before}`)
+      const { body } = await this.take(publication, step, { door })
+      if (body.code !== 'gone' && before !== JSON.stringify(this.store.list('publication'))) {
+        throw new Wrong(`"${step}" works although it isn't offered: ${sketch(publication)}`)
       }
       return
     }
@@ -291,8 +362,12 @@ export class PublisherWorld {
     if (step === 'edit') {
       this.edit(this.version === 0 ? 1 : 0)
       this.say('  ~ the slideshow is edited')
-    } else if (step === 'prepare') await this.press(() => this.prepare())
-    else if (await this.take(publication, step)) this.say(`  ~ another window: ${step}`)
+      return
+    }
+    if (door === 'phone' && step !== 'prepare' && COMPUTER_ONLY.has(step)) return
+    this.say(`  ~ another ${door === 'phone' ? 'phone' : 'window'}: ${step} ${publication.id.slice(0, 4)}`)
+    if (step === 'prepare') await this.prepare({ door })
+    else await this.takeOffered(publication, step, { door })
   }
 
   private edit(version: number): void {
@@ -301,59 +376,177 @@ export class PublisherWorld {
   }
 
   /** What the pages draw their buttons from. */
-  private listed(): Listed[] {
-    const seen = this.look() as unknown as Listed[]
-    return seen.map((publication) => {
-      const slideshow = this.publisher.slideshowOf(publication)
-      return { ...publication, ...(slideshow && { slideshow }) }
+  private async listed(): Promise<Listed[]> {
+    const { body } = await this.request('computer', 'publications')
+    return (body.publications as Listed[] | undefined) ?? this.listed()
+  }
+
+  /** Whoever gets no answer sees that the service has started again. */
+  private async request(door: Door, path: string, body?: JsonRecord): Promise<Answer> {
+    const answer = await this.service.ask(door, path, body).catch((error: unknown) => {
+      if (!this.isDead) throw error
     })
+    if (answer && !this.isDead) return answer
+    this.restart()
+    return { ok: false, body: { code: 'gone' } }
+  }
+
+  /** A button that is there does what it says, unless something else is on its way. */
+  private async takeOffered(
+    publication: Listed,
+    step: PostStep,
+    options: { door?: Door; channel?: SlideshowChannelId } = {},
+  ): Promise<boolean> {
+    const { ok, body } = await this.take(publication, step, options)
+    if (ok || body.code === 'gone') return true
+    // An earlier attempt waits; whoever asks is led there.
+    const waiting = (await this.listed()).find(({ id }) => id === body.publicationId)
+    if (waiting && postSteps(waiting).length > 0) return false
+    const isBusy = this.isSending || passing.includes(String(body.code)) || this.isClosed
+    if (!isBusy) throw new Wrong(`"${step}" is offered and refused: ${body.error} ${sketch(publication)}`)
+    return false
   }
 
   /** Presses the button of a step. */
-  private async take(publication: Listed, step: PostStep, channel?: SlideshowChannelId): Promise<boolean> {
-    const { id, fingerprint } = publication
-    const base = { workspaceId: 'main', fingerprint }
-    const library = createPublicationLibrary({
-      store: this.store,
-      video: withoutVideo,
-      now: () => new Date(this.clock).toISOString(),
-      history: () => this.publisher.history(),
-      workspaceFor: () => null,
-      slideshowOf: this.publisher.slideshowOf,
-      plannedTimes: () => new Map(),
-    })
-    const scheduledAt = new Date(this.clock + 2 * minute).toISOString()
-    const channels = channel ? [channel] : preselectedRepublishChannels(publication, this.listed())
-    const actions: Partial<Record<PostStep, () => unknown>> = {
-      send: () => this.publisher.desktopStart(id, this.release(publication)),
-      continue: () =>
-        this.publisher.desktopResume(id, {
-          ...base,
-          confirm: CONFIRMATIONS.resume,
-          channels: channel && [channel],
-        }),
-      plan: () => {
-        const stored = this.store.get<StoredPublication>('publication', id)
-        const wish = { reviewToken: stored?.reviewToken, scheduledAt, mode: 'auto-at-slot' }
-        return this.publisher.schedule(id, wish)
-      },
-      cancel: () => publication.status !== 'uncertain' && this.publisher.cancel(id),
-      stop: () => this.publisher.abandonDesktop(id, base),
-      renew: () => this.prepare(),
-      again: () =>
-        channels.length > 0 &&
-        this.publisher.republish(id, {
-          ...base,
-          requestId: randomUUID(),
-          channels,
-          confirm: CONFIRMATIONS.republish,
-          contentReviewed: true,
-        }),
-      trash: () => library.trash({ ids: [id], trashed: true }, 'main'),
-      restore: () => library.trash({ ids: [id], trashed: false }, 'main'),
+  private async take(
+    publication: Listed,
+    step: PostStep,
+    { door = 'computer', channel }: { door?: Door; channel?: SlideshowChannelId } = {},
+  ): Promise<Answer> {
+    const { id, fingerprint, planned } = publication
+    const own = `publications/${id}`
+    const offering = channelsOf(publication).filter((one) => channelSteps(publication, one).includes(step))
+    const platform =
+      channel ?? (this.pick(offering.length > 0 ? offering : channelsOf(publication)) as SlideshowChannelId)
+    const isPhone = door === 'phone'
+    if (isPhone) await this.openComputer()
+    const nothing: Answer = { ok: true, body: {} }
+    const send = (method: string, payload: JsonRecord) =>
+      this.request(
+        door,
+        method === 'prepareAndPublishPublication' ? 'mobile-publications' : 'mobile-commands',
+        { requestId: randomUUID(), method, payload: { ...payload, workspaceId: 'main' } },
+      )
+    const work = async (): Promise<Answer> => {
+      switch (step) {
+        case 'send':
+          return isPhone
+            ? send('publishPublication', sendRequest(publication, 'main'))
+            : this.request(door, `${own}/desktop-start`, sendRequest(publication, 'main'))
+        case 'continue': {
+          const input = {
+            workspaceId: 'main',
+            fingerprint,
+            confirm: CONFIRMATIONS.resume,
+            channels: [platform],
+          }
+          return isPhone
+            ? send('prepareAndPublishPublication', { resume: { publicationId: id, input } })
+            : this.request(door, `${own}/desktop-resume`, input)
+        }
+        case 'again': {
+          const channels = channel
+            ? [channel]
+            : preselectedRepublishChannels(publication, await this.listed())
+          if (channels.length === 0) return nothing
+          const requestId = randomUUID()
+          const input = {
+            fingerprint,
+            requestId,
+            channels,
+            confirm: CONFIRMATIONS.republish,
+            contentReviewed: true,
+          }
+          return isPhone
+            ? send('prepareAndPublishPublication', { requestId, republish: { sourceId: id, input } })
+            : this.request(door, `${own}/republish`, input)
+        }
+        case 'plan': {
+          const slotAt = new Date(this.clock + (2 + Math.floor(this.random() * 40)) * minute).toISOString()
+          this.lifted.delete(id)
+          return planned
+            ? this.request(door, `schedule/jobs/${planned.id}/reschedule`, { slotAt, timezone: 'UTC' })
+            : this.request(door, 'schedule/jobs', {
+                publicationId: id,
+                reviewToken: publication.reviewToken ?? null,
+                slotAt,
+                timezone: 'UTC',
+                idempotencyKey: randomUUID(),
+              })
+        }
+        case 'cancel': {
+          const searched = searchedChannel(publication)
+          if (planned) return this.request(door, `schedule/jobs/${planned.id}/cancel`, {})
+          if (publication.status === 'scheduled' || !searched) return this.request(door, `${own}/cancel`, {})
+          return this.request(door, `${own}/auto-confirm`, {
+            platform: searched,
+            fingerprint,
+            status: 'stopped',
+          })
+        }
+        case 'stop':
+          return this.request(door, `${own}/desktop-abandon`, {})
+        case 'renew':
+          return this.renew(door)
+        case 'look':
+          return isPhone ? send('openAccountProfile', { platform, ...accounts[platform] }) : nothing
+        case 'reconnect':
+          if (isPhone) return send('openAccountProfile', { platform, ...accounts[platform] })
+          this.signIn(platform)
+          return nothing
+        case 'link':
+          return this.link(publication, platform, door)
+        case 'trash':
+        case 'restore':
+          return this.request(door, 'publications/trash', { ids: [id], trashed: step === 'trash' })
+        default:
+          return assertNever(step)
+      }
     }
-    const action = actions[step]
-    return action ? this.press(action) : false
+    const answer = await work()
+    if (step === 'cancel' && answer.ok) this.lifted.add(id)
+    if (!answer.ok) this.say(`  refused: ${answer.body.error ?? answer.body.code}`)
+    if (isPhone) await this.servePhone()
+    return answer
+  }
+
+  /** Publishes the slideshow as it is, on the channels that don't have it. */
+  private async renew(door: Door): Promise<Answer> {
+    const draft = this.store.get<Draft>('draft', 'deck') as Draft
+    const present = { draftId: draft.id, drawnHash: drawnContentHash(draft), accountTargets: this.targets }
+    const taken = channelsWithSlides(present, await this.listed())
+    const channels = (['tiktok', 'instagram'] as const).filter((channel) => !taken.includes(channel))
+    return channels.length > 0 ? this.prepare({ door, channels }) : { ok: true, body: {} }
+  }
+
+  /** The person names the post, and the desktop program has read it. */
+  private async link(publication: Listed, platform: SlideshowChannelId, door: Door): Promise<Answer> {
+    const post = this.existing(platform, String(publication.imageHashes))
+    // Nothing to name.
+    const isNamed = this.look().some(({ channels }) => channels[platform]?.url === post?.url)
+    if (post?.visible !== 'public' || post.from !== publication.id || isNamed) return { ok: true, body: {} }
+    const verification = {
+      source: 'linked-post-readback',
+      accountMatched: true,
+      captionMatched: true,
+      postedAt: post.postedAt,
+    }
+    return this.request(door, `publications/${publication.id}/link-post`, {
+      platform,
+      fingerprint: publication.fingerprint,
+      source: 'recent',
+      receipt: { ...this.receipt(post, 'verified-post', publication.id), verification },
+    })
+  }
+
+  private signIn(channel: SlideshowChannelId): void {
+    this.signedOut.delete(channel)
+    this.signedInAt = new Date(this.clock).toISOString()
+    // The account may have been removed and connected again.
+    if (this.chance(0.5)) {
+      const profileId = `${channel}-${this.clock}`
+      this.targets = { ...this.targets, [channel]: { ...this.targets[channel], profileId } }
+    }
   }
 
   private slidesOf(id: string): string {
@@ -364,17 +557,12 @@ export class PublisherWorld {
   private assertWanted(id: string): void {
     const publication = this.store.get<StoredPublication>('publication', id)
     if (publication?.status !== 'publishing') return
-    const { trashedAt, replacedBy } = publication
+    const { trashedAt, replacedBy, republishOf, resumeImmutable, manifest } = publication
     if (trashedAt) throw new Wrong('a post is sent out of the trash')
     if (replacedBy) throw new Wrong('a replaced version is sent')
-    if (this.publisher.slideshowOf(publication)) throw new Wrong('an edited post is sent')
-  }
-
-  private release({
-    reviewToken,
-    accountTargets,
-  }: Pick<Listed, 'reviewToken' | 'accountTargets'>): JsonRecord {
-    return { workspaceId: 'main', reviewToken, confirm: CONFIRMATIONS.publish, accountTargets }
+    // Whoever repeats a post or goes on with it wants it as it was.
+    const isPresent = JSON.stringify(manifest.slides) === JSON.stringify(versions[this.version]?.slides)
+    if (!isPresent && !republishOf && !resumeImmutable) throw new Wrong('an edited post is sent')
   }
 
   private async report(id: string, event: JsonRecord): Promise<void> {
@@ -441,36 +629,46 @@ export class PublisherWorld {
       await this.report(id, { eventId, workspaceId, desktopToken, platform, status })
     }
     await progress('preparing')
+    if (this.fault(0.05, `${platform} is signed out`)) this.signedOut.add(platform)
+    if (this.signedOut.has(platform)) throw new Stopped('login-required')
     await this.step()
     await this.ask('manifest', (publisher) =>
       publisher.desktopManifest(id, {
         workspaceId,
         desktopToken,
         platform,
-        accountProfileId: accounts[platform].profileId,
+        accountProfileId: this.approvedProfile(id, platform),
       }),
     )
-    const slides = this.slidesOf(id)
     this.assertWanted(id)
     await this.step()
     if (this.chance(0.15)) throw new Stopped('Die Slide-Anzahl stimmt nicht.')
     if (platform === 'tiktok' && this.chance(0.12)) {
       // Asked for a sound, the person posts by hand.
-      const post = this.receive('tiktok', slides, 'public')
+      const post = this.receive('tiktok', id, 'public')
       post.byHand = true
       await this.step()
       await progress('submitting')
-      if (this.chance(0.5)) return this.receipt(post, 'verified-post')
+      if (this.chance(0.5)) return this.receipt(post, 'verified-post', id)
       throw new Stopped('TikTok-Upload-Seite wurde verlassen.')
     }
     await progress('submitting')
     await this.step()
-    const receipt = this.click(platform, slides)
+    const receipt = this.click(platform, id)
     await this.step()
     return receipt
   }
 
   private async runClaim(claim: DesktopClaim): Promise<void> {
+    this.isSending = true
+    try {
+      await this.runChannels(claim)
+    } finally {
+      this.isSending = false
+    }
+  }
+
+  private async runChannels(claim: DesktopClaim): Promise<void> {
     const { publicationId: id, workspaceId, desktopToken, channels } = claim
     for (const platform of channels) {
       const base = { workspaceId, desktopToken, platform }
@@ -496,35 +694,114 @@ export class PublisherWorld {
     }
   }
 
+  /** The desktop program is asked to send a post, by a page, a phone or the plan. */
+  private async claim(id: string, release: JsonRecord): Promise<DesktopClaim> {
+    const isBusy = this.outbox.length > 0 || this.isSending
+    if (isBusy) throw new AppError('Ein Ergebnis wird noch gespeichert.', { code: 'publisher-busy' })
+    return this.ask('claim', (publisher) => publisher.desktopStart(id, release))
+  }
+
+  /** Carries out what was claimed, as far as the program lives. */
+  private async run(claim: DesktopClaim): Promise<void> {
+    try {
+      await this.runClaim(claim)
+    } catch (error) {
+      if (error instanceof Wrong || messageOf(error).includes('stuck')) throw error
+      this.say(`  stopped: ${messageOf(error) || (error as Error).constructor.name}`)
+      // What it only knew in memory is gone.
+      if (error instanceof Killed) this.confirmed.clear()
+    }
+  }
+
   /** False when the service refuses it for good. */
   private async publish(publication: Listed): Promise<boolean> {
     const { id } = publication
     this.say(`publish ${id.slice(0, 4)}`)
-    if (this.outbox.length) {
-      this.say('  refused: a result waits')
-      return true
-    }
-    let isClaimed = false
     try {
-      const claim = await this.ask('claim', (publisher) =>
-        publisher.desktopStart(id, this.release(publication)),
-      )
-      isClaimed = true
-      await this.runClaim(claim)
+      await this.run(await this.claim(id, sendRequest(publication, 'main')))
+      return true
     } catch (error) {
-      if (error instanceof Wrong) throw error
-      if ((error as Error).message.includes('stuck')) throw error
-      this.say(`  stopped: ${(error as Error).message || (error as Error).constructor.name}`)
-      // What it only knew in memory is gone.
-      if (error instanceof Killed) this.confirmed.clear()
-      return isClaimed || error instanceof Lost || error instanceof Killed
+      if (error instanceof Wrong || messageOf(error).includes('stuck')) throw error
+      this.say(`  refused: ${messageOf(error)}`)
+      return error instanceof Lost || error instanceof Killed || (error as AppError).code === 'publisher-busy'
     }
-    return true
+  }
+
+  /** Sends what is due, as the program does twice a minute. */
+  private async sendDue(): Promise<void> {
+    if (this.isSending) return
+    try {
+      const { job, send } = this.service.claims.claimAny({ runnerId: 'desktop', signedInAt: this.signedInAt })
+      this.signedInAt = undefined
+      if (!job || !send) return
+      const { claimToken, publicationId } = send
+      const id = String(publicationId)
+      if (this.lifted.has(id)) throw new Wrong('a post goes out at a time that was taken back')
+      const report = (outcome: JsonRecord) =>
+        this.service.claims.report(job.id, { workspaceId: 'main', claimToken, ...outcome })
+      let claim: DesktopClaim
+      try {
+        if (job.channels.some((channel) => this.signedOut.has(channel as SlideshowChannelId))) {
+          throw new AppError('login-required', { code: 'reauth' })
+        }
+        claim = await this.claim(id, send)
+      } catch (error) {
+        if (error instanceof Wrong) throw error
+        const code = (error as AppError).code ?? 'start-refused'
+        this.say(`  . a planned post doesn't go out: ${code} ${messageOf(error)}`)
+        report({ outcome: 'failed', code, message: messageOf(error), preUpload: true })
+        return
+      }
+      this.say('  . a planned post is due')
+      report({ outcome: 'started' })
+      await this.run(claim)
+    } catch (error) {
+      if (!(error instanceof Killed)) throw error
+      this.restart()
+    }
+  }
+
+  /** The program is open nearly always when somebody uses the phone. */
+  private async openComputer(): Promise<void> {
+    this.isClosed = this.fault(0.05, 'the computer is closed')
+    if (!this.isClosed) await this.request('computer', 'mobile-commands/heartbeat', { instanceId: 'desktop' })
+  }
+
+  /** Does what phones have asked for. */
+  private async servePhone(): Promise<void> {
+    if (this.isClosed || this.isSending) return
+    const instanceId = 'desktop'
+    await this.request('computer', 'mobile-commands/heartbeat', { instanceId })
+    const { body } = await this.request('computer', 'mobile-commands/claim', { instanceId })
+    if (!body.command) return
+    const { id, method, payload, leaseToken } = recordOf(body.command)
+    const { publicationId, platform } = recordOf(payload)
+    let claim: DesktopClaim | undefined
+    let outcome: JsonRecord = { result: null }
+    if (method === 'openAccountProfile') this.signIn(platform as SlideshowChannelId)
+    else {
+      try {
+        claim = await this.claim(String(publicationId), recordOf(payload))
+      } catch (error) {
+        if (error instanceof Wrong) throw error
+        this.say(`  refused to the phone: ${messageOf(error)}`)
+        outcome = { error: messageOf(error) || 'Keine Antwort.' }
+      }
+    }
+    await this.request('computer', `mobile-commands/${id}/result`, { leaseToken, ...outcome })
+    if (claim) await this.run(claim)
+    await this.servePhone()
   }
 
   // The person
 
-  private async prepare(channels: readonly SlideshowChannelId[] = ['tiktok', 'instagram']) {
+  private async prepare({
+    channels = ['tiktok', 'instagram'],
+    door = 'computer',
+  }: {
+    channels?: readonly SlideshowChannelId[]
+    door?: Door
+  } = {}): Promise<Answer> {
     this.captions += 1
     const pictures = [2 * this.version + 1, 2 * this.version + 2]
     // Also with a login that was made anew, and always with another search for music.
@@ -532,9 +809,12 @@ export class PublisherWorld {
       musicQuery: `Jazz ${this.captions}`,
       images: await Promise.all(pictures.map((number) => aSlidePicture(number))),
       channels,
-      accountTargets: Object.fromEntries(channels.map((channel) => [channel, accounts[channel]])),
+      accountTargets: Object.fromEntries(channels.map((channel) => [channel, this.targets[channel]])),
     })
-    return this.publisher.prepare(request)
+    if (door === 'computer') return this.request(door, 'publications', request)
+    const method = 'prepareAndPublishPublication'
+    const payload = { input: request, workspaceId: 'main' }
+    return this.request(door, 'mobile-publications', { requestId: randomUUID(), method, payload })
   }
 
   private isDone(channel: SlideshowChannelId): boolean {
@@ -545,7 +825,11 @@ export class PublisherWorld {
 
   /** Twenty minutes later: hanging posts have arrived or never will, and the desktop program has caught up. */
   private async wait(): Promise<void> {
-    this.clock += 20 * minute
+    for (let look = 0; look < 4; look += 1) {
+      this.clock += 5 * minute
+      await this.sendDue()
+      await this.servePhone()
+    }
     // The person may close the program and open it again, also on another Mac: the service alone must suffice.
     if (this.chance(0.4)) this.confirmed.clear()
     if (this.isMoved) this.attempts.clear()
@@ -563,14 +847,14 @@ export class PublisherWorld {
 
   /** Does the next thing that the publications offer for a channel. */
   private async next(channel: SlideshowChannelId): Promise<unknown> {
-    const publications = this.listed()
+    const publications = await this.listed()
     const running = publications.find(({ status }) => status === 'publishing')
     if (running) {
       this.say(`end the lost run of ${running.id.slice(0, 4)}`)
       return this.take(running, 'stop')
     }
     const planned = publications.find(({ status }) => status === 'scheduled')
-    if (planned) return this.take(planned, 'cancel')
+    if (planned) return this.chance(0.5) && this.takeOffered(planned, 'cancel')
     const postOf = (publication: Listed) => this.existing(channel, String(publication.imageHashes))
     const stateIn = ({ channels }: Listed) => channels[channel]?.status
     // Whoever was told that the app looks for the post doesn't report it.
@@ -598,25 +882,30 @@ export class PublisherWorld {
       if (status !== 'blocked' && status !== 'uncertain') continue
       if (isOpen && post) {
         this.say(`${channel}: the post is there (${post.visible})`)
-        if (post.visible === 'review') return
-        const receipt = this.receipt(post, 'verified-post')
+        if (post.visible !== 'public') return
+        const receipt = this.receipt(post, 'verified-post', id)
         const found = { workspaceId: 'main', fingerprint, platform: channel, receipt }
         if (await this.press(() => this.publisher.reconcile(id, found))) return
       }
       if (isOpen && !post && offered.includes('again')) {
         this.say(`${channel}: nothing there, post ${id.slice(0, 4)} again`)
-        if (await this.take(publication, 'again', channel)) return
+        if (await this.takeOffered(publication, 'again', { channel })) return
+      }
+      if (offered.includes('reconnect') && this.signedOut.has(channel)) {
+        this.say(`${channel}: sign in`)
+        await this.takeOffered(publication, 'reconnect', { channel })
       }
       if (offered.includes('continue')) {
         this.say(`${channel}: go on with ${id.slice(0, 4)}`)
-        if (await this.take(publication, 'continue', channel)) return
+        if (await this.takeOffered(publication, 'continue', { channel })) return
       }
     }
     const trashed = publications.find((one) => one.trashedAt && stateIn(one))
-    if (trashed && (await this.take(trashed, 'restore'))) return this.say(`${channel}: out of the trash`)
+    if (trashed && (await this.takeOffered(trashed, 'restore')))
+      return this.say(`${channel}: out of the trash`)
     // The others may be out already.
     this.say(`${channel}: prepare anew`)
-    await this.press(() => this.prepare([channel]))
+    await this.prepare({ channels: [channel] })
   }
 
   private async press(action: () => unknown): Promise<boolean> {
@@ -625,7 +914,7 @@ export class PublisherWorld {
       return true
     } catch (error) {
       if (error instanceof Killed) {
-        this.publisher = this.startService()
+        this.restart()
         return true
       }
       this.say(`  refused: ${(error as Error).message}`)
@@ -635,6 +924,10 @@ export class PublisherWorld {
 
   /** Lives until both channels are settled. Throws when the person is left with nothing to do. */
   async live(): Promise<void> {
+    const { faults } = this
+    this.faults = 0
+    await this.service.open()
+    this.faults = faults
     const open = () => (['instagram', 'tiktok'] as const).filter((channel) => !this.isDone(channel))
     for (let round = 0; round < 80 && open().length; round += 1) {
       const channel = this.pick(open())

@@ -247,10 +247,15 @@ test('a draft is prepared by one window at a time, and its end is final', async 
   const [run] = runsOf()
   const at = new Date(clock).toISOString()
   const givenUp = { status: 'paused', final: true, at }
-  store.put('automation-run', { ...run, autopilot: { ...givenUp, code: 'rejected' } })
-  expect(await queue('a')).toEqual([])
-  // An earlier version didn't wait for the texts.
-  store.put('automation-run', { ...run, autopilot: { ...givenUp, code: 'copy-missing' } })
+  const waitsAfter = async (outcome: JsonRecord) => {
+    store.put('automation-run', { ...run, autopilot: { ...givenUp, ...outcome } })
+    return (await queue('a')).length
+  }
+  expect(await waitsAfter({ code: 'rejected' })).toBe(0)
+  expect(await waitsAfter({ code: 'attempts', cause: 'render' })).toBe(0)
+  // Earlier versions waited neither for a sign-in nor for the texts.
+  expect(await waitsAfter({ code: 'attempts' })).toBe(1)
+  expect(await waitsAfter({ code: 'copy-missing' })).toBe(1)
   const [item] = await queue('a')
   const report = (input: JsonRecord) =>
     ask('POST', `/runs/${encodeURIComponent(String(item?.runId))}/autopilot`, input)

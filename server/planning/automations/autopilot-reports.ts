@@ -49,12 +49,17 @@ const isReleased = (outcome: AutopilotRecord, { autopilot }: Automation) =>
 /** Earlier versions gave a draft up when its texts were yet to be written. */
 const isPremature = ({ code, at }: AutopilotRecord, { slotAt }: AutomationRun) =>
   code === 'copy-missing' && Date.parse(slotAt) - Date.parse(at) > LEASE_MS
+/** Earlier versions gave a draft up after four tries while its account was signed out, and didn't note why. */
+const isUnexplained = ({ code, cause }: AutopilotRecord) => code === 'attempts' && !cause
 const isClosed = (run: AutomationRun, automation: Automation) => {
   const { autopilot: outcome } = run
   return (
     outcome?.status === 'scheduled' ||
     outcome?.status === 'handled' ||
-    (outcome?.final === true && !isReleased(outcome, automation) && !isPremature(outcome, run))
+    (outcome?.final === true &&
+      !isReleased(outcome, automation) &&
+      !isPremature(outcome, run) &&
+      !isUnexplained(outcome))
   )
 }
 const idOf = (value: unknown) => (typeof value === 'string' && /^[\w-]{1,100}$/.test(value) ? value : null)
@@ -161,6 +166,7 @@ export function createAutopilotReports({
       runnerId: runnerId ?? stored?.runnerId ?? null,
       attempts: stored?.final ? 0 : (stored?.attempts ?? 0),
       code: null,
+      cause: undefined,
       reason: null,
       channel: null,
       final: false,
@@ -175,7 +181,7 @@ export function createAutopilotReports({
       }
       if (outcome.attempts >= MAX_ATTEMPTS) {
         const reason = 'Autopilot pausiert: Mehrere Versuche fehlgeschlagen'
-        keep({ status: 'paused', code: 'attempts', reason, final: true })
+        keep({ status: 'paused', code: 'attempts', cause: stored?.code ?? 'error', reason, final: true })
         throw new AppError(reason, { code: 'attempts-exhausted' })
       }
       return keep({ attempts: outcome.attempts + 1 })

@@ -15,24 +15,30 @@ const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
 export function createNavigationCommands(app: AppController): NavigationCommands {
   const { commands } = app
   const scrolledTo = new Map<PageId, number>()
+  /** The publication from which the editor was entered, and its place in the history. */
+  let behind: { publicationId: string | null; place: number } = { publicationId: null, place: -1 }
 
   function changePage(
     target: string,
     { keepEditor = false, history = 'push' }: PageMove = {},
-    restoreScroll = false,
+    goesBack = false,
   ) {
-    const from = app.get().page
+    const { page: from, publicationId: left } = app.get()
     const page = normalizePage(target)
     if (target === 'automations') wishFor('plan', { show: 'automations' })
     dropWishesBut(page)
     if (from === 'studio' && page !== 'studio') void app.autosaver.flush()
     const standsAt = window.scrollY
-    const opensAt = restoreScroll ? (scrolledTo.get(page) ?? 0) : 0
+    const opensAt = goesBack ? (scrolledTo.get(page) ?? 0) : 0
     if (page !== from) scrolledTo.set(from, standsAt)
     if (page === 'studio' && !keepEditor) openLastDraft(app)
+    const place = historyPosition().index
+    const returns = from === 'studio' && (goesBack || (history === 'none' && place === behind.place))
+    const publicationId = returns ? behind.publicationId : null
+    if (page === 'studio' && (left || from !== 'studio')) behind = { publicationId: left, place }
     app.update(({ returnPage }) => ({
       page,
-      publicationId: null,
+      publicationId,
       videoOpen: false,
       returnPage: nextReturnPage(from, page, returnPage),
       scrollTo: opensAt === 0 && standsAt === 0 ? null : opensAt,

@@ -132,13 +132,16 @@ export function RepublishAction({
         startedPublication(result.id)
       if (isCurrent()) onResult(result)
     } catch (failure) {
-      const text = gotNoAnswer(failure)
-        ? 'Die Antwort dauert zu lange. Klick noch einmal, um denselben Auftrag zu prüfen.'
+      const { publicationId, isUnsent } = recordOf(failure instanceof AppError && failure.details)
+      const refusal = isUnsent
+        ? 'Ein früherer Versuch wartet noch. Sende ihn oder lege ihn in den Papierkorb.'
         : setupErrorMessage(
             failure,
             'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.',
           )
-      const { publicationId } = recordOf(failure instanceof AppError && failure.details)
+      const text = gotNoAnswer(failure)
+        ? 'Die Antwort dauert zu lange. Klick noch einmal, um denselben Auftrag zu prüfen.'
+        : refusal
       // The attempt is there, and says what can be done with it.
       if (typeof publicationId === 'string' && isCurrent()) {
         invalidatePublicationHistory(workspaceId)

@@ -41,7 +41,7 @@ async function cancel(post: ListedPublication): Promise<void> {
   if (planned) return void (await cancelJob(planned.id))
   if (status === 'scheduled') return void (await apiRequest(pathOf(post, 'cancel'), {}))
   for (const [platform, state] of Object.entries(channels ?? {})) {
-    if (state?.autoConfirm?.status !== 'checking') continue
+    if (state?.status !== 'uncertain' || state.autoConfirm?.status !== 'checking') continue
     await apiRequest(
       pathOf(post, 'auto-confirm'),
       { workspaceId: brandOf(post), platform, fingerprint, status: 'stopped' },

@@ -163,6 +163,7 @@ export default {
   'Der Start konnte nicht bestätigt werden. Prüfe den gespeicherten Versuch; ein neuer Klick verwendet denselben Auftrag.': "Couldn't confirm the start. Check the saved attempt — clicking again uses the same job.",
   'Erneut veröffentlichen': 'Republish',
   'Die Antwort dauert zu lange. Klick noch einmal, um denselben Auftrag zu prüfen.': 'The response is taking too long. Click again to check the same job.',
+  'Ein früherer Versuch wartet noch. Sende ihn oder lege ihn in den Papierkorb.': 'An earlier attempt is still waiting. Send it or move it to the trash.',
   'Der Versuch konnte nicht gestartet werden. Klick noch einmal, um denselben Auftrag zu prüfen.': 'Couldn’t start the attempt. Click again to check the same job.',
   // Posts hub
   'Wird verschoben …': 'Moving…',

@@ -114,6 +114,8 @@ export type AutopilotRecord = {
   publicationId?: string | null
   jobId?: string | null
   code: string | null
+  /** Why the last of several tries failed, after which the draft was given up. */
+  cause?: string
   /** German. */
   reason: string | null
   channel: AutomationChannel | null

@@ -67,6 +67,8 @@ export interface ListedPublication extends PublicationRecord {
    * channels has the same slides from another post.
    */
   slideshow?: 'edited' | 'away' | 'posted'
+  /** Where it had stopped, and another post has brought the same slides since. */
+  takenChannels?: readonly string[]
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
   retryablePreUpload?: boolean

@@ -174,7 +174,8 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (kind !== 'waiting' && kind !== 'blocked') return kind
   if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
   if (isReplaced(post)) return 'replaced'
-  if (post.slideshow === 'posted' && channel !== 'youtube') return 'posted'
+  const isTaken = post.takenChannels?.includes(channel) ?? post.slideshow === 'posted'
+  if (isTaken && channel !== 'youtube') return 'posted'
   if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'

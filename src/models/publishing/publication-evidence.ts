@@ -32,6 +32,16 @@ const outStates: readonly unknown[] = [
 export const mayBeOut = (state: ChannelRecord | null | undefined): boolean =>
   outStates.includes(state?.status)
 
+/** Since when a post may be out on a channel, in milliseconds. Its other channels may have been sent later. */
+export function attemptStart(
+  { startedAt, createdAt, channels }: PublicationRecord & { startedAt?: string | null },
+  channel: string,
+): number {
+  const lastRun = Date.parse(startedAt ?? '')
+  const wasBefore = Date.parse(channels?.[channel]?.updatedAt ?? '') < lastRun
+  return wasBefore || Number.isNaN(lastRun) ? Date.parse(createdAt ?? '') : lastRun
+}
+
 const strongProof = ['explicit-success', 'verified-post']
 
 export function hasStrongPublicationProof(state: ChannelRecord | null | undefined): boolean {
