@@ -1,3 +1,5 @@
+/** Of a cover inside it. A small one can unpack to a gigabyte, and a larger one is passed over. */
+const maxCoverPixels = 16_000_000
 const formats = ['aac', 'aiff', 'caf', 'flac', 'matroska', 'mov', 'mp3', 'ogg', 'wav']
 
 /**
@@ -5,5 +7,5 @@ const formats = ['aac', 'aiff', 'caf', 'flac', 'matroska', 'mov', 'mp3', 'ogg', 
  * content: a playlist in a file named like a recording would bring other files of this computer into a film.
  */
 export function soundInput(path: string): string[] {
-  return ['-format_whitelist', formats.join(), '-i', path]
+  return ['-format_whitelist', formats.join(), '-max_pixels', String(maxCoverPixels), '-i', path]
 }
