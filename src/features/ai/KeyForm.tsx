@@ -16,8 +16,8 @@ interface KeyFormProps {
   onSaved: () => void
   /** German. */
   action?: string
-  /** Further buttons. */
-  children?: ReactNode
+  /** Further buttons. What they find wrong with the stored key stands where the form's own problems do. */
+  children?: ReactNode | ((tell: (problem: KeyProblem | null) => void) => ReactNode)
 }
 
 /** Takes an own key. It is kept only when its provider accepts it. */
@@ -74,12 +74,12 @@ export function KeyForm({
         {t('Wir prüfen den Key, ohne etwas zu erzeugen. Er bleibt im Schlüsselbund deines Macs.')}{' '}
         {page && <OutsideLink href={page}>{t('API-Key beim Anbieter holen')}</OutsideLink>}
       </p>
-      {children}
+      {typeof children === 'function' ? children(setProblem) : children}
     </form>
   )
 }
 
-export function KeyProblemBanner({
+function KeyProblemBanner({
   problem: { title, cure, details },
   provider,
 }: {
@@ -93,7 +93,7 @@ export function KeyProblemBanner({
       details={details && t(details)}
       detailsLabel={t('Technische Details')}
     >
-      {t(cure)}
+      {cure && t(cure)}
     </ErrorBanner>
   )
 }

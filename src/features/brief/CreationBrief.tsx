@@ -161,7 +161,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
         <div className="brief-page-main">
           <div className="brief">
             {props.createNotice}
-            {ai && !onPhone && <AiKeyNotice images={isFresh && props.generateImages} />}
+            {ai && !onPhone && <AiKeyNotice images={state.makesImages} />}
             <section className="brief-idea">
               <TextArea
                 ref={idea}

@@ -144,14 +144,18 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   const current = queue.active ? queue.current : null
   const needsPublishing = current !== null && current !== 'youtube' && !isPublishingReady(current)
 
-  const markComplete = useEffectEvent(() => {
+  const wasComplete = useRef('')
+  const followAccounts = useEffectEvent(() => {
     for (const { platform, status } of queue.steps) {
-      if (status !== 'connected' && isComplete(platform)) dispatch({ type: 'connected', platform })
+      const isConnected = status === 'connected'
+      if (!isConnected && isComplete(platform)) dispatch({ type: 'connected', platform })
+      const isLost = wasComplete.current.includes(platform) && !isPublishingReady(platform)
+      if (isConnected && isLost) dispatch({ type: 'lost', platform })
     }
+    wasComplete.current = complete
   })
-  useEffect(() => {
-    if (complete) markComplete()
-  }, [complete])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account that comes or goes counts
+  useEffect(() => followAccounts(), [complete])
   const goOn = useEffectEvent((platform: MetricPlatform) => {
     if (platform !== 'youtube' && !isComplete(platform)) void connectResults(platform)
   })

@@ -194,13 +194,11 @@ export function WorkspaceAccountsPanel({
         <RemovalDialog
           profile={removal}
           workspaceId={workspaceId}
+          onGone={accounts.reload}
           onCleared={() => setDefaults(saveSocialAccountDefault(removal.platform, '', workspaceId))}
           isDefault={defaults[removal.platform] === removal.id}
           onClose={() => setRemoval(null)}
-          onRemoved={() => {
-            setRemoval(null)
-            reloadQuietly()
-          }}
+          onRemoved={() => setRemoval(null)}
         />
       )}
       {guide && (
@@ -253,6 +251,7 @@ function RemovalDialog({
   profile,
   workspaceId,
   isDefault,
+  onGone,
   onCleared,
   onRemoved,
   onClose,
@@ -260,6 +259,8 @@ function RemovalDialog({
   profile: AccountProfile
   workspaceId: string
   isDefault: boolean
+  /** Reads the accounts anew: one that is still listed would be chosen again, as the brand's only one. */
+  onGone: () => Promise<void>
   onCleared: () => void
   onRemoved: () => void
   onClose: () => void
@@ -272,6 +273,7 @@ function RemovalDialog({
   const work = useConfirmedWork(async () => {
     if (!isRemoved.current) await desktopBridge()?.removeAccountProfile?.({ profileId: id })
     isRemoved.current = true
+    await onGone()
     if (isDefault) onCleared()
     const channels = await readWorkspaceChannels(workspaceId)
     if (channels?.[platform] === id) await saveWorkspaceChannel(platform, null, workspaceId)

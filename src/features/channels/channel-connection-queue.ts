@@ -21,7 +21,8 @@ export type GuidedAction =
   /** Begins a run or takes it up again; with a platform, that channel's sign-in begins. */
   | { type: 'start'; platform?: MetricPlatform }
   | { type: 'cancel' }
-  | { type: 'connected' | 'skip'; platform: MetricPlatform }
+  /** `lost`: it was connected, and its account is gone or signed out since. */
+  | { type: 'connected' | 'skip' | 'lost'; platform: MetricPlatform }
   | { type: 'failed' | 'cancelled'; platform: MetricPlatform; error?: string }
 
 export function createGuidedConnectionQueue(
@@ -47,6 +48,7 @@ const OUTCOMES = {
   failed: 'failed',
   cancelled: 'cancelled',
   skip: 'skipped',
+  lost: 'pending',
 } as const
 
 export function reduceGuidedConnectionQueue(queue: GuidedQueue, action: GuidedAction): GuidedQueue {

@@ -10,6 +10,7 @@ import {
 import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
+import { accountHandle } from '../../models/publishing/account-handle.ts'
 
 /** A check that could not start, or was stopped, is asked for again after this long. */
 const ASK_AGAIN_MS = 4000
@@ -46,6 +47,14 @@ export interface AccountProfiles {
 const canManage = (desktop: PageBridge | undefined) =>
   Boolean(desktop?.listAccountProfiles && desktop.inspectAccountProfile)
 
+const isAboutKnown = ({ profile, profiles = [] }: PreflightNews, known: readonly AccountProfile[]) =>
+  (profile ? [profile] : profiles).every(({ profileId, expectedHandle }) =>
+    known.some(
+      ({ id, ...own }) =>
+        id === profileId && accountHandle(own.expectedHandle) === accountHandle(expectedHandle),
+    ),
+  )
+
 const messageOf = (error: unknown, otherwise: string) =>
   (error instanceof Error && error.message) || otherwise
 
@@ -72,20 +81,6 @@ export function useAccountProfiles({
     known.current = { workspaceId, profiles: [], revision: -1, load, shown: load }
   }
 
-  const takeOver = useCallback(
-    (news: PreflightNews) => {
-      const { current } = known
-      if (current.workspaceId !== workspaceId || (news.workspaceId && news.workspaceId !== workspaceId))
-        return
-      if (news.revision !== undefined && news.revision < current.revision) return
-      current.revision = news.revision ?? current.revision
-      setStatuses((last) => mergePreflightStatuses(last, news, current.profiles, workspaceId))
-      const { pendingProfileIds, profile } = news
-      setChecking((last) => pendingProfileIds ?? last.filter((id) => id !== profile?.profileId))
-    },
-    [workspaceId],
-  )
-
   const reload = useCallback(async () => {
     const desktop = desktopBridge()
     if (!desktop?.listAccountProfiles) return
@@ -98,6 +93,24 @@ export function useAccountProfiles({
     known.current.profiles = own
     setProfiles(own)
   }, [workspaceId])
+
+  const takeOver = useCallback(
+    (news: PreflightNews) => {
+      const { current } = known
+      if (current.workspaceId !== workspaceId || (news.workspaceId && news.workspaceId !== workspaceId))
+        return
+      if (news.revision !== undefined && news.revision < current.revision) return
+      current.revision = news.revision ?? current.revision
+      const merge = () =>
+        setStatuses((last) => mergePreflightStatuses(last, news, current.profiles, workspaceId))
+      merge()
+      // A new account, or one that has got its name from whoever signed in.
+      if (!isAboutKnown(news, current.profiles)) void reload().then(merge, () => {})
+      const { pendingProfileIds, profile } = news
+      setChecking((last) => pendingProfileIds ?? last.filter((id) => id !== profile?.profileId))
+    },
+    [workspaceId, reload],
+  )
 
   const check = useCallback(
     async (profileId: string, options?: { fresh?: boolean }) => {

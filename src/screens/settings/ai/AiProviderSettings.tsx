@@ -9,7 +9,7 @@ import {
 } from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { isKeyRefused } from '../../../features/ai/ai-obstacle.ts'
-import { KeychainWarning, KeyForm, KeyProblemBanner } from '../../../features/ai/KeyForm.tsx'
+import { KeychainWarning, KeyForm } from '../../../features/ai/KeyForm.tsx'
 import {
   type AiProvider,
   handTasksOver,
@@ -185,8 +185,6 @@ function KeyRows({
   const { t } = useLocale()
   const [opened, setOpened] = useState('')
   const [notice, setNotice] = useState('')
-  /** What was said of a key goes with it. */
-  const [savedCount, setSavedCount] = useState(0)
   /** The voice part keeps its text and its track while its row is closed. */
   const [wasVoiceOpen, setVoiceOpen] = useState(false)
   const describe = ({ id, capabilities = {} }: AiProvider) => {
@@ -242,12 +240,11 @@ function KeyRows({
                   <KeyForm
                     provider={provider}
                     configured={hasKey}
-                    onSaved={() => {
-                      setSavedCount((count) => count + 1)
-                      setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')
-                    }}
+                    onSaved={() => setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')}
                   >
-                    {hasKey && <StoredKey key={savedCount} provider={provider} onNotice={setNotice} />}
+                    {(onProblem) =>
+                      hasKey && <StoredKey id={id} onNotice={setNotice} onProblem={onProblem} />
+                    }
                   </KeyForm>
                   {notice && (
                     <p className="settings-saved" role="status">
@@ -270,59 +267,59 @@ function KeyRows({
 }
 
 function StoredKey({
-  provider: { id, name },
+  id,
   onNotice,
+  onProblem,
 }: {
-  provider: AiProvider
+  id: string
   onNotice: (notice: string) => void
+  onProblem: (problem: KeyProblem | null) => void
 }): JSX.Element {
   const { t } = useLocale()
   const [busy, setBusy] = useState('')
-  const [problem, setProblem] = useState<KeyProblem | null>(null)
-  const act = async (what: string, action: () => Promise<string>) => {
+  const act = async (what: string, action: () => Promise<string | KeyProblem>) => {
     if (busy) return
     setBusy(what)
-    setProblem(null)
+    onProblem(null)
     onNotice('')
     try {
-      onNotice(await action())
+      const outcome = await action()
+      if (typeof outcome === 'string') onNotice(outcome)
+      else onProblem(outcome)
     } catch (reason) {
-      setProblem(keyProblem(reason))
+      onProblem(keyProblem(reason))
     }
     setBusy('')
   }
   return (
-    <>
-      <div className="key-row-actions">
-        <Button
-          size="compact"
-          busy={busy === 'test'}
-          onClick={() =>
-            void act('test', async () =>
-              (await testProviderKey(id))
-                ? 'Verbindung erfolgreich geprüft.'
-                : 'Key nicht akzeptiert. Prüfe ihn beim Anbieter.',
-            )
-          }
-        >
-          {t('Verbindung testen')}
-        </Button>
-        <Button
-          size="compact"
-          look="danger"
-          icon={Trash2}
-          busy={busy === 'remove'}
-          onClick={() =>
-            void act('remove', async () => {
-              await removeProviderKey(id)
-              return 'API-Key entfernt.'
-            })
-          }
-        >
-          {t('Entfernen')}
-        </Button>
-      </div>
-      {problem && <KeyProblemBanner problem={problem} provider={name} />}
-    </>
+    <div className="key-row-actions">
+      <Button
+        size="compact"
+        busy={busy === 'test'}
+        onClick={() =>
+          void act('test', async () =>
+            (await testProviderKey(id))
+              ? 'Verbindung erfolgreich geprüft.'
+              : { title: 'Key nicht akzeptiert. Prüfe ihn beim Anbieter.', cure: '', details: '' },
+          )
+        }
+      >
+        {t('Verbindung testen')}
+      </Button>
+      <Button
+        size="compact"
+        look="danger"
+        icon={Trash2}
+        busy={busy === 'remove'}
+        onClick={() =>
+          void act('remove', async () => {
+            await removeProviderKey(id)
+            return 'API-Key entfernt.'
+          })
+        }
+      >
+        {t('Entfernen')}
+      </Button>
+    </div>
   )
 }
