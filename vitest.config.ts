@@ -62,6 +62,7 @@ export default defineConfig({
         },
       },
       {
+        resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'e2e',
           ...patience,

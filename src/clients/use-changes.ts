@@ -1,13 +1,15 @@
 import { useEffect, useEffectEvent } from 'react'
 import { subscribeChanges } from './live-events.ts'
 
-/** Tells when the service has written a record of this kind, whoever asked it to. */
-export function useChangesOf(kind: string, onChange: () => void, isNeeded = true): void {
-  const tell = useEffectEvent(onChange)
+/** Tells when the service has written a record of one of these kinds, whoever asked it to. */
+export function useChangesOf(kinds: readonly string[], onChange: () => void, isNeeded = true): void {
+  const tell = useEffectEvent((changed: readonly unknown[]) => {
+    if (kinds.some((kind) => changed.includes(kind))) onChange()
+  })
   useEffect(() => {
     if (!isNeeded) return
-    return subscribeChanges((frame, { kinds }) => {
-      if (frame === 'change' && Array.isArray(kinds) && kinds.includes(kind)) tell()
+    return subscribeChanges((frame, news) => {
+      if (frame === 'change' && Array.isArray(news.kinds)) tell(news.kinds)
     })
-  }, [kind, isNeeded])
+  }, [isNeeded])
 }

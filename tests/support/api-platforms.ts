@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomBytes } from 'node:crypto'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
@@ -55,8 +55,22 @@ export async function startApiPlatforms() {
   const disturbances = new Map<string, Disturbance>()
   const blobs = new Map<string, Buffer>()
   const assets = new Map<string, { bytes?: Buffer; asked: number }>()
-  const pinterest = { access: 'pin-1', refresh: 'renew-1', scope: PINTEREST_SCOPES, count: 1 }
-  const state = { did: BLUESKY_DID, isBlueskyActive: true, pinterest, pinterestId: '77', member: 'member-1' }
+  const pinterest = { scope: PINTEREST_SCOPES, count: 1 }
+  /** What still lets somebody in. Each sign-in gets its own, and the earlier ones stay good. */
+  const logins = {
+    bluesky: new Set([APP_PASSWORD]),
+    pinterest: new Set(['pin-1', 'renew-1']),
+    linkedin: new Set(['li-token']),
+  }
+  const state = {
+    did: BLUESKY_DID,
+    isBlueskyActive: true,
+    pinterest,
+    pinterestId: '77',
+    member: 'member-1',
+    /** How often LinkedIn is asked about a picture before it is done with it. */
+    readsUntilProcessed: 1,
+  }
 
   const need = (condition: unknown, status: number, body: object) => {
     if (!condition) throw new Refusal(status, body)
@@ -69,9 +83,12 @@ export async function startApiPlatforms() {
   const findPost = (key: unknown) => posts.find(({ body }) => body.rkey && body.rkey === key)
   const blueskySession = (call: Call) => need(bearer(call) === 'jwt', 401, { error: 'InvalidToken' })
   const pinterestSession = (call: Call) =>
-    need(bearer(call) === pinterest.access, 401, { code: 2, message: 'Authentication failed.' })
+    need(logins.pinterest.has(bearer(call) ?? ''), 401, { code: 2, message: 'Authentication failed.' })
   const linkedinSession = (call: Call) =>
-    need(bearer(call) === 'li-token', 401, { code: 'INVALID_ACCESS_TOKEN', serviceErrorCode: 65600 })
+    need(logins.linkedin.has(bearer(call) ?? ''), 401, {
+      code: 'INVALID_ACCESS_TOKEN',
+      serviceErrorCode: 65600,
+    })
   const linkedinVersion = (call: Call) => {
     linkedinSession(call)
     need(call.request.headers['linkedin-version'] === '202610', 426, { code: 'NONEXISTENT_VERSION' })
@@ -88,7 +105,7 @@ export async function startApiPlatforms() {
       /^POST bsky\.social\/xrpc\/com\.atproto\.server\.createSession$/,
       (call) => {
         const { identifier, password } = json(call)
-        const isRight = identifier === 'anna.bsky.social' && password === APP_PASSWORD
+        const isRight = identifier === 'anna.bsky.social' && logins.bluesky.has(password)
         need(isRight, 401, { error: 'AuthenticationRequired', message: 'Invalid identifier or password' })
         const status = state.isBlueskyActive ? { active: true } : { active: false, status: 'deactivated' }
         return {
@@ -149,14 +166,29 @@ export async function startApiPlatforms() {
         const isRenewal = form.get('grant_type') === 'refresh_token'
         // Good for one renewal, as a stolen one would be.
         const isRight = isRenewal
-          ? form.get('refresh_token') === pinterest.refresh
+          ? logins.pinterest.delete(form.get('refresh_token') ?? '')
           : form.get('code') === 'ok'
         need(isRight, 400, { error: 'invalid_grant' })
         pinterest.count += 1
-        pinterest.access = `pin-${pinterest.count}`
-        pinterest.refresh = `renew-${pinterest.count}`
-        const { access, refresh, scope } = pinterest
+        const [access, refresh] = [`pin-${pinterest.count}`, `renew-${pinterest.count}`]
+        logins.pinterest.add(access).add(refresh)
+        const { scope } = pinterest
         return { body: { access_token: access, refresh_token: refresh, expires_in: 3600, scope } }
+      },
+    ],
+    [
+      /^POST www\.linkedin\.com\/oauth\/v2\/accessToken$/,
+      ({ bytes }) => {
+        const form = new URLSearchParams(bytes.toString())
+        const isApp = form.get('client_id') === 'app-1234' && form.get('client_secret') === 'secret-1'
+        need(isApp, 401, { error: 'invalid_client' })
+        need(form.get('grant_type') === 'authorization_code' && form.get('code') === 'ok', 400, {
+          error: 'invalid_request',
+        })
+        const access = `li-token-${logins.linkedin.size + 1}-${calls.length}`
+        logins.linkedin.add(access)
+        const scope = 'openid,profile,w_member_social'
+        return { body: { access_token: access, expires_in: 5_184_000, scope } }
       },
     ],
     [
@@ -164,6 +196,13 @@ export async function startApiPlatforms() {
       (call) => {
         pinterestSession(call)
         return { body: { id: state.pinterestId, username: 'shop', business_name: 'Shop' } }
+      },
+    ],
+    [
+      /^GET api\.pinterest\.com\/v5\/boards$/,
+      (call) => {
+        pinterestSession(call)
+        return { body: { items: [{ id: '5', name: 'Rezepte' }], bookmark: null } }
       },
     ],
     [
@@ -218,7 +257,11 @@ export async function startApiPlatforms() {
         linkedinVersion(call)
         const found = asset(decodeURIComponent(urn))
         found.asked += 1
-        return { body: { status: found.asked > 1 && found.bytes ? 'AVAILABLE' : 'PROCESSING' } }
+        return {
+          body: {
+            status: found.asked > state.readsUntilProcessed && found.bytes ? 'AVAILABLE' : 'PROCESSING',
+          },
+        }
       },
     ],
     [
@@ -270,6 +313,8 @@ export async function startApiPlatforms() {
     fetch(address.replace(/^https:\/\//, `http://127.0.0.1:${port}/`), init)
 
   return {
+    /** Where a request to `https://host/path` goes: `origin/host/path`. */
+    origin: `http://127.0.0.1:${port}`,
     fetchImpl,
     posts,
     calls,
@@ -277,6 +322,16 @@ export async function startApiPlatforms() {
     /** Disturbs every request whose path ends so. */
     disturb: (path: string, disturbance: Disturbance) => disturbances.set(path, disturbance),
     calm: () => disturbances.clear(),
+    /** The person takes every permission back, in their account there. */
+    revoke: (channel: keyof typeof logins) => logins[channel].clear(),
+    /** Another app password, as Bluesky makes them. */
+    newAppPassword(): string {
+      const password = randomBytes(8)
+        .toString('hex')
+        .replace(/(.{4})(?=.)/g, '$1-')
+      logins.bluesky.add(password)
+      return password
+    },
     upload: (urn: string) => assets.get(urn)?.bytes,
     async stop() {
       server.closeAllConnections()

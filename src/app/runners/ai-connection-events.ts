@@ -1,5 +1,8 @@
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 
-/** A sign-in that was lost and a key that came or went, here or in another window, are known everywhere at once. */
-export const useAiConnectionEvents = (): void => useChangesOf('ai-connection', () => void refreshAiSetup())
+/** Connections, and who does which tasks. A brand without a choice of its own follows the first one. */
+const KINDS = ['ai-connection', 'workspace-ai', 'settings']
+
+/** What was lost, came, went or was chosen, here or in another window, is known everywhere at once. */
+export const useAiConnectionEvents = (): void => useChangesOf(KINDS, () => void refreshAiSetup())

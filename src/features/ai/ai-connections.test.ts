@@ -3,24 +3,11 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { randomNumbers } from '../../../tests/support/any-slide.ts'
 import { type FakeCodex, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../../tests/support/fake-providers.ts'
 import { type RunningService, startService } from '../../../tests/support/start-service.ts'
 import type { AiSetup } from '../../clients/ai-setup.ts'
-import { recoveryIn } from '../../models/ai/recovery.ts'
 import { aiObstacle } from './ai-obstacle.ts'
-import { substituteFor } from './provider-keys.ts'
-
-/** `AI_RUNS=50` for a thorough look, `AI_SEED=7` to see one run again. */
-const { AI_RUNS = '1', AI_SEED = '' } = process.env
-const seeds = AI_SEED
-  ? [Number(AI_SEED)]
-  : Array.from({ length: Number(AI_RUNS) }, (_run, index) => index + 1)
-
-const hosts = { openai: 'api.openai.com', anthropic: 'api.anthropic.com' }
-type KeyProvider = keyof typeof hosts
-const isKeyProvider = (id: string): id is KeyProvider => Object.hasOwn(hosts, id)
 
 const idea = {
   title: 'Brot',
@@ -41,14 +28,11 @@ let folder: string
 let codex: FakeCodex
 let fakes: FakeProviders
 let service: RunningService
-/** Keys that their provider no longer takes. */
-const revoked = new Set<string>()
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'ai-connections-'))
   codex = await installFakeCodex(folder)
   fakes = await startFakeProviders()
   fakes.answer = answer
-  fakes.behave = ({ host }) => (revoked.has(host) ? { status: 401, code: 'invalid_api_key' } : 'good')
   const route = fileURLToPath(new URL('../../../tests/support/route-providers.ts', import.meta.url))
   service = await startService({
     env: {
@@ -72,99 +56,19 @@ async function signIn(plan = 'plus'): Promise<void> {
   await vi.waitFor(async () => expect((await chatgpt()).body.login.status).toBe('signed-in'), 20_000)
 }
 const revokeSignIn = () => codex.behave({ appServer: [{ error: lost }], exec: [{ error: lost }] })
-async function saveKey(provider: KeyProvider): Promise<void> {
-  revoked.delete(hosts[provider])
+async function saveKey(provider: string): Promise<void> {
   const body = { provider, apiKey: FAKE_KEY, validate: true }
   expect((await service.request('/api/ai/credentials', { body })).body.valid).toBe(true)
 }
-const removeKey = (provider: KeyProvider) =>
+const removeKey = (provider: string) =>
   service.request('/api/ai/credentials', { body: { provider, action: 'remove' } })
 
-const steps: Record<string, () => unknown> = {
-  'sign in': () => signIn(),
-  'sign out': () => chatgpt({ action: 'logout' }),
-  'end the sign-in at ChatGPT': revokeSignIn,
-  'save a key of OpenAI': () => saveKey('openai'),
-  'save a key of Anthropic': () => saveKey('anthropic'),
-  'remove the key of OpenAI': () => removeKey('openai'),
-  'remove the key of Anthropic': () => removeKey('anthropic'),
-  'end the key at OpenAI': () => revoked.add(hosts.openai),
-  'end the key at Anthropic': () => revoked.add(hosts.anthropic),
-}
-
-/** Asks the AI for a brand, and what the screens say of it then. */
-async function look(workspace: string) {
-  const body = { brand: 'Brot', benefit: workspace, regenerate: true }
-  const { body: job } = await service.request('/api/studio/ideas', { body, workspace })
-  const [{ body: catalog }, { body: credentials }, { body: card }, { body: activity }] = await Promise.all([
-    service.request('/api/ai/providers', { workspace }),
-    service.request('/api/ai/credentials', { workspace }),
-    chatgpt(),
-    service.request('/api/activity', { workspace }),
-  ])
-  const setup = { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
-  const row = activity.items.find(({ objectId }: { objectId: string }) => objectId === job.id)
-  // On a busy computer, the program may not say in time whether it is signed in.
-  if (!card.unverified) {
-    expect([catalog.chatgpt.signedIn, credentials.configured.chatgpt]).toEqual([card.signedIn, card.signedIn])
-  }
-  // The settings name a provider that is gone only while it is.
-  expect(credentials.configured[catalog.movedFrom]).not.toBe(true)
-  return {
-    works: job.status === 'completed',
-    obstacle: aiObstacle(setup),
-    recovery: recoveryIn(row?.unified),
-    error: String(job.error),
-    provider: String(catalog.preferences.textProvider),
-    isConnected: Object.values(credentials.configured).includes(true),
-    substitute: substituteFor(setup),
-  }
-}
-
-test('whatever is connected, ended and removed, every screen says the same, and one step leads to working again', {
-  timeout: 600_000,
-}, async () => {
-  const { body } = await service.request('/api/workspaces', { body: { name: 'Bakery' } })
-  const brands = ['main', body.workspace.id]
-  // One of them has chosen for itself.
-  await service.request('/api/ai/preferences', { body: { textProvider: 'openai' }, workspace: brands[1] })
-  for (const seed of seeds) {
-    const random = randomNumbers(seed)
-    const log: string[] = []
-    for (let count = 0; count < 14; count += 1) {
-      const [name = '', step] = Object.entries(steps)[Math.floor(random() * Object.keys(steps).length)] ?? []
-      log.push(name)
-      await step?.()
-      for (const brand of brands) {
-        const told = `seed ${seed}, ${brand === 'main' ? 'first' : 'second'} brand after: ${log.join(', ')}`
-        let seen = await look(brand)
-        const { works, obstacle, recovery, isConnected, substitute, error } = seen
-        expect({ works: obstacle === null, asks: recovery !== null }, `${told}: ${error}`).toEqual({
-          works,
-          asks: !works,
-        })
-        if (works) continue
-        // With anything connected, nobody is told to connect something first.
-        if (isConnected) expect(obstacle, told).not.toBe('missing')
-        if (substitute && random() < 0.5) {
-          log.push(`hand over to ${substitute.provider.id}`)
-          await service.request('/api/ai/preferences', { body: substitute.routing, workspace: brand })
-          seen = await look(brand)
-          expect(seen.provider, told).toBe(substitute.provider.id)
-          // Nobody may have known yet that this one is gone, too.
-          if (seen.works) continue
-        }
-        if (seen.obstacle === 'key' && isKeyProvider(seen.provider)) await saveKey(seen.provider)
-        else await signIn()
-        log.push(`cure (${seen.obstacle})`)
-        expect(await look(brand), `${told}, then the cure for ${seen.obstacle}`).toMatchObject({
-          works: true,
-          obstacle: null,
-        })
-      }
-    }
-  }
-})
+/** Only work finds out that a sign-in is lost. */
+const work = (workspace: string) =>
+  service.request('/api/studio/ideas', {
+    body: { brand: 'Brot', benefit: workspace, regenerate: true },
+    workspace,
+  })
 
 test('what a lost plan did goes to a key, and back to the plan as soon as it is signed in', async () => {
   await signIn()
@@ -191,7 +95,7 @@ test('what a lost plan did goes to a key, and back to the plan as soon as it is 
   }
   for (const untilPlanIsBack of [true, false]) {
     await revokeSignIn()
-    await look(workspace)
+    await work(workspace)
     const body = { textProvider: 'openai', untilPlanIsBack }
     await service.request('/api/ai/preferences', { body, workspace })
     await signIn()

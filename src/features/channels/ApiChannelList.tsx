@@ -59,7 +59,7 @@ export function ApiChannelList({
     if (active) void load()
   }, [active, load])
   // Another window may have changed them, or a post have found the sign-in gone.
-  useChangesOf('api-channel-connection', () => void load(), active)
+  useChangesOf(['api-channel-connection'], () => void load(), active)
 
   // A phone signs in to nothing, and only shows what is connected.
   const mayConnect = mayAsk('api-channels/connect')

@@ -128,7 +128,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       mounted.current = false
     }
   }, [isOffered, read])
-  useChangesOf('api-channel-connection', read, isOffered)
+  useChangesOf(['api-channel-connection'], read, isOffered)
   if (!isOffered) {
     const names = API_CHANNELS.map((id) => CHANNEL_CAPABILITIES[id].label).join(', ')
     return (

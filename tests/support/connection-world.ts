@@ -1,0 +1,347 @@
+import { randomUUID } from 'node:crypto'
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+import type { WebContentsView } from 'electron'
+import type { Page } from 'playwright'
+import sharp from 'sharp'
+import { expect, vi } from 'vitest'
+import { createAccountController } from '../../desktop/accounts/account-controller.ts'
+import { createAccountRegistry } from '../../desktop/accounts/account-registry.ts'
+import type { ProfileViews } from '../../desktop/accounts/account-views.ts'
+import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
+import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
+import { API_CHANNELS } from '../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { startApiPlatforms } from './api-platforms.ts'
+import { installFakeCodex } from './fake-codex.ts'
+import { FAKE_KEY, startFakeProviders } from './fake-providers.ts'
+import { startYoutube } from './platforms/youtube.ts'
+import { startService } from './start-service.ts'
+
+// Everything that a person connects: three kinds of AI and the six channels of two brands, with the real service and
+// the platforms behind it. Connections come, end on the platform, where nobody tells us, go and come back.
+
+export const CHANNELS = ['tiktok', 'instagram', 'youtube', ...API_CHANNELS] as const
+export type WorldChannel = (typeof CHANNELS)[number]
+export const KEY_HOSTS = { openai: 'api.openai.com', anthropic: 'api.anthropic.com' } as const
+export type KeyProvider = keyof typeof KEY_HOSTS
+
+const isSocial = (channel: WorldChannel): channel is AccountPlatform =>
+  channel === 'tiktok' || channel === 'instagram'
+
+const handleOf = ({ workspaceId, platform }: AccountProfile) => `${workspaceId.slice(0, 8)}.${platform}`
+
+const LOST_SIGN_IN =
+  'Your access token could not be refreshed because your refresh token was already used. Please log out and sign in again.'
+const idea = {
+  title: 'Brot',
+  angle: 'Warm.',
+  hook: 'Riechst du das?',
+  format: 'How-to',
+  recommendedSlideCount: 5,
+  whyFits: 'Es ist eine Bäckerei.',
+}
+const ideas = JSON.stringify({
+  brandSummary: 'Eine Bäckerei.',
+  ideas: [1, 2, 3].map((number) => ({ ...idea, title: `Brot ${number}` })),
+})
+
+export type ConnectionWorld = Awaited<ReturnType<typeof openConnectionWorld>>
+
+export async function openConnectionWorld() {
+  const folder = await mkdtemp(join(tmpdir(), 'connections-'))
+  const [codex, providers, platforms, youtube] = await Promise.all([
+    installFakeCodex(folder),
+    startFakeProviders(),
+    startApiPlatforms(),
+    startYoutube(),
+  ])
+  platforms.state.readsUntilProcessed = 0
+  youtube.treatment.channels = [{ id: 'UCkaffee1234', title: 'Kaffee' }]
+  providers.answer = ideas
+  const refused = new Set<string>()
+  providers.behave = ({ host }) => (refused.has(host) ? { status: 401, code: 'invalid_api_key' } : 'good')
+  const nonce = randomUUID().padEnd(43, 'n')
+  const hosts = (origin: string, names: readonly string[]) => names.map((name) => [name, origin])
+  const service = await startService({
+    env: {
+      RADAREZ_CODEX_BIN: codex.binary,
+      RADAREZ_AI_STUB: '',
+      RADAREZ_DESKTOP_NONCE: nonce,
+      FAKE_PROVIDERS: youtube.origin,
+      FAKE_HOSTS: JSON.stringify(
+        Object.fromEntries([
+          ...hosts(providers.url, Object.values(KEY_HOSTS)),
+          ...hosts(platforms.origin, [
+            'bsky.social',
+            'api.pinterest.com',
+            'api.linkedin.com',
+            'www.linkedin.com',
+          ]),
+        ]),
+      ),
+      NODE_OPTIONS: `--import=${fileURLToPath(new URL('./reach-youtube.ts', import.meta.url))}`,
+    },
+  })
+
+  async function ask(path: string, body?: object, workspace = 'main') {
+    const reply = await service.request(path, { body, workspace })
+    if (reply.status >= 400) throw new Error(`${path}: ${reply.body.error}`)
+    return reply.body
+  }
+
+  // The desktop program, whose pages of TikTok and Instagram only say who is signed in.
+
+  const windows = new Set<Page>()
+  const tellWindows = (name: string, news?: object) =>
+    Promise.all(
+      [...windows].map((page) =>
+        page
+          .evaluate(
+            ([event, detail]) =>
+              window.dispatchEvent(new CustomEvent(`desktop:${event}`, { detail: detail ?? undefined })),
+            [name, news] as const,
+          )
+          .catch(() => {}),
+      ),
+    )
+  /** Who is signed in, by login store. */
+  const sessions = new Map<string, string>()
+  const views = new Map<string, WebContentsView & { partition: string }>()
+  const viewOf: ProfileViews['viewOf'] = ({ partition, platform }) => {
+    const webContents = { isDestroyed: () => false, getURL: () => `https://www.${platform}.com/` }
+    const view = views.get(partition) ?? ({ partition, webContents } as never)
+    views.set(partition, view)
+    return view
+  }
+  const accounts = createAccountController({
+    registry: createAccountRegistry({ filePath: join(folder, 'account-profiles.json') }),
+    views: {
+      viewOf,
+      closeViewOf: ({ partition }) => void views.delete(partition),
+      createPreflightView: viewOf,
+      disposePreflightView: () => {},
+      scheduleAccountViewRetirement: () => {},
+    },
+    async inspect(platform, view, expected = '') {
+      const handle = sessions.get((view as unknown as { partition: string }).partition) ?? null
+      const status = handle === null ? 'login-required' : handle === expected ? 'connected' : 'wrong-account'
+      return { platform, status, handle, expectedHandle: expected, checkedAt: new Date().toISOString() }
+    },
+    load: async () => {},
+    hasSession: async ({ partition }) => sessions.has(partition),
+    setVisible: () => {},
+    onPreflight: (snapshot) => void tellWindows('account-preflight', snapshot),
+    now: Date.now,
+    hydrationTimeoutMs: 0,
+  })
+  const profilesOf = async (workspaceId: string, channel: string) =>
+    (await accounts.listAccountProfiles({ workspaceId })).filter(({ platform }) => platform === channel)
+  const youtubeSignIn = createYoutubeSignIn({
+    origin: service.url,
+    nonce: () => nonce,
+    openExternal: async (address) => void (await fetch(await youtube.consent(address))),
+  })
+
+  let browserVisible = false
+  const showBrowser = (visible: boolean) => {
+    browserVisible = visible
+    return tellWindows('browser-state')
+  }
+  /** The person signs in on the account's page, and closes it. */
+  async function openAccount(request: { profileId: string; workspaceId: string }) {
+    const check = await accounts.openAccount(request)
+    await showBrowser(true)
+    const profile = await accounts.getProfile(request)
+    sessions.set(profile.partition, handleOf(profile))
+    setTimeout(async () => {
+      await accounts.recheckOpened()
+      await showBrowser(false)
+    }, 20)
+    return check
+  }
+
+  // biome-ignore lint/suspicious/noExplicitAny: the page sends what the bridge's types say
+  const bridge: Record<string, (request: any) => unknown> = {
+    getState: () => ({ browserVisible, surface: browserVisible ? 'account' : 'app', url: '' }),
+    getAccounts: () => accounts.getAccounts({}),
+    inspectAccount: (platform) => accounts.inspectAccount(platform),
+    getAccountPreflight: accounts.getAccountPreflight,
+    preflightAccounts: accounts.preflightAccounts,
+    cancelAccountPreflight: accounts.cancelAccountPreflight,
+    listAccountProfiles: async (request) => ({ profiles: await accounts.listAccountProfiles(request) }),
+    addAccountProfile: accounts.addAccountProfile,
+    adoptAccountProfile: accounts.adoptAccountProfile,
+    removeAccountProfile: ({ profileId }) => accounts.removeAccountProfile(profileId),
+    openAccountProfile: openAccount,
+    inspectAccountProfile: accounts.inspectAccount,
+    isPublicationActive: () => false,
+    publishPublication: () => ({ status: 'refused', code: null, error: 'Not here.' }),
+    startYouTubeLogin: youtubeSignIn.start,
+    getYouTubeOAuthStatus: (request) => youtubeSignIn.continue('status', request),
+    confirmYouTubeOAuth: (request) => youtubeSignIn.continue('confirm', request),
+    cancelYouTubeOAuth: (request) => youtubeSignIn.continue('cancel', request),
+  }
+
+  /** The person allows what the page of Pinterest or LinkedIn asks, in their own browser. */
+  async function allow(address: string): Promise<void> {
+    const { searchParams } = new URL(address)
+    const answer = new URLSearchParams({ code: 'ok', state: searchParams.get('state') ?? '' })
+    await fetch(`${searchParams.get('redirect_uri')}?${answer}`)
+  }
+
+  async function signIn(): Promise<void> {
+    await codex.behave({ appServer: [{ answer: ideas }] })
+    await ask('/api/ai/chatgpt', { action: 'login' })
+    await vi.waitFor(async () => expect((await ask('/api/ai/chatgpt')).signedIn).toBe(true), 30_000)
+  }
+
+  async function connect(workspaceId: string, channel: WorldChannel): Promise<void> {
+    if (isSocial(channel)) {
+      const [known] = await profilesOf(workspaceId, channel)
+      const profile = known ?? (await accounts.addAccountProfile({ platform: channel, workspaceId }))
+      sessions.set(profile.partition, handleOf(profile))
+      await accounts.inspectAccount({ profileId: profile.id, workspaceId })
+    } else if (channel === 'youtube') {
+      const { id: flowId } = await youtubeSignIn.start({ workspaceId })
+      const status = () => youtubeSignIn.continue('status', { workspaceId, flowId })
+      await vi.waitFor(async () => expect((await status()).status).toBe('choosing-channel'), 30_000)
+      await youtubeSignIn.continue('confirm', { workspaceId, flowId, channelId: 'UCkaffee1234' })
+    } else if (channel === 'bluesky') {
+      const login = { identifier: 'anna.bsky.social', appPassword: platforms.newAppPassword() }
+      await ask('/api/api-channels/bluesky', login, workspaceId)
+    } else {
+      const app = { clientId: 'app-1234', clientSecret: 'secret-1' }
+      // Each platform's sign-in comes back to a fixed port, which another test may hold for a moment.
+      const start = () => ask('/api/api-channels/connect', { channel, ...app }, workspaceId)
+      const { id, authorizationUrl } = await vi.waitFor(start, 30_000)
+      await allow(authorizationUrl)
+      const flow = () => ask(`/api/api-channels/flow?id=${id}`, undefined, workspaceId)
+      await vi.waitFor(async () => expect((await flow()).status).toBe('connected'), 30_000)
+      if (channel !== 'pinterest') return
+      await ask('/api/api-channels/pinterest/board', { boardId: '5', boardName: 'Rezepte' }, workspaceId)
+    }
+  }
+
+  async function post(workspace: string, channel: string): Promise<boolean> {
+    const slide = async () => {
+      const background = { r: Math.random() * 255, g: Math.random() * 255, b: Math.random() * 255 }
+      const picture = sharp({ create: { width: 1080, height: 1920, channels: 3, background } })
+      return `data:image/jpeg;base64,${(await picture.jpeg().toBuffer()).toString('base64')}`
+    }
+    const images = await Promise.all([slide(), slide()])
+    const consent = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: randomUUID() }
+    const { body } = await service.request('/api/channel-posts', {
+      workspace,
+      body: { channel, images, caption: 'Kaffee', title: 'Kaffee', ...consent },
+    })
+    return body.status === 'published'
+  }
+
+  return {
+    service,
+    ask,
+    allow,
+    newAppPassword: platforms.newAppPassword,
+
+    /** Everything is connected, however it was before. */
+    async begin(brands: readonly string[]): Promise<void> {
+      for (const provider of Object.keys(KEY_HOSTS)) {
+        await ask('/api/ai/credentials', { provider, action: 'remove' })
+      }
+      refused.clear()
+      await signIn()
+      for (const brand of brands) for (const channel of CHANNELS) await connect(brand, channel)
+    },
+
+    /** Lets a page reach the desktop program. */
+    async giveDesktop(page: Page): Promise<void> {
+      windows.add(page)
+      await page.exposeFunction('askDesktop', (name: string, request: unknown) => bridge[name]?.(request))
+      await page.exposeFunction('allowOnPlatform', allow)
+      await page.addInitScript((names) => {
+        const own = window as unknown as {
+          askDesktop: (name: string, request: unknown) => Promise<object>
+          allowOnPlatform: (address: string) => Promise<void>
+        }
+        const listen = (name: string) => (tell: (news: unknown) => void) => {
+          const hear = (event: Event) => tell((event as CustomEvent).detail)
+          window.addEventListener(`desktop:${name}`, hear)
+          return () => window.removeEventListener(`desktop:${name}`, hear)
+        }
+        const methods = names.map((name) => [name, (request: unknown) => own.askDesktop(name, request ?? {})])
+        Object.assign(window, {
+          vazuvedDesktop: {
+            ...Object.fromEntries(methods),
+            onAccountPreflight: listen('account-preflight'),
+            onBrowserStateChanged: listen('browser-state'),
+          },
+          open: (address: string) => void own.allowOnPlatform(address),
+        })
+      }, Object.keys(bridge))
+    },
+
+    /** On the platform itself, where nobody tells us. */
+    async revoke(workspaceId: string, channel: WorldChannel): Promise<void> {
+      if (isSocial(channel)) {
+        for (const { partition } of await profilesOf(workspaceId, channel)) sessions.delete(partition)
+      } else if (channel === 'youtube') youtube.revoke()
+      else platforms.revoke(channel)
+    },
+
+    async remove(workspaceId: string, channel: WorldChannel): Promise<void> {
+      if (isSocial(channel)) {
+        for (const { id } of await profilesOf(workspaceId, channel)) await accounts.removeAccountProfile(id)
+      } else if (channel === 'youtube') {
+        const { accounts: own } = await ask('/api/youtube-accounts', undefined, workspaceId)
+        for (const { channelId } of own) {
+          await ask('/api/youtube-accounts', { action: 'unlink', channelId }, workspaceId)
+        }
+      } else await ask('/api/api-channels/disconnect', { channel }, workspaceId)
+    },
+
+    /** Whether a post would get through, found out as posting does. */
+    async use(workspaceId: string, channel: WorldChannel): Promise<boolean> {
+      if (isSocial(channel)) {
+        const [profile] = await profilesOf(workspaceId, channel)
+        if (!profile) return false
+        return (await accounts.inspectAccount({ profileId: profile.id, workspaceId })).status === 'connected'
+      }
+      if (channel !== 'youtube') return post(workspaceId, channel)
+      const reply = await service.request('/api/youtube-accounts', {
+        workspace: workspaceId,
+        body: { action: 'verify' },
+      })
+      return reply.status === 200
+    },
+
+    ai: {
+      signIn,
+      /** The next sign-in will work. */
+      letSignIn: () => codex.behave({ appServer: [{ answer: ideas }] }),
+      signOut: () => ask('/api/ai/chatgpt', { action: 'logout' }),
+      endSignIn: () =>
+        codex.behave({ appServer: [{ error: LOST_SIGN_IN }], exec: [{ error: LOST_SIGN_IN }] }),
+      async saveKey(provider: KeyProvider): Promise<void> {
+        refused.delete(KEY_HOSTS[provider])
+        await ask('/api/ai/credentials', { provider, apiKey: FAKE_KEY, validate: true })
+      },
+      renewKey: (provider: KeyProvider) => refused.delete(KEY_HOSTS[provider]),
+      removeKey: (provider: KeyProvider) => ask('/api/ai/credentials', { provider, action: 'remove' }),
+      endKey: (provider: KeyProvider) => void refused.add(KEY_HOSTS[provider]),
+      /** Whether the brand's next AI action comes to an end. */
+      async use(workspace: string): Promise<boolean> {
+        const body = { brand: 'Brot', benefit: workspace, regenerate: true }
+        return (await ask('/api/studio/ideas', body, workspace)).status === 'completed'
+      },
+    },
+
+    async close(): Promise<void> {
+      await service.stop()
+      await Promise.all([providers.stop(), platforms.stop(), youtube.stop()])
+      await rm(folder, { recursive: true, force: true })
+    },
+  }
+}
