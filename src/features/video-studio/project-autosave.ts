@@ -119,6 +119,9 @@ export interface ProjectState {
   isAwaited: boolean
 }
 
+/** Takes what was begun in a studio that was left, such as a recording on its way, into the one on the screen. */
+const takers = new Map<string | null, (project: VideoProject) => void>()
+
 /** The open video project: what it was and is, and how it reaches the service and the draft's slides. */
 export function createProjectSession({
   draftId: firstDraftId,
@@ -173,6 +176,7 @@ export function createProjectSession({
         baseRevision = answer.project.revision
         stored = project
         unanswered = []
+        if (!isOpen) takers.get(draftId)?.(answer.project)
       }
       saveStatus = scheduler.pending ? 'pending' : 'saved'
       if (history.present === stored) void dropFilm(savedFor)
@@ -199,7 +203,7 @@ export function createProjectSession({
   }
 
   /** The service has another film than this one went on from. What was changed here stays, or is one step away. */
-  function meet(found: VideoProject): void {
+  function meet(found: VideoProject, isFromHere = false): void {
     const mine = history.present
     const repaired = (project: VideoProject) => normalizeProject(project, slides())
     // A save whose answer was lost is nobody else's.
@@ -222,8 +226,14 @@ export function createProjectSession({
     adopt(found)
     if (!joined) history = recordChange(startHistory(mine), history.present)
     else if (joined !== theirs) history = startHistory(commit({ ...joined, revision: found.revision }, {}))
-    if (isOpen) notify(joined ? JOINED : REPLACED, 'warn')
+    if (isOpen && !(joined && isFromHere)) notify(joined ? JOINED : REPLACED, 'warn')
     scheduleSave()
+  }
+
+  function take(project: VideoProject): void {
+    if (!isLoaded) return
+    meet(project, true)
+    tell()
   }
 
   function show(next: ProjectHistory): void {
@@ -330,6 +340,7 @@ export function createProjectSession({
     },
     setDraftId(id: string | null) {
       if (id === draftId) return
+      if (takers.delete(draftId)) takers.set(id, take)
       draftId = id
       baseRevision = 0
       isLoaded = !id
@@ -338,12 +349,14 @@ export function createProjectSession({
     /** Answers how to leave: what is not saved yet, is saved then. */
     open() {
       isOpen = true
+      takers.set(draftId, take)
       if (!isLoaded) void loadStored()
       const unbind = bindPageExitFlush((options) => void flush(options))
       return () => {
         unbind()
         void flush()
         isOpen = false
+        if (takers.get(draftId) === take) takers.delete(draftId)
       }
     },
   }
