@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
@@ -35,7 +35,16 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
       if (error.code === 'ENOENT') return null
       throw error
     })
-    return text === null ? null : normalizeProject(JSON.parse(text))
+    if (text === null) return null
+    let stored: unknown
+    try {
+      stored = JSON.parse(text)
+    } catch {
+      // What a failing disk has damaged stays beside it, and the film can be made anew.
+      await rename(fileOf(draftId), `${fileOf(draftId)}.damaged`).catch(() => {})
+      return null
+    }
+    return normalizeProject(stored)
   }
 
   async function save(draftId: string, sent: JsonRecord, baseRevision: unknown): Promise<ProjectSave> {

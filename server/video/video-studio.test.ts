@@ -52,6 +52,15 @@ describe('a draft has one video project', () => {
     expect((await studio('project/d-2', { project: {}, baseRevision: 1 })).status).toBe(400)
     expect((await studio('project/d-2')).body.project.shots).toHaveLength(3)
   })
+
+  test('a damaged one makes room for a new one, and stays beside it', async () => {
+    const file = join(service.data, 'video-projects/d-3.json')
+    await writeFile(file, '{"schema":"radarez-vi')
+    expect((await studio('project/d-3')).body).toEqual({ project: null })
+    await studio('project/d-3', { project: projectFromSlides(slides), baseRevision: 0 })
+    expect((await studio('project/d-3')).body.project.shots).toHaveLength(3)
+    expect(await readFile(`${file}.damaged`, 'utf8')).toBe('{"schema":"radarez-vi')
+  })
 })
 
 async function recording(seconds: number): Promise<Buffer> {

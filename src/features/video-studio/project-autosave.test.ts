@@ -148,6 +148,24 @@ test('whoever leaves at once loses nothing', async () => {
   expect(slides()[0]).toHaveProperty('videoDurationSeconds', 3.5)
 })
 
+test('what comes late for a studio that was left shows in the one that is open', async () => {
+  const left = openSession()
+  await passed(0)
+  left.lengthen(100)
+  await passed(900)
+  left.close()
+  const { session, service, told } = openSession({ stored: left.service.stored })
+  await passed(0)
+  left.session.change(faded(left.session.state().present, 700))
+  await passed(900)
+  expect(session.state().present.fades.videoInMs).toBe(700)
+  service.stored = left.service.stored
+  session.change(commit(session.state().present, { export: { preset: 'instagram', fps: 30, srt: false } }))
+  await passed(900)
+  expect(told).toEqual([])
+  expect(service.stored).toMatchObject({ fades: { videoInMs: 700 }, export: { preset: 'instagram' } })
+})
+
 test('a draft that was never saved gets its video saved with its first id', async () => {
   const { session, service, lengthen } = openSession({ draftId: null })
   lengthen(100)

@@ -1,6 +1,7 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { isSameFilm, joinFilms } from '../../models/video/join-films.ts'
 import { normalizeProject } from '../../models/video/project-normalizer.ts'
@@ -119,6 +120,9 @@ export interface ProjectState {
   isAwaited: boolean
 }
 
+/** Takes what was begun in a studio that was left, such as a recording on its way, into the one on the screen. */
+const takers = new Map<string | null, (project: VideoProject) => void>()
+
 /** The open video project: what it was and is, and how it reaches the service and the draft's slides. */
 export function createProjectSession({
   draftId: firstDraftId,
@@ -173,6 +177,7 @@ export function createProjectSession({
         baseRevision = answer.project.revision
         stored = project
         unanswered = []
+        if (!isOpen) takers.get(draftId)?.(answer.project)
       }
       saveStatus = scheduler.pending ? 'pending' : 'saved'
       if (history.present === stored) void dropFilm(savedFor)
@@ -199,7 +204,7 @@ export function createProjectSession({
   }
 
   /** The service has another film than this one went on from. What was changed here stays, or is one step away. */
-  function meet(found: VideoProject): void {
+  function meet(found: VideoProject, isFromHere = false): void {
     const mine = history.present
     const repaired = (project: VideoProject) => normalizeProject(project, slides())
     // A save whose answer was lost is nobody else's.
@@ -222,8 +227,14 @@ export function createProjectSession({
     adopt(found)
     if (!joined) history = recordChange(startHistory(mine), history.present)
     else if (joined !== theirs) history = startHistory(commit({ ...joined, revision: found.revision }, {}))
-    if (isOpen) notify(joined ? JOINED : REPLACED, 'warn')
+    if (isOpen && !(joined && isFromHere)) notify(joined ? JOINED : REPLACED, 'warn')
     scheduleSave()
+  }
+
+  function take(project: VideoProject): void {
+    if (!isLoaded) return
+    meet(project, true)
+    tell()
   }
 
   function show(next: ProjectHistory): void {
@@ -273,7 +284,7 @@ export function createProjectSession({
     }
     let found: VideoProject | null | undefined
     for (let attempt = 1; found === undefined; attempt++) {
-      found = await load(loadedFor).catch(() => undefined)
+      found = await load(loadedFor).catch((error) => (isRefused(error) ? null : undefined))
       if (found === undefined) {
         isAwaited = !kept
         tell()
@@ -330,6 +341,7 @@ export function createProjectSession({
     },
     setDraftId(id: string | null) {
       if (id === draftId) return
+      if (takers.delete(draftId)) takers.set(id, take)
       draftId = id
       baseRevision = 0
       isLoaded = !id
@@ -338,18 +350,23 @@ export function createProjectSession({
     /** Answers how to leave: what is not saved yet, is saved then. */
     open() {
       isOpen = true
+      takers.set(draftId, take)
       if (!isLoaded) void loadStored()
       const unbind = bindPageExitFlush((options) => void flush(options))
       return () => {
         unbind()
         void flush()
         isOpen = false
+        if (takers.get(draftId) === take) takers.delete(draftId)
       }
     },
   }
 }
 
 export type ProjectSession = ReturnType<typeof createProjectSession>
+
+/** Asked again, the service would say the same. */
+const isRefused = (error: unknown) => error instanceof AppError && Number(error.status) < 500
 
 const timingKey = ({ shots }: VideoProject): string =>
   JSON.stringify(shots.map(({ slideIndex, durationMs, transition }) => [slideIndex, durationMs, transition]))

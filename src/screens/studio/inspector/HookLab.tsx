@@ -1,9 +1,10 @@
 import './HookLab.css'
 import { Check, Sparkles } from 'lucide'
-import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { lastingFetch } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { PostLanguagePicker } from '../../../features/language/PostLanguagePicker.tsx'
 import { Button } from '../../../kit/Button.tsx'
@@ -12,6 +13,7 @@ import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
+import { createLastingState, useLastingState } from '../lasting-state.ts'
 import { HOOK_LAB_RUN_EVENT } from '../style-commands.ts'
 
 const TIMEOUT_MS = 90_000
@@ -33,29 +35,33 @@ interface Hook {
   text: string
 }
 type Run =
-  | { status: 'idle' | 'running' }
+  | { status: 'running'; handle: AbortController }
   | { status: 'done'; hooks: Hook[] }
   | { status: 'failed'; error: string; recovery: Recovery | null }
+
+const runs = createLastingState<Run>()
 
 /** Other first lines for the first slide. */
 export function HookLab(): JSX.Element {
   const { t } = useLocale()
-  const { props, commands } = useEditor()
+  const { props, slideKey, commands } = useEditor()
   const { cloud, slides, topic, format, brand } = props
   const isPaidByPlan = aiBilling(useAiSetup()) === 'subscription'
-  const [run, setRun] = useState<Run>({ status: 'idle' })
+  const { slideKeys } = props.editor
+  const run = useLastingState(runs, slideKeys, slideKey)
   const [applied, setApplied] = useState('')
   const [language, setLanguage] = useState<string | null>(null)
-  const newest = useRef<AbortController | null>(null)
   const hook = plainText(slides[0]?.title).trim()
-  const isRunning = run.status === 'running'
+  const isRunning = run?.status === 'running'
 
   const start = useEffectEvent(async () => {
-    newest.current?.abort()
-    const own = new AbortController()
-    newest.current = own
+    if (run?.status === 'running') run.handle.abort()
+    const handle = new AbortController()
+    const own: Run = { status: 'running', handle }
+    const end = (result: Run) =>
+      runs.get(slideKeys, slideKey) === own && runs.set(slideKeys, slideKey, result)
     setApplied('')
-    setRun({ status: 'running' })
+    runs.set(slideKeys, slideKey, own)
     const body = {
       hook,
       body: plainText(slides[0]?.body),
@@ -68,27 +74,24 @@ export function HookLab(): JSX.Element {
     try {
       const answer = await apiRequest<{ variants?: Hook[] }>('studio/hooks', body, {
         timeoutMs: TIMEOUT_MS,
-        signal: own.signal,
+        signal: handle.signal,
         failure: 'Hook-Varianten konnten nicht erstellt werden.',
+        fetchImpl: lastingFetch,
       })
-      if (newest.current === own) setRun({ status: 'done', hooks: answer.variants ?? [] })
+      end({ status: 'done', hooks: answer.variants ?? [] })
     } catch (error) {
       const isLate = error instanceof DOMException && error.name === 'TimeoutError'
       const message = isLate
         ? 'Die KI hat zu lange gebraucht. Versuche es noch einmal.'
         : messageOf(error) || 'Hook-Varianten konnten nicht erstellt werden.'
-      if (newest.current === own) setRun({ status: 'failed', error: message, recovery: recoveryOf(error) })
+      end({ status: 'failed', error: message, recovery: recoveryOf(error) })
     }
   })
   const [request, setRequest] = useState(0)
   useEffect(() => {
     const asked = () => !cloud && setRequest((count) => count + 1)
     window.addEventListener(HOOK_LAB_RUN_EVENT, asked)
-    return () => {
-      window.removeEventListener(HOOK_LAB_RUN_EVENT, asked)
-      newest.current?.abort()
-      newest.current = null
-    }
+    return () => window.removeEventListener(HOOK_LAB_RUN_EVENT, asked)
   }, [cloud])
   useEffect(() => {
     if (request > 0) void start()
@@ -116,12 +119,12 @@ export function HookLab(): JSX.Element {
         disabled={isRunning || cloud}
         onChange={setLanguage}
       />
-      {run.status === 'failed' && (
+      {run?.status === 'failed' && (
         <p role="alert" className="hook-lab-error">
           {t(run.error)} <RecoveryButton recovery={run.recovery} size="compact" />
         </p>
       )}
-      {run.status === 'done' ? (
+      {run?.status === 'done' ? (
         <>
           {run.hooks.map((variant) => (
             <button

@@ -14,6 +14,7 @@ import { clamp } from '../../../models/core/numbers.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import type { CriticReview } from '../../../models/storyboard/critic-review.ts'
 import { type PublishChannel, useEditor } from '../editor-state.ts'
+import { createLastingState, useLastingState } from '../lasting-state.ts'
 import {
   type PostStatus,
   QUALITY_LABELS,
@@ -22,6 +23,14 @@ import {
   type QualityPoint,
   type QualityScore,
 } from '../quality-score.ts'
+
+/** Its own notes lead to the slides, and away from this panel. */
+const opinions = createLastingState<{
+  review: CriticReview | null
+  problem?: ReturnType<typeof failureFields>
+  isAsking?: boolean
+}>()
+const WHOLE_DECK = 0
 
 const SHOWN = 3
 const OPINIONS: readonly QualityCategory[] = ['hook', 'variety', 'brand']
@@ -131,23 +140,25 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
   const { props } = useEditor()
   const { slides, brand, topic } = props
   const fix = useQualityFix()
-  const [review, setReview] = useState<CriticReview | null>(null)
-  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
-  const [isAsking, setIsAsking] = useState(false)
+  const { slideKeys } = props.editor
+  const {
+    review = null,
+    problem = null,
+    isAsking = false,
+  } = useLastingState(opinions, slideKeys, WHOLE_DECK) ?? {}
   const [isCopied, setIsCopied] = useState(false)
   const todo = [...status.points, ...status.tips]
 
   const ask = async () => {
-    setProblem(null)
-    setIsAsking(true)
+    opinions.set(slideKeys, WHOLE_DECK, { review, isAsking: true })
     const texts = slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) }))
     try {
       const { brand: name = '', language } = brand
-      setReview(await requestCriticReview({ slides: texts, brand: name, language, topic: plainText(topic) }))
+      const wish = { slides: texts, brand: name, language, topic: plainText(topic) }
+      opinions.set(slideKeys, WHOLE_DECK, { review: await requestCriticReview(wish) })
     } catch (failure) {
-      setProblem(failureFields(failure))
+      opinions.set(slideKeys, WHOLE_DECK, { review, problem: failureFields(failure) })
     }
-    setIsAsking(false)
   }
   const copy = async () => {
     const lines = todo.map(({ slideIndex, element, label, values }) => {
