@@ -276,6 +276,10 @@ function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts
   return {
     // Lists and post texts name what the slides hold.
     draftTitle: draft.draftTitle || (promise === draft.topic ? '' : promise),
+    // Lines for a French idea are English, and its language stays French.
+    ...((facts.language === 'de' || facts.language === 'en') && answer.language
+      ? { draftLanguage: answer.language }
+      : {}),
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
     slideIndex: 0,

@@ -1,11 +1,16 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { textForm } from '../core/text.ts'
-import { GENERATED_TEXT_BUDGET, shortenToWords } from '../slide/text-budget.ts'
+import {
+  countWords,
+  GENERATED_TEXT_BUDGET,
+  READABLE_SLIDE_WORDS,
+  shortenToWords,
+} from '../slide/text-budget.ts'
 import { isPlaceholderBrandName } from '../workspace/workspaces.ts'
 import { contentsForIdea } from './idea-contents.ts'
 import { languageOfIdea } from './idea-language.ts'
-import type { SubjectLines } from './idea-lines.ts'
+import type { Line, SubjectLines } from './idea-lines.ts'
 import { mistakes } from './idea-subjects.ts'
 
 interface OutlineInput {
@@ -83,6 +88,14 @@ function lastSlide(language: Language, format: unknown, brand: string, benefit: 
     : { title, body: `${more} ${brand}.` }
 }
 
+/** As many points as can be read beside the title and the header of a note. */
+function checklist(title: string, points: readonly Line[]): string {
+  const list = points.map(([point]) => `– ${point}`).join('\n')
+  return countWords(`${title}\n${list}`) >= READABLE_SLIDE_WORDS
+    ? checklist(title, points.slice(0, -1))
+    : list
+}
+
 interface Outline {
   slides: OutlineSlide[]
   /** The idea's own language. */
@@ -111,11 +124,9 @@ export function outlineOf({
   const most = lines.length + 2
   if (slideCount > most) throw new AppError(`Ohne KI sind höchstens ${most} Vorlagen-Slides verfügbar.`)
   const points = lines.slice(0, slideCount - 2)
-  const cover = {
-    title: coverTitle(contents.title, points.length, language),
-    // A checklist is seen at once.
-    body: format === 'Checkliste' && !ends ? points.map(([point]) => `– ${point}`).join('\n') : '',
-  }
+  const title = coverTitle(contents.title, points.length, language)
+  // A checklist is seen at once.
+  const cover = { title, body: format === 'Checkliste' && !ends ? checklist(title, points) : '' }
   const middle = points.map(([title, body], index) => ({
     title: format === 'Tipp-Liste' && !ends ? `${index + 1}. ${title}` : title,
     body,
