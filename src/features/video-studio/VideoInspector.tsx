@@ -40,7 +40,8 @@ export function VideoInspector({
     document.getElementById(`${id}-${next.id}`)?.focus()
   }
   return (
-    <aside className="video-inspector">
+    <aside className="video-inspector" aria-label={t('Bearbeitungswerkzeuge')}>
+      <h2 className="visually-hidden">{t('Bearbeitungswerkzeuge')}</h2>
       <div role="tablist" className="video-tabs" onKeyDown={moved}>
         {TABS.map((known) => (
           <button

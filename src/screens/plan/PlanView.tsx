@@ -127,7 +127,8 @@ export default function PlanView({
           <>
             <span className="plan-beat" data-alive={isAlive || undefined} />
             {schedule && status}
-            <span className="plan-runs">
+            {/* Until the plan is read, it is all there is to say. */}
+            <span className={schedule ? 'plan-runs' : undefined}>
               {schedule && (next ? ' · ' : ' ')}
               {t('Läuft, solange Radarez offen ist')}
             </span>

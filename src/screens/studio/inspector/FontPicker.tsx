@@ -86,7 +86,7 @@ export function FontPicker({
         ref={opener}
         type="button"
         className="font-picker"
-        aria-label={ariaLabel}
+        aria-label={`${ariaLabel}: ${t(font.label)}`}
         aria-haspopup="listbox"
         aria-expanded={open}
         style={{ fontFamily: font.family }}

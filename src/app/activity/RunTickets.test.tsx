@@ -1,0 +1,40 @@
+import '../../kit/tokens.css'
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { ActivityCenterContext, type ActivityCenterValue } from '../../features/activity/activity-context.ts'
+import type { ActivityRow } from '../../kit/status/activity-rows.ts'
+import './ActivityCenter.css'
+import { RunTickets } from './RunTickets.tsx'
+
+const tickets = ['Sea', 'Bread', 'Forest', 'Desk', 'Rain', 'Moss'].map((title) => ({
+  key: title,
+  label: 'Erstellung',
+  title,
+  status: { state: 'waiting', label: 'Wartet', values: {} },
+})) as unknown as ActivityRow[]
+const activity = {
+  tickets,
+  stopping: '',
+  canStop: () => false,
+  canRestart: () => false,
+} as unknown as ActivityCenterValue
+
+const heights = [
+  { heightPx: 900, shown: 4, rest: '+2 weitere' },
+  { heightPx: 220, shown: 2, rest: '+4 weitere' },
+  { heightPx: 70, shown: 0, rest: '6 aktiv' },
+]
+for (const { heightPx, shown, rest } of heights) {
+  test(`a rail with ${heightPx} px to spare shows ${shown} of six running works whole, and counts the others`, async () => {
+    await render(
+      <ActivityCenterContext value={activity}>
+        <div style={{ display: 'flex', flexDirection: 'column', width: 200, height: heightPx }}>
+          <RunTickets collapsed={false} />
+        </div>
+      </ActivityCenterContext>,
+    )
+    await expect.element(page.getByRole('button', { name: rest })).toBeVisible()
+    expect(page.getByRole('article').elements()).toHaveLength(shown)
+  })
+}
