@@ -159,6 +159,7 @@ test('each brand has its chat, and a run that opens another brand goes on there'
   chat.again()
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(said().slice(2)).toEqual(['Noch etwas', 'Jetzt.'])
+  expect(chat.getState().typed).toBe('')
   chat.again()
   expect(chat.getState().busy).toBe(null)
 })

@@ -185,7 +185,11 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     again(): void {
       if (state.busy || !isUnanswered(state.messages)) return
       const asked = state.messages.findLastIndex(({ role }) => role === 'user')
-      update({ messages: state.messages.slice(0, asked + 1) })
+      const messages = state.messages.slice(0, asked + 1)
+      const question = messages.at(-1)
+      // It may have been put back there.
+      const isTyped = question && 'text' in question && question.text === state.typed
+      update({ messages, ...(isTyped && { typed: '' }) })
       void takeTurn()
     },
     submitForm({ id, ask: form }: MessageOf<'ask'>, values: Record<string, string>): void {

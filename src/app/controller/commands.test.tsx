@@ -479,6 +479,13 @@ test('an idea typed while another one is made has a brief of its own, and keeps 
     .poll(() => app.get().brandState?.drafts.map(({ id }) => id), { timeout: 3000 })
     .toContain('made')
   expect(app.get().draft).toMatchObject({ topic: 'Cold water', slides: [] })
+
+  // One from elsewhere goes first.
+  await app.commands.createPost('Paper boats')
+  expect(app.get().draft.topic).toBe('Paper boats')
+  await app.commands.startCreation({ variants: 2 })
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('Cold water')
 })
 
 test('a slideshow whose creation goes on shows each picture as it comes, and opens when all are there', async () => {

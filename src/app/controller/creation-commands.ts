@@ -40,7 +40,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
   async function openBrief(findIdea: () => string): Promise<void> {
     if (!(await commands.flushOpenDraft())) return
     const idea = findIdea()
-    const { theme, generateImages, format } = app.get().draft
+    const { draft } = app.get()
+    const { theme, generateImages, format } = draft
+    // Another idea takes its place, and gives it back once it is used.
+    if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(draft.topic)
     replaceEditor(app, null, {
       topic: idea,
       briefTouched: idea !== '',

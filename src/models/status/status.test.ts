@@ -98,8 +98,8 @@ const cases: Case[] = [
   },
   {
     name: 'pictures that wait for a sign-in lead to it',
-    status: creationStatus({ status: 'needsReview', recovery: 'signin' }),
-    shows: { state: 'needs-you', next: 'Entwurf öffnen', recovery: 'signin' },
+    status: creationStatus({ status: 'needsReview', recovery: 'signin', missingPhotos: 2 }),
+    shows: { state: 'needs-you', next: 'Entwurf öffnen', recovery: 'signin', values: { count: 2 } },
   },
   {
     name: 'a template that was not captured is opened in the browser',

@@ -210,6 +210,8 @@ export interface CreationJobFields {
   errorDetail?: unknown
   /** What helps against it. */
   recovery?: unknown
+  /** Slides of its draft that still need a photo. */
+  missingPhotos?: unknown
   queue?: CreationQueuePlace | null
 }
 
@@ -253,6 +255,16 @@ function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
     : makeStatus('failed', { reason: 'Erstellung unterbrochen.', next: 'Erstellung fortsetzen' })
 }
 
+function stillMissing(count: number): { detail: string; values?: { count: number } } {
+  if (!(count > 0)) return { detail: 'Der Entwurf ist gespeichert und bereit für deine Prüfung.' }
+  return count === 1
+    ? { detail: 'Text und alle anderen Bilder sind gespeichert. 1 Slide braucht noch ein Foto.' }
+    : {
+        detail: 'Text und fertige Bilder sind gespeichert. {count} Slides brauchen noch ein Foto.',
+        values: { count },
+      }
+}
+
 export function creationStatus(job: CreationJobFields | null | undefined): StatusRecord {
   const waiting = creationQueueStatus(job?.queue)
   if (waiting)
@@ -276,7 +288,7 @@ export function creationStatus(job: CreationJobFields | null | undefined): Statu
     case 'needsReview':
       return makeStatus('needs-you', {
         label: 'Bereit zur Prüfung',
-        detail: 'Der Entwurf ist gespeichert und bereit für deine Prüfung.',
+        ...stillMissing(Number(job.missingPhotos)),
         next: 'Entwurf öffnen',
         // Its pictures are still to come.
         recovery: aiNeedsPerson(job, '')?.recovery,
