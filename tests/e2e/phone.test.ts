@@ -133,6 +133,8 @@ test('what an automation made is looked at, described and planned on the phone',
   const { page: phone } = await openPhone()
   const button = (name: string) => phone.getByRole('button', { name, exact: true })
   await button('Plan').click()
+  // The connection breaks for a moment just then.
+  await phone.route('**/PublishingPanel-*', (route) => route.abort(), { times: 1 })
   await button('Review & schedule').click()
 
   const description = phone.getByRole('textbox', { name: 'Description', exact: true })
