@@ -66,16 +66,31 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
   )
 }
 
+/** The request arrives, and the connection breaks before the phone hears of it. */
+async function loseNextAnswer(phone: Page, path: string): Promise<void> {
+  await phone.evaluate((lost) => {
+    const { fetch } = window
+    window.fetch = async (input, options) => {
+      const answer = await fetch(input, options)
+      if (options?.method !== 'POST' || !String(input).endsWith(lost)) return answer
+      window.fetch = fetch
+      throw new TypeError('Failed to fetch')
+    }
+  }, path)
+}
+
 test('what a phone asks for is done on the Mac, where one sees it run and end', async () => {
   const { page: phone, complaints } = await openPhone()
 
   expect(await askMac(phone, 'inspectAccount', 'tiktok')).toEqual({ platform: 'tiktok', handle: 'ida' })
 
   const release = { publicationId: 'p1', reviewToken: 'r', confirm: 'XAEGTKV_HHSDAHNN_BAIU' }
+  await loseNextAnswer(phone, '/api/mobile-commands')
   const published = askMac(phone, 'publishPublication', release)
   await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor()
   await mac.evaluate(() => (window as unknown as { finishPublishing(): void }).finishPublishing())
   expect(await published).toMatchObject({ status: 'publishing' })
+  expect(store.list('mobile-command').filter(({ method }) => method === 'publishPublication')).toHaveLength(1)
   // The account that was asked for before may have been reported as done, too.
   await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor({ state: 'detached' })
   await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()
@@ -118,6 +133,8 @@ test('what an automation made is looked at, described and planned on the phone',
   const { page: phone } = await openPhone()
   const button = (name: string) => phone.getByRole('button', { name, exact: true })
   await button('Plan').click()
+  // The connection breaks for a moment just then.
+  await phone.route('**/PublishingPanel-*', (route) => route.abort(), { times: 1 })
   await button('Review & schedule').click()
 
   const description = phone.getByRole('textbox', { name: 'Description', exact: true })

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
+import { loadPatiently } from '../../clients/load-patiently.ts'
 import { afterPaint } from '../../kit/after-paint.ts'
-import { loadPatiently } from '../navigation/lazy-screen.ts'
 
 type ActivityRules = typeof import('../../kit/status/activity-rows.ts')
 

@@ -79,14 +79,29 @@ function watchPairing(): void {
 async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<unknown> {
   const payload = payloadOf(method, argument)
   const isComposite = method === 'prepareAndPublishPublication'
-  const command = await mobileRequest<CommandState>(
-    isComposite ? 'mobile-publications' : 'mobile-commands',
-    { requestId: (isComposite && givenRequestId(payload)) || requestId(), method, payload },
-    isComposite ? PREPARING_MS : undefined,
-  )
+  const request = { requestId: (isComposite && givenRequestId(payload)) || requestId(), method, payload }
+  const ask = () =>
+    isComposite
+      ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS)
+      : mobileRequest<CommandState>('mobile-commands', request)
+  const command = await (isComposite || method === 'publishPublication' ? untilAnswered(ask) : ask())
   if (!command.id) throw new AppError(NOT_TAKEN)
   if (isComposite && command.accepted) return command.accepted
   return resultOf(command.id, isComposite)
+}
+
+/** A post may be on its way although no answer came. The same request again finds it, and sends nothing twice. */
+async function untilAnswered(ask: () => Promise<CommandState>): Promise<CommandState> {
+  for (let failures = 1; ; failures++) {
+    try {
+      return await ask()
+    } catch (error) {
+      const isAnswer = error instanceof AppError && error.status !== undefined
+      const isLate = error instanceof DOMException
+      if (isAnswer || isLate || failures === MOST_FAILED_POLLS) throw error
+      await wait(RETRY_MS)
+    }
+  }
 }
 
 function payloadOf(method: ForwardedMethod, argument: unknown): JsonRecord {

@@ -1,4 +1,5 @@
 import { type ComponentType, type LazyExoticComponent, lazy } from 'react'
+import { loadPatiently } from '../../clients/load-patiently.ts'
 import { whenIdle } from '../../clients/when-idle.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 
@@ -30,30 +31,6 @@ export function loadScreensWhenIdle(): void {
     // From here on, the page can do without the service.
     performance.mark('loaded-ahead')
   })
-}
-
-const RETRY_MS = 2000
-const MOST_REFUSALS = 8
-
-const serviceAnswers = () =>
-  fetch('/api/health').then(
-    () => true,
-    () => false,
-  )
-
-/** Loads a file, also when the service comes back only later. */
-export async function loadPatiently<File>(importFile: () => Promise<File>): Promise<File> {
-  let refusals = 0
-  while (true) {
-    try {
-      return await importFile()
-    } catch (error) {
-      // A file that an update has replaced never comes back.
-      if (await serviceAnswers()) refusals++
-      if (refusals === MOST_REFUSALS) throw error
-      await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
-    }
-  }
 }
 
 /** A screen or dialog in a file of its own, which loads when it is first shown or asked for. */

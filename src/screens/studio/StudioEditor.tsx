@@ -17,6 +17,7 @@ import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { useEditedPlan } from '../../features/publishing/use-edited-plan.ts'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
 import { speakLanguage } from '../../models/slide/hyphenation.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -187,11 +188,24 @@ function VideoPage(): JSX.Element {
   )
 }
 
+/** Says that the press was heard, when the panel has to wait for the service. */
+function PanelIsComing(): null {
+  useEffect(() => {
+    const toast = { id: 'publishing-panel', tone: 'running', message: 'Wird geladen …' } as const
+    const timer = setTimeout(() => showToast(toast), 600)
+    return () => {
+      clearTimeout(timer)
+      closeToast(toast.id)
+    }
+  }, [])
+  return null
+}
+
 function Publishing(): JSX.Element {
   const { props, state, checks, commands } = useEditor()
   const { brand, studioImage, setVideoMusicSelection } = props
   return (
-    <Suspense fallback={null}>
+    <Suspense fallback={<PanelIsComing />}>
       <PublishingPanel
         {...props}
         brand={brand.brand ?? ''}

@@ -1,8 +1,9 @@
 import { lazy, useEffect } from 'react'
+import { loadPatiently } from '../../clients/load-patiently.ts'
 import { loadStickerPanel } from './inspector/StickerTab.tsx'
 
-const loadPublishing = () => import('../../features/publishing/PublishingPanel.tsx')
-const loadVideoStudio = () => import('../../features/video-studio/VideoStudio.tsx')
+const loadPublishing = () => loadPatiently(() => import('../../features/publishing/PublishingPanel.tsx'))
+const loadVideoStudio = () => loadPatiently(() => import('../../features/video-studio/VideoStudio.tsx'))
 
 export const PublishingPanel = lazy(loadPublishing)
 export const VideoGeneratorDialog = lazy(loadVideoStudio)

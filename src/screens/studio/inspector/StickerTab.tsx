@@ -1,8 +1,9 @@
 import { type JSX, lazy, Suspense } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { loadPatiently } from '../../../clients/load-patiently.ts'
 import { useEditor } from '../editor-state.ts'
 
-export const loadStickerPanel = () => import('./StickerPanel.tsx')
+export const loadStickerPanel = () => loadPatiently(() => import('./StickerPanel.tsx'))
 const StickerPanel = lazy(loadStickerPanel)
 
 /** The sticker panel, which loads when it is first needed. */
