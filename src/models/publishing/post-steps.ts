@@ -238,6 +238,8 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
     cancel: post.status === 'scheduled' || isTimed(post) || state?.status === 'uncertain',
     reconnect: state?.issue?.kind === 'reconnect',
+    // A single channel that has its post already needs nobody.
+    renew: post.slideshow !== undefined,
     link: !isShort && !post.deletionReport && !post.trashedAt,
   }
   return STEPS[postState(post, channel)].filter((step) => offers[step] ?? true)
