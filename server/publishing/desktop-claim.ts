@@ -38,6 +38,13 @@ export function claimedChannels({
   })
 }
 
+/** These may still be sent: nothing has begun there. */
+export function unsentChannels({ channels }: Pick<StoredPublication, 'channels'>): SlideshowChannelId[] {
+  return SLIDESHOW_CHANNELS.filter((channel) =>
+    ['blocked', 'ready'].includes(String(channels?.[channel]?.status)),
+  )
+}
+
 /** What becomes of a publication when its run has ended. */
 export function stoppedStatus(
   channels: StoredPublication['channels'],
@@ -141,11 +148,11 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
   }
 
   function resumeList(publication: StoredPublication, input: JsonRecord): SlideshowChannelId[] {
-    const isUnsent = (channel: string) =>
-      ['blocked', 'ready'].includes(String(publication.channels[channel as SlideshowChannelId]?.status))
+    const unsent: readonly string[] = unsentChannels(publication)
     const named = listOf(input.channels ?? input.platforms).map(String)
-    const channels = named.length ? named : Object.keys(publication.channels).filter(isUnsent)
-    if (!channels.length || new Set(channels).size !== channels.length || !channels.every(isUnsent)) {
+    const channels = named.length ? named : unsent
+    const isUnsent = channels.every((channel) => unsent.includes(channel))
+    if (!channels.length || new Set(channels).size !== channels.length || !isUnsent) {
       throw new AppError('Wähle nur Kanäle, deren Versand nachweislich noch nicht begonnen hat.')
     }
     return channels as SlideshowChannelId[]
@@ -201,9 +208,11 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     }
   }
 
-  /** A post that had stopped, with all that it has yet to send. */
-  const reopen = (publication: StoredPublication): StoredPublication =>
-    reopened(publication, resumeList(publication, {}), {})
+  /** A post that had stopped, with all that it has yet to send; other posts have taken the rest. */
+  function reopen(publication: StoredPublication, taken: readonly string[] = []): StoredPublication {
+    const channels = unsentChannels(publication).filter((channel) => !taken.includes(channel))
+    return reopened(publication, resumeList(publication, { channels }), {})
+  }
 
   /** Ends a run that the desktop program no longer knows. What it may still report is taken as a late result. */
   function abandonDesktop(id: string, input: JsonRecord): PublicPublication {

@@ -143,6 +143,19 @@ test('a channel that stopped does not go on after another post took its place', 
   expect(room.store.get('publication', stopped.id)).toMatchObject({ status: 'blocked' })
 })
 
+test('planned again, a stopped post goes only where no other has brought its slides', async () => {
+  const stopped = await prepare()
+  const claim = room.claim(stopped)
+  report(claim, 'instagram', 'blocked', { error: 'Nicht alle Slides.' })
+  report(claim, 'tiktok', 'blocked', { error: 'Nicht alle Slides.' })
+  post(room.claim(await prepare({ channels: ['tiktok'] })), 'tiktok')
+  const { reviewToken } = room.store.get<StoredPublication>('publication', stopped.id) as StoredPublication
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const planned = room.publisher.schedule(stopped.id, { reviewToken, scheduledAt })
+  expect(planned).toMatchObject({ status: 'scheduled', resumeChannels: ['instagram'] })
+  expect(room.publisher.isStillReviewed(stopped.id)).toBe(true)
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],
@@ -312,6 +325,9 @@ test('a linked post must be newer than the attempt, and belongs to one publicati
   const claim = room.claim(publication)
   report(claim, 'tiktok', 'submitting')
   report(claim, 'tiktok', 'uncertain')
+  // Another channel went on an hour later.
+  const stored = room.store.get<StoredPublication>('publication', publication.id) as StoredPublication
+  room.store.put('publication', { ...stored, startedAt: new Date(Date.now() + 3_600_000).toISOString() })
   const link = (minutesAgo: number) => {
     const seconds = BigInt(Math.floor(Date.now() / 1000) - minutesAgo * 60)
     const url = `https://www.tiktok.com/@my.shop/photo/${seconds << 32n}`

@@ -1,10 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import {
-  SLIDESHOW_CHANNELS,
-  type SlideshowChannelId,
-} from '../../src/models/publishing/channel-capabilities.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -13,7 +10,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { sameChannelAccount } from './account-binding.ts'
 import { createChannelRecreation } from './channel-recreation.ts'
 import { publicationTargets } from './channels/registry.ts'
-import { claimedChannels, createDesktopClaims } from './desktop-claim.ts'
+import { claimedChannels, createDesktopClaims, unsentChannels } from './desktop-claim.ts'
 import { createDesktopManifest } from './desktop-manifest.ts'
 import { createDesktopProgress } from './desktop-progress.ts'
 import { withMovedFiles } from './moved-files.ts'
@@ -65,16 +62,16 @@ export function createPublisher({
 
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): Pick<ListedPublication, 'slideshow' | 'takenChannels'> {
-    if (publication.status !== 'blocked' && publication.status !== 'uncertain') {
-      return { slideshow: slideshowOf(publication) }
-    }
+    const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
     // One that had stopped goes on channel by channel, with what was reviewed.
-    const unsent = SLIDESHOW_CHANNELS.filter((channel) =>
-      ['ready', 'blocked'].includes(String(publication.channels?.[channel]?.status)),
-    )
-    const takenChannels = unsent.filter((channel) => isPostedElsewhere(publications, publication, [channel]))
+    const slideshow = hasStopped ? undefined : slideshowOf(publication)
+    if (slideshow) return { slideshow }
+    const claimed = hasStopped ? [] : claimedChannels(publication)
+    const left = unsentChannels(publication).filter((channel) => !claimed.includes(channel))
+    const takenChannels = left.filter((channel) => isPostedElsewhere(publications, publication, [channel]))
     if (takenChannels.length === 0) return {}
-    return { takenChannels, ...(takenChannels.length === unsent.length && { slideshow: 'posted' as const }) }
+    const isDone = hasStopped && takenChannels.length === left.length
+    return { takenChannels, ...(isDone && { slideshow: 'posted' as const }) }
   }
 
   function slideshowOf(publication: StoredPublication): ListedPublication['slideshow'] {
@@ -208,7 +205,8 @@ export function createPublisher({
       if (!(wait >= 60_000 && wait <= 30 * dayMs)) {
         throw new AppError('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.')
       }
-      const publication = ['ready', 'scheduled'].includes(stored.status) ? stored : reopen(stored)
+      const isOpen = ['ready', 'scheduled'].includes(stored.status)
+      const publication = isOpen ? stored : reopen(stored, factsOf(stored).takenChannels)
       const isAutomatic = input.mode === 'auto-at-slot' && publication.transport === 'desktop'
       const scheduled: StoredPublication = {
         ...publication,

@@ -47,6 +47,16 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     'cancelled',
     ['continue', 'plan', 'again', 'trash'],
   ],
+  [
+    'stopped, and brought there by another post since',
+    {
+      ...stopped,
+      takenChannels: ['tiktok'],
+      channels: { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } },
+    },
+    'posted',
+    ['continue', 'plan', 'look', 'again', 'trash'],
+  ],
   ['replaced', { status: 'blocked', replacedBy: 'p2' }, 'replaced', ['trash']],
   ['replaced in an earlier version', { status: 'blocked' }, 'replaced', ['trash']],
   ['in the trash', { trashedAt: '2026-12-01T10:00:00Z' }, 'trashed', ['restore']],

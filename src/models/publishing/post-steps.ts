@@ -165,6 +165,10 @@ function mayStartShort(post: ListedPost): boolean {
 const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
   channel === 'youtube' ? post.youtube : post.channels?.[channel]
 
+/** Another post has brought the same slides there. */
+export const isServed = ({ takenChannels }: ListedPost, channel: string): boolean =>
+  takenChannels?.includes(channel) ?? false
+
 export function postState(post: ListedPost, channel: string): PostState {
   if (post.trashedAt) return 'trashed'
   const state = stateIn(post, channel)
@@ -174,7 +178,7 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (kind !== 'waiting' && kind !== 'blocked') return kind
   if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
   if (isReplaced(post)) return 'replaced'
-  const isTaken = post.takenChannels?.includes(channel) ?? post.slideshow === 'posted'
+  const isTaken = isServed(post, channel) || (post.slideshow === 'posted' && !post.takenChannels)
   if (isTaken && channel !== 'youtube') return 'posted'
   if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
   // Its turn never came.
@@ -236,8 +240,12 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
-    cancel: post.status === 'scheduled' || isTimed(post) || state?.status === 'uncertain',
+    cancel:
+      (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
+      state?.status === 'uncertain',
     reconnect: state?.issue?.kind === 'reconnect',
+    // A single channel that has its post already needs nobody.
+    renew: post.slideshow !== undefined,
     link: !isShort && !post.deletionReport && !post.trashedAt,
   }
   return STEPS[postState(post, channel)].filter((step) => offers[step] ?? true)

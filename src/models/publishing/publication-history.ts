@@ -4,7 +4,7 @@ import {
   unresolvedStates,
   waitingStates,
 } from './deletion-state.ts'
-import { isTimed, postState } from './post-steps.ts'
+import { isServed, isTimed, postState } from './post-steps.ts'
 import { channelHasReceipt, channelsWithShort } from './publication-evidence.ts'
 import { projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
@@ -53,12 +53,14 @@ const historyState = (
 
 export function publicationHistoryState(publication: Publication): HistoryState {
   const channels = publicationDisplayChannels(publication)
-  const remaining = channels.filter(([, { status }]) => status !== 'deleted')
+  const present = channels.filter(([, { status }]) => status !== 'deleted')
+  const own = present.filter(([channel]) => !isServed({ ...publication }, channel))
+  const remaining = own.length > 0 ? own : present
   const isDeleted = channels.length > 0 ? remaining.length === 0 : Boolean(publication?.deletionReport)
   if (isDeleted) return historyState('history', 'Als gelöscht gemeldet', 'history', 'Verlauf ansehen')
 
-  const own = publication && ownState(publication, remaining)
-  if (own) return own
+  const told = publication && ownState(publication, remaining)
+  if (told) return told
 
   const confirmed = remaining.filter(([channel, state]) => channelHasReceipt(channel, state)).length
   if (confirmed > 0 && confirmed === remaining.length)
