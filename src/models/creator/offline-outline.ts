@@ -65,6 +65,12 @@ const visitIn = {
   en: ['See you soon', 'at', 'We can’t wait to meet you.'],
 } as const
 
+/** The first page of a note has no photo to keep its title company. */
+const leads = {
+  reply: { de: 'Lies weiter, dann bist du dran.', en: 'Read on, then it’s your turn.' },
+  visit: { de: 'Wir haben etwas zu erzählen.', en: 'We have something to tell you.' },
+}
+
 const endings = {
   reply(language: Language, brand: string): OutlineSlide {
     const [title, body, listens] = replyIn[language]
@@ -126,7 +132,10 @@ export function outlineOf({
   const points = lines.slice(0, slideCount - 2)
   const title = coverTitle(contents.title, points.length, language)
   // A checklist is seen at once.
-  const cover = { title, body: format === 'Checkliste' && !ends ? checklist(title, points) : '' }
+  const cover = {
+    title,
+    body: format === 'Checkliste' ? (ends ? leads[ends][language] : checklist(title, points)) : '',
+  }
   const middle = points.map(([title, body], index) => ({
     title: format === 'Tipp-Liste' && !ends ? `${index + 1}. ${title}` : title,
     body,
