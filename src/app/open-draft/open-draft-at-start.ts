@@ -1,4 +1,4 @@
-import { takeKeptIdea } from '../../clients/kept-idea.ts'
+import { dropKeptIdea } from '../../clients/kept-idea.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -13,7 +13,7 @@ import { unsavedFor } from './unsaved-drafts.ts'
 export async function openDraftAtStart(app: AppController): Promise<void> {
   const { page, draft, creation, brandState } = app.get()
   // The brief is back, and its idea with it.
-  if (draft.briefTouched) takeKeptIdea()
+  if (draft.briefTouched) dropKeptIdea(draft.topic)
   if (page !== 'studio') return
   if (draft.briefTouched) {
     changeDraft(app, draft.editor, { step: 'brief' })
