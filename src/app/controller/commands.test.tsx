@@ -321,7 +321,8 @@ test('an idea gets all its slides while the service is away, and no name that it
   const [, ...texts] = slides
   expect(slides.every(({ title }) => title)).toBe(true)
   expect(texts.map(({ body }) => Boolean(body))).toEqual([true, true, true, true])
-  expect(titles()[0]).toBe('Three soups for cold days')
+  // Which three nobody has said yet.
+  expect(titles()[0]).toBe('Soups for cold days')
   expect([caption, ...slides.map(({ body }) => body)].join()).not.toContain('My brand')
 })
 
