@@ -4,6 +4,7 @@ import { randomUuid } from '../models/core/random-uuid.ts'
 import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../models/planning/schedule-job.ts'
 import { apiRequest } from './json-request.ts'
+import { untilAnswered } from './until-answered.ts'
 import { userTimeZone } from './user-time-zone.ts'
 
 const TIMEOUT_MS = 20_000
@@ -77,12 +78,10 @@ export interface PlannedJob {
   hint?: 'near-cap' | null
 }
 
-export const createScheduleJob = ({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) =>
-  ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', {
-    ...wish,
-    idempotencyKey,
-    timezone: userTimeZone(),
-  })
+export function createScheduleJob({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) {
+  const job = { ...wish, idempotencyKey, timezone: userTimeZone() }
+  return untilAnswered(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job))
+}
 
 const change = <Answer = ScheduleJob>(
   jobId: string,

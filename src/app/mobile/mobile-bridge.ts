@@ -1,5 +1,6 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { followWork } from '../../clients/follow-work.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
@@ -84,24 +85,11 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
     isComposite
       ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS)
       : mobileRequest<CommandState>('mobile-commands', request)
+  // A post may be on its way although no answer came.
   const command = await (isComposite || method === 'publishPublication' ? untilAnswered(ask) : ask())
   if (!command.id) throw new AppError(NOT_TAKEN)
   if (isComposite && command.accepted) return command.accepted
   return resultOf(command.id, isComposite)
-}
-
-/** A post may be on its way although no answer came. The same request again finds it, and sends nothing twice. */
-async function untilAnswered(ask: () => Promise<CommandState>): Promise<CommandState> {
-  for (let failures = 1; ; failures++) {
-    try {
-      return await ask()
-    } catch (error) {
-      const isAnswer = error instanceof AppError && error.status !== undefined
-      const isLate = error instanceof DOMException
-      if (isAnswer || isLate || failures === MOST_FAILED_POLLS) throw error
-      await wait(RETRY_MS)
-    }
-  }
 }
 
 function payloadOf(method: ForwardedMethod, argument: unknown): JsonRecord {

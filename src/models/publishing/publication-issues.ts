@@ -45,6 +45,11 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 }
 
 const knownIssues: readonly Sentence[] = [
+  [/^öffne radarez auf deinem mac/i, 'Öffne Radarez auf deinem Mac, um den Auftrag zu starten.'],
+  [
+    /^radarez auf deinem mac ist gerade nicht erreichbar/i,
+    'Radarez auf deinem Mac antwortet gerade nicht. Deine Arbeit ist gespeichert.',
+  ],
   [
     /tiktok hat den beitrag angenommen/i,
     'TikTok hat den Beitrag angenommen, aber die öffentliche Sichtbarkeit ist noch nicht bestätigt. Prüfe den bestehenden Beitrag über die Adresse in den Details; nicht erneut senden.',
