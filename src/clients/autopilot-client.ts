@@ -2,7 +2,7 @@ import { CLOCK_TIME, getFormattingLocale } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
-import type { Automation, AutopilotAccounts } from '../models/planning/automation.ts'
+import type { Automation, AutomationChannel, AutopilotAccounts } from '../models/planning/automation.ts'
 import type { AutopilotOutcome } from '../models/planning/autopilot-state.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts'
@@ -98,9 +98,18 @@ export type AutopilotApi = typeof autopilotRunnerApi
 /** Switches automatic posting of an automation; switching it on is the user's consent. */
 export function setAutomationAutopilot(
   id: string,
-  { enabled, accounts = {} }: { enabled: boolean; accounts?: AutopilotAccounts },
+  {
+    enabled,
+    channels,
+    accounts = {},
+  }: {
+    enabled: boolean
+    /** Those that its owner has seen. */
+    channels: readonly AutomationChannel[]
+    accounts?: AutopilotAccounts
+  },
 ): Promise<Automation> {
-  const body = enabled ? { enabled, autopilotConsent: true, accounts } : { enabled }
+  const body = enabled ? { enabled, autopilotConsent: true, channels, accounts } : { enabled }
   return ask<Automation>(`automations/${encodeURIComponent(id)}/autopilot`, body)
 }
 

@@ -21,7 +21,7 @@ import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { readableDocument } from '../../core/parse-document.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import type { Runs } from './automation-runs.ts'
+import { isMissed, type Runs } from './automation-runs.ts'
 import { DAY_MS, nextSlot } from './automation-slots.ts'
 import type { RunWorker } from './run-worker.ts'
 import { isRepeat } from './topics.ts'
@@ -121,6 +121,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
       )
     const outcome = reported && publicOutcome(reported)
     const latest = own.find(({ state }) => state === 'ready' || state === 'failed')
+    const failed = latest?.state === 'failed' ? latest : own.find((run) => isMissed(run, now()))
     const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
     const isList = topics.mode === 'list'
     const used = [...history.topics, ...history.hooks]
@@ -149,16 +150,15 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
         const title = titleOf(draft, run)
         return [{ runId: run.id, draftId, title, language, total: slides.length, slide: slides[0] ?? null }]
       }),
-      lastFailure:
-        latest?.state === 'failed'
-          ? {
-              runId: latest.id,
-              code: latest.error?.code || 'error',
-              message: clipText(latest.error?.message ?? '', 300),
-              recovery: latest.error?.recovery ?? null,
-              at: latest.updatedAt,
-            }
-          : null,
+      lastFailure: failed
+        ? {
+            runId: failed.id,
+            code: failed.error?.code || 'error',
+            message: clipText(failed.error?.message ?? '', 300),
+            recovery: failed.error?.recovery ?? null,
+            at: failed.updatedAt,
+          }
+        : null,
       nextRunAt: next === null ? null : new Date(next).toISOString(),
       nextTopic: isList ? worker.listedTopic(automation) : null,
       slots: {

@@ -18,6 +18,7 @@ import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import { belongsToWorkspace, type Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
+import type { KnownIds } from './automation-input.ts'
 import { choosePhotos } from './automation-photos.ts'
 import type { RunFailure } from './automation-runs.ts'
 import { isOffline, offlineIdeas } from './offline-texts.ts'
@@ -68,6 +69,8 @@ export interface GeneratorServices {
 interface GeneratorOptions extends GeneratorServices {
   store: DocumentStore
   fallbackPhotos: FallbackPhotos
+  /** The templates that a brand has now. */
+  knownIds: (workspaceId: string) => KnownIds
   now: () => string
 }
 
@@ -87,15 +90,18 @@ const themeOf = ({ topics }: Automation, { benefit, brand }: Workspace) =>
 
 /** Turns one topic into one finished, editable slideshow. */
 export function createAutomationGenerator(options: GeneratorOptions) {
-  const { store, generate, compose, legible, fallbackPhotos, now } = options
+  const { store, generate, compose, legible, fallbackPhotos, knownIds, now } = options
 
-  /** Looks take turns, run by run. */
-  function templateOf({ look, history }: Automation): TemplateReference | null {
+  /** Looks take turns, run by run. One that was deleted since is left out, as long as there is another. */
+  function templateOf({ look, history, workspaceId }: Automation): TemplateReference | null {
     const choices: TemplateReference[] = [
       ...look.templateIds.map((id) => ({ kind: 'starter' as const, id })),
       ...look.formatIds.map((id) => ({ kind: 'format' as const, id })),
     ]
-    return choices[history.looks % Math.max(1, choices.length)] ?? null
+    const { templates, formats } = knownIds(workspaceId)
+    const known = choices.filter(({ kind, id }) => (kind === 'format' ? formats : templates)?.has(id))
+    const offered = known.length > 0 ? known : choices
+    return offered[history.looks % Math.max(1, offered.length)] ?? null
   }
 
   function collectionOf(id: string, workspaceId: string) {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { AppError } from '../../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import {
   type Automation,
   type AutomationRun,
@@ -71,7 +71,7 @@ export function createAutomationRecords({
     const { timezone } = scheduleOf(automation)
     return runs
       .ofAutomation(automation.id)
-      .filter(({ state }) => state !== 'skipped' && state !== 'cancelled')
+      .filter(({ state }) => state === 'queued' || state === 'generating' || state === 'ready')
       .filter(({ slotAt }) => dayKey(Date.parse(slotAt), timezone) === day).length
   }
 
@@ -231,6 +231,12 @@ export function createAutomationRecords({
       }
       if (input.autopilotConsent !== true) {
         throw new AppError('Bestätige den Autopilot ausdrücklich.', { code: 'consent-required' })
+      }
+      // Another window may have added a channel since.
+      const seen = input.channels ? listOf(input.channels) : automation.channels
+      if (!automation.channels.every((channel) => seen.includes(channel))) {
+        const message = 'Kanäle geändert – bestätige den Autopilot bitte neu.'
+        throw new AppError(message, { code: 'consent-required' })
       }
       const autopilot = autopilotConsent(automation.channels, input.accounts, updatedAt)
       return save({ ...automation, delivery: 'autopilot', autopilot, updatedAt })

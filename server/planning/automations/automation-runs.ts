@@ -74,6 +74,10 @@ interface NewRun {
   reason?: string | null
 }
 
+/** A promised draft that failed, and not because its owner stopped it, while there is still time to make it. */
+export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
+  state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now
+
 interface RunsOptions {
   store: DocumentStore
   now: () => number
@@ -161,13 +165,20 @@ export function createRuns({ store, now }: RunsOptions) {
       return move(run, 'queued', { error, retryAt, pendingJobId: null })
     },
 
-    /** The user asks again: it is due at once, and has all its tries. */
+    /**
+     * The user asks again: it is due at once, and has all its tries. So has every other draft that failed and still has
+     * its time before it.
+     */
     retry(id: string, workspaceId: string): AutomationRun {
       const run = owned(id, workspaceId)
       if (run.state !== 'failed') {
         throw new AppError('Nur fehlgeschlagene Läufe können wiederholt werden.')
       }
-      return move(run, 'queued', { retryAt: null, error: null, attempts: 0, isWanted: true })
+      const anew = { retryAt: null, error: null, attempts: 0 }
+      for (const other of ofAutomation(run.automationId)) {
+        if (other.id !== id && isMissed(other, now())) move(other, 'queued', anew)
+      }
+      return move(run, 'queued', { ...anew, isWanted: true })
     },
 
     /** A draft that comes later stays an ordinary draft. */

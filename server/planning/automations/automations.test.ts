@@ -365,6 +365,46 @@ test('whoever tries again gets a draft to review, after days and while the autom
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ title: 'Über Kaffee kochen' }])
 })
 
+test('without an AI no draft is lost: once it is back, one try again makes all that are still to come', async () => {
+  const automation = saveAutomation({ schedule: { times: ['09:00', '18:00'] } })
+  const works = compose.getMockImplementation()!
+  compose.mockRejectedValue(new Error('refused'))
+  for (let trial = 0; trial < 7; trial++) {
+    expect((await ask('POST', '/au-1/run')).status).toBe(202)
+    await expect.poll(() => runsOf().every(({ state }) => state === 'failed')).toBe(true)
+  }
+  server.schedulePass()
+  const promised = () => runsOf().filter(({ trigger }) => trigger === 'schedule')
+  expect(promised()).toMatchObject([{ state: 'queued' }, { state: 'queued' }])
+  for (const _each of promised()) await server.processPass()
+  expect(promised()).toMatchObject([{ state: 'failed' }, { state: 'failed' }])
+
+  compose.mockImplementation(works)
+  const [listed] = (await ask('GET', '')).body.automations as { lastFailure: { runId: string } }[]
+  await ask('POST', `/runs/${encodeURIComponent(listed!.lastFailure.runId)}/retry`)
+  for (const _each of promised()) await server.processPass()
+  expect(promised()).toMatchObject([{ state: 'ready' }, { state: 'ready' }])
+  expect(stored(automation.id).history.topics).toHaveLength(2)
+})
+
+test('templates that were deleted since are passed over', async () => {
+  store.put('slide-format', { id: 'sf-there', workspaceId: 'main' })
+  store.put('slide-format', { id: 'sf-gone', workspaceId: 'main', deletedAt: '2026-03-01T00:00:00.000Z' })
+  saveAutomation({ look: { templateIds: [], formatIds: ['sf-gone', 'sf-there'] } })
+  server.schedulePass()
+  await server.processPass()
+  expect(compose.mock.lastCall?.[0].template).toEqual({ kind: 'format', id: 'sf-there' })
+})
+
+test('automatic posting covers only channels that its owner has seen', async () => {
+  saveAutomation({ channels: ['tiktok', 'instagram'] })
+  const consent = { enabled: true, autopilotConsent: true, accounts: {} }
+  expect((await ask('POST', '/au-1/autopilot', { ...consent, channels: ['tiktok'] })).status).toBe(400)
+  expect(stored('au-1').delivery).toBe('approval')
+  const both = { ...consent, channels: ['tiktok', 'instagram'] }
+  expect((await ask('POST', '/au-1/autopilot', both)).body).toMatchObject({ delivery: 'autopilot' })
+})
+
 const waits = [
   { what: 'nobody is signed in', code: 'account-signin', isOffered: true },
   { what: 'another post is on its way', code: 'busy', isOffered: true },

@@ -61,7 +61,7 @@ export function createAutomations({
   const preparedFor = (runId: string) =>
     publicationWhere(({ automationRunId }) => automationRunId === runId)?.id ?? null
   const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isHandled })
-  const generator = createAutomationGenerator({ store, now: runs.time, ...services })
+  const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
   const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
   const reports = createAutopilotReports({

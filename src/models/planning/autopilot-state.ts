@@ -115,6 +115,9 @@ export interface AutopilotState {
   reason?: AutopilotReason | null
 }
 
+/** Such a run is over: a draft that waits all the same has lost its post, which its owner took back. */
+const SETTLED: readonly unknown[] = ['scheduled', 'handled']
+
 /** What becomes of an automation's finished draft: `autopilot` is the outcome of its last run. */
 export function autopilotState({
   delivery,
@@ -127,6 +130,7 @@ export function autopilotState({
   if (autopilot?.status === 'paused' && !PASSING_PAUSES.has(autopilot.code ?? '')) {
     return { needsYou: true, autopilot: true, paused: true, reason: autopilotPauseReason(autopilot) }
   }
+  if (SETTLED.includes(autopilot?.status)) return { needsYou: true, autopilot: true }
   return { needsYou: false, autopilot: true, preparing: true }
 }
 

@@ -107,6 +107,8 @@ function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps
   const post = postOf(job, plan.publications)
   const steps = post ? postSteps(post) : []
   const draftId = post?.draftId
+  /** Nothing was sent, and its slideshow lies in the trash. */
+  const isAbandoned = kind !== 'check' && post?.slideshow === 'away'
   const hasWaited = waitsForSignIn(job, Date.now()) && (lastError?.message ?? '')
   const signedOut = item.kind === 'signed-out' ? item.channel : hasWaited
   return (
@@ -144,7 +146,12 @@ function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps
           {t('Neu planen')}
         </Button>
       )}
-      {(kind === 'check' || !(steps.includes('renew') || steps.includes('plan'))) && (
+      {isAbandoned && (
+        <Button busy={plan.busy === `job:${id}`} disabled={isBusy} onClick={() => void plan.lift(job)}>
+          {t('Termin aufheben')}
+        </Button>
+      )}
+      {(kind === 'check' || !(isAbandoned || steps.includes('renew') || steps.includes('plan'))) && (
         <Button onClick={() => onResult(publicationId)}>{t('Auf Plattform prüfen')}</Button>
       )}
     </Row>
@@ -172,6 +179,9 @@ const isAhead = (slotAt: string) => Date.parse(slotAt) > Date.now()
 
 /** German. */
 function reasonOf(kind: JobRowProps['item']['kind'], code = '', post: ListedPost = {}): string {
+  if (kind !== 'check' && post.slideshow === 'away') {
+    return 'Der Entwurf dieses Beitrags liegt im Papierkorb.'
+  }
   if (kind === 'changed' || post.slideshow === 'posted') return renewal(post).reason
   if (kind === 'missed' && code !== 'publisher-busy') {
     return 'Die App war geschlossen. Nichts wurde gesendet.'

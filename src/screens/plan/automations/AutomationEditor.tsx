@@ -21,16 +21,18 @@ import {
 import { useAutomationPreview } from './use-automation-preview.ts'
 
 interface AutomationEditorProps extends EditorProps {
-  formats: readonly SlideFormat[]
   reloadCollections: () => Promise<void>
   onEditTimes: (channel?: AutomationChannel) => void
   onOpenDraft: (draftId: string) => void
   onClose: () => void
 }
 
+const NO_FORMATS: readonly SlideFormat[] = []
+
 /** Makes or changes an automation in three steps. */
 export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
-  const { automationId, collections, formats, reloadCollections, onEditTimes, onOpenDraft, onClose } = props
+  const { automationId, collections, reloadCollections, onEditTimes, onOpenDraft, onClose } = props
+  const formats = props.formats ?? NO_FORMATS
   const { t } = useLocale()
   const editor = useAutomationEditor(props)
   const { value, topics, step, setStep, issues, saving, isSaved, filledTimes } = editor

@@ -145,7 +145,7 @@ export function AutomationsSection({
         <AutomationEditor
           initial={editing.value}
           automationId={editing.id}
-          formats={formats.formats ?? []}
+          formats={formats.formats}
           collections={collections.collections ?? []}
           reloadCollections={collections.reload}
           rhythms={rhythms}

@@ -3,6 +3,7 @@ import { type AutomationInput, automationDefaults } from '../../../clients/autom
 import type { AccountProfile } from '../../../models/bridge/account-types.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
+import { autopilotState } from '../../../models/planning/autopilot-state.ts'
 import {
   automationIssues,
   autopilotCardLine,
@@ -179,3 +180,15 @@ test('a test run that was skipped reads as called off', () => {
     notice: 'collection-empty',
   })
 })
+
+for (const [status, needsYou] of [
+  [undefined, false],
+  ['preparing', false],
+  // Its owner took the post back.
+  ['scheduled', true],
+] as const) {
+  test(`a draft that waits after "${status}" needs its owner: ${needsYou}`, () => {
+    const autopilot = status && { status }
+    expect(autopilotState({ delivery: 'autopilot', autopilot }).needsYou).toBe(needsYou)
+  })
+}

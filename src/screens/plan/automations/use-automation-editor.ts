@@ -9,6 +9,7 @@ import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
+import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { Automation, AutomationChannel } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
@@ -29,6 +30,8 @@ export interface AutomationEditorProps {
   /** Null for a new one. */
   automationId: string | null
   collections: readonly ImageCollection[]
+  /** The brand's saved templates; null until they are read. */
+  formats: readonly SlideFormat[] | null
   rhythms: readonly PostingRhythm[]
   /** After every save; with `close` the editor is done. */
   onSaved: (
@@ -52,17 +55,26 @@ const channelsWithoutTimes = (channels: readonly AutomationChannel[], rhythms: r
     (channel) => !rhythms.some((rhythm) => rhythm.channel === channel && rhythm.times.length > 0),
   )
 
+/** A template that was deleted since is shown nowhere, so nobody could take it off. */
+function withoutDeleted(value: AutomationInput, formats: readonly SlideFormat[] | null): AutomationInput {
+  const { look } = value
+  const formatIds = look.formatIds.filter((id) => !formats || formats.some((format) => format.id === id))
+  return formatIds.length === look.formatIds.length ? value : { ...value, look: { ...look, formatIds } }
+}
+
 /** An automation while it is edited: what it says, what it still lacks, and its test run. */
 export function useAutomationEditor({
   initial,
   automationId,
   collections,
+  formats,
   rhythms,
   onSaved,
   readState,
   onRhythmSaved,
 }: AutomationEditorProps) {
-  const [value, setValue] = useState(initial)
+  const [edited, setValue] = useState(initial)
+  const value = withoutDeleted(edited, formats)
   const [topicsText, setTopicsText] = useState(() => initial.topics.list.join('\n'))
   const [step, setStep] = useState<AutomationStep>(automationId ? 'review' : 'topics')
   const [savedId, setSavedId] = useState(automationId)
@@ -74,7 +86,7 @@ export function useAutomationEditor({
   const [testDraft, setTestDraft] = useState<RecentDraft | null>(null)
   /** Why automatic posting went off by itself. */
   const [autopilotNote, setAutopilotNote] = useState('')
-  const content = JSON.stringify([value, topicsText, source])
+  const content = JSON.stringify([edited, topicsText, source])
   const [savedContent, setSavedContent] = useState(content)
   /** A later test run, or the end of the editor, leaves the earlier one to itself. */
   const round = useRef(0)

@@ -73,6 +73,8 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
       await read()
     } catch (error) {
       setCardProblems((known) => ({ ...known, [id]: messageOf(error) }))
+      // Another window may have changed it.
+      void read()
     } finally {
       setBusy('')
     }
@@ -93,11 +95,11 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
       run(id, () => deleteAutomation(id), 'Automation gelöscht. Erstellte Entwürfe bleiben.'),
     retry: ({ id }: ListedAutomation, runId: string) =>
       run(id, () => retryRun(runId), 'Wird erneut versucht.'),
-    setAutopilot: ({ id }: ListedAutomation, enabled: boolean, accounts?: AutopilotAccounts) =>
+    setAutopilot: ({ id, channels }: ListedAutomation, enabled: boolean, accounts?: AutopilotAccounts) =>
       run(
         id,
         async () => {
-          await setAutomationAutopilot(id, { enabled, accounts })
+          await setAutomationAutopilot(id, { enabled, channels, accounts })
           if (enabled) requestAutopilotCheck()
         },
         enabled
