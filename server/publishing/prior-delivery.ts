@@ -186,6 +186,8 @@ export function assertNoPriorDelivery(
     if (isRunning) {
       throw new AppError(
         'Für diesen Kanal läuft bereits ein anderer Veröffentlichungsversuch. Bitte zuerst seinen Status prüfen.',
+        // A planned post waits for its turn.
+        { code: 'publisher-busy' },
       )
     }
   }
