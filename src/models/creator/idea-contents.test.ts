@@ -13,6 +13,8 @@ test.each([
   ['Is an electric car worth it?', 'Do the honest math', 'selfgrowth'],
   ['New yoga classes at Loma from September', 'Ask us about it', 'core'],
   ['My dog turns one today', 'I had to show you this', 'pets'],
+  ['How to photograph food with your phone', 'Wipe the lens first', 'hobbies'],
+  ['20% off all candles until Sunday', 'Come by', 'signoff'],
   ['Vintage watches', 'What comes to mind first?', 'late'],
 ])('%s: the lines may stand under it, and the photos show its subject', (idea, line, photo) => {
   const { en, photos } = contentsForIdea(idea, 'Loma')
@@ -34,6 +36,7 @@ test.each([
   ['5 Mythen über Kaffee', 'Mythen über Kaffee', 'Was hast du lange geglaubt?'],
   ['When you can’t get up on Mondays', 'When you can’t get up on Mondays', 'Sounds familiar?'],
   ['Coffee or tea?', 'Coffee or tea?', 'You have to pick one'],
+  ['The beach vs the mountains', 'The beach vs the mountains', 'You have to pick one'],
   ['I actually only wanted to', 'I actually only wanted to…', 'Finish the sentence'],
   // Advice can be given.
   ['How can I fall asleep faster', 'How can I fall asleep faster?', 'Big light off, lamp on'],

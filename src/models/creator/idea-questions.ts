@@ -39,10 +39,10 @@ const unfinished: Kind = {
   ],
 }
 
-/** "Coffee or tea?" */
+/** "Coffee or tea?", "Guitar vs piano" */
 const choice: Kind = {
   ends: 'reply',
-  asks: /(?<!\p{L})(?:oder|or|vs\.?|versus)\s.*\p{L}/iu,
+  asks: /\s(?:(?:oder|or)\s.*\p{L}.*\?$|(?:vs\.?|versus)\s.*\p{L})/iu,
   photos: photos('flags-02 rules-03 flags-01 goal-01 rules-07 rules-06'),
   de: [
     ['Du musst dich entscheiden', '„Beides“ gilt nicht.'],
@@ -233,7 +233,7 @@ export function questionsFor(wholeIdea: string): IdeaLines | null {
   const idea = wholeIdea.replace(reasons, '')
   if (unfinished.asks.test(idea)) return unfinished
   if (familiar.asks.test(idea)) return familiar
-  if (idea.endsWith('?') && choice.asks.test(idea)) return choice
+  if (choice.asks.test(idea)) return choice
   if (asksTheViewer.test(idea) || asksWhere.test(idea)) return favorites
   if (wantsAdvice(idea)) return null
   if (explanation.asks.test(idea)) return explanation

@@ -41,6 +41,23 @@ const meal: SubjectLines = {
 
 /** The first that fits counts, so narrow subjects stand before wide ones. */
 export const subjects: readonly IdeaSubject[] = [
+  // Whatever the photos show.
+  {
+    words: about('foto photo kamera camera selfie'),
+    photos: photos('hobbies-05 hobbies-03 hobbies-07 hobbies-04 hobbies-01 hobbies-02'),
+    de: [
+      ['Wisch erst die Linse ab', 'Der schnellste Trick von allen.'],
+      ['Stell dich ans Fenster', 'Weiches Licht macht fast alles schöner.'],
+      ['Geh einen Schritt näher', 'Was nicht ins Bild muss, stört nur.'],
+      ['Mach zehn, behalt eins', 'So machen es die Profis auch.'],
+    ],
+    en: [
+      ['Wipe the lens first', 'The quickest trick of them all.'],
+      ['Move to the window', 'Soft light makes almost anything prettier.'],
+      ['Take one step closer', 'Leave out what doesn’t belong.'],
+      ['Take ten, keep one', 'That’s what the pros do.'],
+    ],
+  },
   {
     words: about(
       'katze kater~ kätzchen cat~ cats~ kitten kratzbaum hund~ hunde welpe dog~ dogs~ puppy haustier pet~ pets~',
@@ -281,22 +298,6 @@ export const subjects: readonly IdeaSubject[] = [
     ...hobby,
   },
   {
-    words: about('foto photo kamera camera selfie'),
-    photos: photos('hobbies-05 hobbies-03 hobbies-07 hobbies-04 hobbies-01 hobbies-02'),
-    de: [
-      ['Wisch erst die Linse ab', 'Der schnellste Trick von allen.'],
-      ['Stell dich ans Fenster', 'Weiches Licht macht fast alles schöner.'],
-      ['Geh einen Schritt näher', 'Was nicht ins Bild muss, stört nur.'],
-      ['Mach zehn, behalt eins', 'So machen es die Profis auch.'],
-    ],
-    en: [
-      ['Wipe the lens first', 'The quickest trick of them all.'],
-      ['Move to the window', 'Soft light makes almost anything prettier.'],
-      ['Take one step closer', 'Leave out what doesn’t belong.'],
-      ['Take ten, keep one', 'That’s what the pros do.'],
-    ],
-  },
-  {
     words: about(
       'garten gärtn garden balkon balcony pflanz plant~ plants~ planting houseplant rosen~ roses~ blume flower tomate tomato beet~ beete kräuter herbs~',
     ),
@@ -355,7 +356,7 @@ export const subjects: readonly IdeaSubject[] = [
   },
   {
     words: about(
-      'lern study studi prüfung exam~ exams~ klausur schule school uni~ fokus focus konzentr sprache~ language vokabel homework hausaufgabe',
+      'lern study studi prüfung exam~ exams~ klausur schule school uni~ universit fokus focus konzentr sprache~ language vokabel homework hausaufgabe',
     ),
     photos: photos('collage-20 collage-04 collage-15 collage-05 collage-13 collage-18'),
     de: [
@@ -570,10 +571,10 @@ export const ours: IdeaLines = {
 /** Some ideas say by their form what may follow, whatever they are about. */
 export const forms: readonly IdeaSubject[] = [
   {
-    // "My café is open on Sundays now"
+    // "My café is open on Sundays now", "20% off all candles until Sunday"
     ends: 'visit',
     words: about(
-      'eröffn geöffnet offen~ tag.der.offenen öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
+      '\\d+.?(?:%|prozent|percent).(?:auf|off|rabatt)~ rabatt.auf~ discount.on~ eröffn geöffnet offen~ tag.der.offenen öffnet öffnen ab~.sofort neueröffnung jetzt.neu opening open~ opens~ now.open launch introducing grand.opening',
     ),
     photos: photos('signoff-01 books-01 goal-02 resign-01 rules-03 goal-01'),
     de: [

@@ -4,6 +4,7 @@ import { textForm } from '../core/text.ts'
 import {
   countWords,
   GENERATED_TEXT_BUDGET,
+  READABLE_HOOK_WORDS,
   READABLE_SLIDE_WORDS,
   shortenToWords,
 } from '../slide/text-budget.ts'
@@ -37,7 +38,7 @@ const countedThings =
 function coverTitle(idea: string, points: number, language: Language): string {
   const line = idea.replace(/\s+/g, ' ').replace(/(?<!\.)\.$/, '')
   const kept = points > 1 ? line.replace(countedThings, String(points)) : line
-  const title = shortenToWords(kept, GENERATED_TEXT_BUDGET.hookWords, { language })
+  const title = shortenToWords(kept, READABLE_HOOK_WORDS, { language })
   return title.charAt(0).toLocaleUpperCase() + title.slice(1)
 }
 
