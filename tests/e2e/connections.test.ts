@@ -329,6 +329,28 @@ async function changeChannel({ random, pick, log }: Life): Promise<void> {
   }
 }
 
+test('a brand forgets the account that is removed from it, and its guided connection asks for another', async () => {
+  await world.begin(['main'])
+  const [first] = brands as [(typeof brands)[number]]
+  const { settings } = first.windows
+  await settings.reload()
+  await settings.getByRole('navigation').first().waitFor()
+  await goTo(settings, ACCOUNTS)
+  const ownTikTok = async () => (await world.ask('/api/workspaces')).workspaces[0].channels?.tiktok ?? null
+  await expect.poll(ownTikTok).not.toBeNull()
+  await settings.getByRole('button', { name: 'Run setup again' }).click()
+  const step = settings.locator('.guided-connection li', { hasText: 'TikTok' })
+  await step.getByText('Connected').waitFor()
+
+  await rowOf(settings, 'tiktok').getByRole('button', { name: 'More actions for TikTok' }).click()
+  await settings.getByRole('menuitem', { name: 'Remove account' }).click()
+  const dialog = settings.getByRole('dialog')
+  await dialog.getByRole('button', { name: 'Remove' }).click()
+  await dialog.waitFor({ state: 'detached' })
+  expect(await ownTikTok()).toBeNull()
+  await step.getByText('Waiting').waitFor()
+})
+
 test.each(seeds)(
   'whatever ends or is removed, every window says the same, and one button leads to working again (life %i)',
   async (seed) => {
