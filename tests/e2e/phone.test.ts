@@ -85,12 +85,15 @@ test('what a phone asks for is done on the Mac, where one sees it run and end', 
   expect(await askMac(phone, 'inspectAccount', 'tiktok')).toEqual({ platform: 'tiktok', handle: 'ida' })
 
   const release = { publicationId: 'p1', reviewToken: 'r', confirm: 'XAEGTKV_HHSDAHNN_BAIU' }
+  const countPosts = () =>
+    store.list('mobile-command').filter(({ method }) => method === 'publishPublication').length
+  const earlier = countPosts()
   await loseNextAnswer(phone, '/api/mobile-commands')
   const published = askMac(phone, 'publishPublication', release)
   await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor()
   await mac.evaluate(() => (window as unknown as { finishPublishing(): void }).finishPublishing())
   expect(await published).toMatchObject({ status: 'publishing' })
-  expect(store.list('mobile-command').filter(({ method }) => method === 'publishPublication')).toHaveLength(1)
+  expect(countPosts()).toBe(earlier + 1)
   // The account that was asked for before may have been reported as done, too.
   await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor({ state: 'detached' })
   await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()

@@ -34,7 +34,7 @@ export interface TextFault {
 export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: OwnContent): TextFault[] {
   return texts.flatMap((whole) => {
     const text = own.without(whole)
-    if (own.holds(text)) return []
+    if (own.holds(whole) || own.holds(text)) return []
     const faults: TextFault[] = []
     if (rawWords.test(text)) faults.push({ kind: 'raw', text: whole })
     const isForeign =
