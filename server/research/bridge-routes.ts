@@ -113,11 +113,21 @@ export function createBridgeRoutes(options: BridgeRoutesOptions): RouteHandler {
     }
   }
 
+  /** A worker that outlived the service goes on with its search, which waits in the queue again since the restart. */
+  function goOn(job: ResearchJob, request: JsonRecord): ResearchJob {
+    const hasWaitedSince = job.status === 'pending' && job.requeuedAt && job.requeuedAt === job.updatedAt
+    if (!hasWaitedSince) return job
+    return store.put('job', { ...job, status: 'running', workerId: workerIdOf(request), updatedAt: now() })
+  }
+
+  function named(id: unknown, request: JsonRecord): ResearchJob | null {
+    const job = store.get<ResearchJob>('job', textForm(id))
+    return job && goOn(job, request)
+  }
+
   function capturedFor(request: JsonRecord): ResearchJob | null {
     const id = textForm(request.researchJobId)
-    const job = id
-      ? store.get<ResearchJob>('job', id)
-      : (researchJobs().find(({ status }) => status === 'running') ?? null)
+    const job = id ? named(id, request) : (researchJobs().find(({ status }) => status === 'running') ?? null)
     if (job?.workerId && job.workerId !== workerIdOf(request)) throw new AppError(foreign, { status: 409 })
     if (id && job?.status !== 'running') {
       throw new AppError('Diese Recherche ist nicht mehr aktiv.', { status: 409 })
@@ -166,7 +176,7 @@ export function createBridgeRoutes(options: BridgeRoutesOptions): RouteHandler {
   }
 
   function progress(request: JsonRecord): ResearchJob {
-    const job = store.get<ResearchJob>('job', textForm(request.id))
+    const job = named(request.id, request)
     if (!job) throw new AppError('Auftrag nicht gefunden.')
     // Stopped by a person: the worker reads it here, whatever it still reports.
     if (job.status === 'cancelled') return job

@@ -49,13 +49,23 @@ test('a search goes from a person to a worker and back, and survives a crash of 
   expect((await follow(id)).body.job).toMatchObject({ status: 'pending', pages: 4, phase: 'profiles' })
   worker = await connectWorker(service, { workerId: 'view' })
   expect((await worker.ask('claim', {})).body.job).toMatchObject({ id, pages: 4 })
+
+  // This time the worker is in the middle of a page, and notices nothing.
+  service = await restarted(service)
+  worker = await connectWorker(service, { workerId: 'view' })
+  const late = readPost('7300000000000000004', { niche: 'Morgenroutine', views: 500 })
+  const page = { researchJobId: id, mediaMode: 'none', accounts: [], posts: [late] }
+  const kept = await worker.ask('capture', page)
+  expect(kept.body).toMatchObject({ posts: 1 })
+  const other = await connectWorker(service, { workerId: 'another' })
+  expect((await other.ask('claim', {})).body.job).toBeNull()
   await worker.ask('progress', { id, status: 'done', measured: 2, message: '2 Vorlagen gefunden' })
 
   const { body } = await follow(id)
   expect(body).toMatchObject({ message: '2 Vorlagen gefunden', job: { status: 'done', measured: 2 } })
-  expect(body.posts.map((post: { views: number }) => post.views)).toEqual([2_500_000, 1000])
+  expect(body.posts.map((post: { views: number }) => post.views)).toEqual([2_500_000, 1000, 500])
   const found = await service.request(`/api/posts?q=Morgenroutine&minPreset=all&jobId=${id}&onlyJob=1`)
-  expect(found.body).toMatchObject({ total: 2, libraryCount: 3, query: { jobId: id } })
+  expect(found.body).toMatchObject({ total: 3, libraryCount: 4, query: { jobId: id } })
   const known = { headers: { 'If-None-Match': found.headers.get('ETag') ?? '' } }
   const again = `/api/posts?q=Morgenroutine&minPreset=all&jobId=${id}&onlyJob=1`
   expect((await service.request(again, known)).status).toBe(304)

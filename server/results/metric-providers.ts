@@ -1,8 +1,9 @@
-import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { MetricKey, PostMetrics, ResultPlatform } from '../../src/models/results/result-types.ts'
 import { type MetricConnection, YOUTUBE_ANALYTICS_SCOPE } from './metric-connections.ts'
 import {
+  instagramMedia,
   type ListedPost,
   type MetricsById,
   parseInstagramInsights,
@@ -12,6 +13,7 @@ import {
   parseYoutubeReport,
   parseYoutubeStatistics,
   parseYoutubeVideos,
+  youtubeItems,
 } from './platform-answers.ts'
 import { classifyProviderError, ProviderError, providerError } from './provider-errors.ts'
 import { countOf, dayOf, instagramCodeFromUrl, metricsOf } from './result-records.ts'
@@ -243,9 +245,8 @@ export function createMetricProviders({
         fields: 'id,permalink,timestamp',
         limit: '100',
       })
-      if (answer.error) throw providerError(recordOf(answer.error))
       const mediaIds = new Map(
-        recordsOf(answer.data).map(({ id, permalink }) => [instagramCodeFromUrl(permalink), textForm(id)]),
+        instagramMedia(answer).map(({ id, permalink }) => [instagramCodeFromUrl(permalink), textForm(id)]),
       )
       const measured: Measured = new Map()
       for (const { platformId } of posts) {
@@ -325,8 +326,7 @@ export function createMetricProviders({
       const access = await token(connection)
       const empty = { rows: [], complete: true, limit: maxPosts }
       const channels = await askYoutube(access, 'channels', { part: 'contentDetails', mine: 'true' })
-      if (channels.error) throw providerError(recordOf(channels.error))
-      const channel = recordsOf(channels.items)[0]
+      const channel = youtubeItems(channels)[0]
       if (!channel) return empty
       if (connection.accountId && connection.accountId !== channel.id) {
         throw new ProviderError('account-mismatch', { code: 'account-mismatch' })
@@ -345,8 +345,7 @@ export function createMetricProviders({
           ...(pageToken ? { pageToken } : {}),
         }
         const answer = await askYoutube(access, 'playlistItems', query)
-        if (answer.error) throw providerError(recordOf(answer.error))
-        for (const { contentDetails } of recordsOf(answer.items)) {
+        for (const { contentDetails } of youtubeItems(answer)) {
           const id = textForm(recordOf(contentDetails).videoId)
           if (id) ids.add(id)
         }

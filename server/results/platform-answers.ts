@@ -1,4 +1,4 @@
-import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import type { PostMetrics } from '../../src/models/results/result-types.ts'
@@ -37,12 +37,18 @@ export type ListedPost = Pick<
 
 export type MetricsById = Map<string, PostMetrics>
 
+/** An answer without its list says nothing of the posts. Taken for an empty one, it would put them all away. */
+function needList(hasList: boolean): void {
+  if (!hasList) throw new ProviderError('The answer has no list')
+}
+
 const textOrNull = (value: unknown): string | null => textForm(value).trim() || null
 
 // TikTok answers 200 with an error inside.
 function tiktokVideos(answer: JsonRecord): JsonRecord[] {
   const { code, message } = recordOf(answer.error)
   if (code && code !== 'ok') throw new ProviderError(textForm(message) || 'TikTok error', { code })
+  needList(isRecord(answer.data) && (Array.isArray(answer.data.videos) || code === 'ok'))
   return recordsOf(recordOf(answer.data).videos).filter(({ id }) => textForm(id))
 }
 
@@ -84,6 +90,7 @@ function insightValues(answer: JsonRecord): Map<string, unknown> {
     const { message, code } = recordOf(answer.error)
     throw new ProviderError(textForm(message) || 'Instagram error', { code })
   }
+  needList(Array.isArray(answer.data))
   return new Map(
     recordsOf(answer.data).map(({ name, values, total_value }) => [
       textForm(name),
@@ -98,9 +105,14 @@ export function parseInstagramInsights(answer: JsonRecord): PostMetrics & { reac
   return { ...metricsOf(named), reach: countOf(values.get('reach')) }
 }
 
-export function parseInstagramMediaList(answer: JsonRecord): ListedPost[] {
+export function instagramMedia(answer: JsonRecord): JsonRecord[] {
   if (answer.error) throw providerError(recordOf(answer.error))
-  return recordsOf(answer.data).map((media) => {
+  needList(Array.isArray(answer.data))
+  return recordsOf(answer.data)
+}
+
+export function parseInstagramMediaList(answer: JsonRecord): ListedPost[] {
+  return instagramMedia(answer).map((media) => {
     const permalink = withoutQuery(textForm(media.permalink))
     const firstLine = textForm(media.caption)
       .split('\n')
@@ -124,14 +136,20 @@ export function parseInstagramMediaList(answer: JsonRecord): ListedPost[] {
   })
 }
 
+/** YouTube leaves an empty list out, and still says what kind of answer it is. */
+export function youtubeItems(answer: JsonRecord): JsonRecord[] {
+  if (answer.error) throw providerError(recordOf(answer.error))
+  needList(Array.isArray(answer.items) || /^youtube#/.test(textForm(answer.kind)))
+  return recordsOf(answer.items)
+}
+
 const youtubeMetrics = (video: JsonRecord): PostMetrics => {
   const { viewCount, likeCount, commentCount } = recordOf(video.statistics)
   return metricsOf({ views: viewCount, likes: likeCount, comments: commentCount })
 }
 
 export function parseYoutubeStatistics(answer: JsonRecord): MetricsById {
-  if (answer.error) throw providerError(recordOf(answer.error))
-  const items = recordsOf(answer.items).filter(({ id }) => textForm(id))
+  const items = youtubeItems(answer).filter(({ id }) => textForm(id))
   return new Map(items.map((video) => [textForm(video.id), youtubeMetrics(video)]))
 }
 
@@ -145,8 +163,7 @@ function parseIsoDuration(value: unknown): number | null {
 }
 
 export function parseYoutubeVideos(answer: JsonRecord): ListedPost[] {
-  if (answer.error) throw providerError(recordOf(answer.error))
-  return recordsOf(answer.items).map((video) => {
+  return youtubeItems(answer).map((video) => {
     const platformId = textForm(video.id)
     const { title, publishedAt, thumbnails } = recordOf(video.snippet)
     const pictures = recordOf(thumbnails)

@@ -126,6 +126,12 @@ const moods: { mood: MetricsMood; platforms: MetricsPlatform[]; status: string; 
   },
   { mood: 'busy', platforms: ['instagram'], status: 'rate-limited', code: 'rate-limited' },
   { mood: 'garbled', platforms: ['tiktok', 'instagram', 'youtube'], status: 'error', code: 'http' },
+  {
+    mood: 'beside-the-point',
+    platforms: ['tiktok', 'instagram', 'youtube'],
+    status: 'error',
+    code: 'provider-error',
+  },
 ]
 for (const { mood, platforms, status, code } of moods) {
   for (const platform of platforms) {

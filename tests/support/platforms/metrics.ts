@@ -22,7 +22,7 @@ export interface MeasuredPost {
 }
 
 /** What goes wrong with every request to a platform. */
-export type MetricsMood = 'signed-out' | 'busy' | 'silent' | 'garbled' | undefined
+export type MetricsMood = 'signed-out' | 'busy' | 'silent' | 'garbled' | 'beside-the-point' | undefined
 
 export const RELAY = 'https://radarez.example/api/metrics/oauth'
 export const YOUTUBE_CHANNEL = 'UCloma'
@@ -260,6 +260,7 @@ export function createMetricsPlatforms() {
       )
     }
     if (mood === 'garbled') return new Response('<html>Come back later</html>')
+    if (mood === 'beside-the-point') return Response.json({ message: 'Come back later' })
     if (mood === 'busy')
       return Response.json({ error: { code: 4, message: 'Too many calls' } }, { status: 403 })
     const call: Call = {
