@@ -62,8 +62,10 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       }
       app.update({ videoOpen: false })
       if (!isPageId(route) && route !== 'strategy') return
-      if (normalizePage(route) === page) app.update({ publicationId: null })
-      else changePage(route, { history: 'none' })
+      if (normalizePage(route) === page) {
+        // A browser may tell of one step twice: what the first brought back stays.
+        if (historyPosition().index !== behind.place) app.update({ publicationId: null })
+      } else changePage(route, { history: 'none' })
     },
     returnToList() {
       changePage(returnTarget(app.get().returnPage), {}, true)
