@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
-import { saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
+import { readWorkspaceView, saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -413,6 +413,39 @@ test('a late answer meets what is typed in a brand that was left and opened agai
   await app.commands.saveDraft()
   expect(Object.keys(stored)).toEqual(['d1'])
   expect(stored.d1?.slides).toMatchObject([{ title: 'Typed' }, { title: 'Late' }])
+})
+
+test('a slideshow whose brand is left while it is made is saved there, and open on the way back', async () => {
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  service['studio/generate'] = () => ({
+    slides: ['One', 'Two', 'Three'].map((title) => ({ title, body: '' })),
+  })
+  const begin = () => {
+    const end = careForOpenDraft(app)
+    changeDraft(app, app.get().draft.editor, { topic: 'Bird calls', briefTouched: true })
+    const making = app.commands.generate({ ai: false, slideCount: 3 })
+    end()
+    return making
+  }
+  const open = (id: string) => {
+    app = createApp({ id, name: id })
+    app.update({ brandState: { drafts: [], vault: [], jobs: [] } as unknown as BrandState })
+    ends.push(careForOpenDraft(app))
+  }
+  const made = begin()
+  open('sea')
+  await made
+  const [, first] = Object.keys(stored)
+  expect(readWorkspaceView('main').draftId).toBe(first)
+  expect(sent.at(-1)).toMatchObject({ path: 'drafts', brand: 'main' })
+
+  open('main')
+  const again = begin()
+  open('main')
+  changeDraft(app, app.get().draft.editor, { topic: 'Bird calls', briefTouched: true })
+  await again
+  expect(app.get().draft).toMatchObject({ step: 'design', slides: [{ title: 'One' }, {}, {}] })
+  expect(Object.keys(stored)).toHaveLength(3)
 })
 
 test('a slideshow with images is planned first; three variants are made at once', async () => {

@@ -21,7 +21,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { answerSlides } from '../open-draft/late-answer.ts'
+import { answerSlides, bringHome } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
@@ -48,17 +48,26 @@ interface GeneratedTexts {
 
 export function createTextCommands(app: AppController): TextCommands {
   const { commands } = app
+  /** What is made for this brand stays its own, whichever is open by then. */
+  const request = <Answer = JsonRecord>(path: string, body: unknown, options?: { signal?: AbortSignal }) =>
+    apiRequest<Answer>(path, body, {
+      ...options,
+      workspaceId: app.workspace.id,
+      fetchImpl: lastingFetch,
+    })
 
   /** Runs the one text generation that an editor may have. */
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
-    const { editor } = app.get().draft
+    const { editor, slides } = app.get().draft
     if (editor.rewrite) return false
     const handle = new AbortController()
     editor.rewrite = handle
     app.update({ error: '' })
     changeDraft(app, editor, { studioBusy: true })
     try {
-      return await work(handle.signal)
+      const done = await work(handle.signal)
+      if (done && slides.length === 0) await bringHome(app)
+      return done
     } catch (error) {
       if (!handle.signal.aborted && app.get().draft.editor === editor) commands.fail(error)
       return false
@@ -73,12 +82,10 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, slides: before } = state.draft
     editor.slideKeys.follow(before)
     const slideCount = wantedSlideCount(state.draft, wantedCount)
-    const request = textRequest(state.draft, ai, slideCount)
     const { brand, benefit, language } = draftBrand(state)
-    const input = { ...request, brand, benefit, language }
+    const input = { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
-    const options = { signal, fetchImpl: lastingFetch }
-    const answer = await apiRequest<GeneratedTexts>('studio/generate', input, options).catch(
+    const answer = await request<GeneratedTexts>('studio/generate', input, { signal }).catch(
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
         const { offlineDeck } = await offlineDecks().catch(() => Promise.reject(error))
@@ -116,7 +123,7 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
     const { brand, benefit = '', language } = draftBrand(state)
     const { saved, error } = await writeTextSeries<AbortSignal>({
-      request: apiRequest,
+      request,
       count,
       input: {
         idea: topic.trim(),
@@ -148,7 +155,7 @@ export function createTextCommands(app: AppController): TextCommands {
     const state = app.get()
     const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
     const { photos } = creatorOptions
-    const answer = await apiRequest<{ draft?: Draft; notice?: { code?: string } | null }>('templates/apply', {
+    const answer = await request<{ draft?: Draft; notice?: { code?: string } | null }>('templates/apply', {
       template,
       topic: topic.trim(),
       language: draftBrand(state).language,

@@ -5,8 +5,9 @@ import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
-import { draftPayload, receive } from './open-draft.ts'
+import { changeDraft, draftPayload, hasUnsavedEdits, isBriefStarted, receive } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
 
@@ -22,16 +23,33 @@ const leftDrafts = new WeakMap<EditorContext, LeftDraft>()
 /** The brand that its person sees. Whoever comes back to a brand meets another controller than the one that asked. */
 let front: AppController | null = null
 
-/** Another slideshow or brand opens. First texts have no slideshow yet that could take them later. */
+/** Another slideshow or brand opens. */
 export function leaveEditor(app: AppController): void {
   const { editor, slides } = app.get().draft
   if (slides.length > 0) leftDrafts.set(editor, { ...draftPayload(app.get()), slides })
-  else editor.rewrite?.abort()
 }
 
 export function returnToEditor(app: AppController): void {
   front = app
   leftDrafts.delete(app.get().draft.editor)
+}
+
+/** A slideshow that was begun in a brand and finished after it was left is saved there, and open on the way back. */
+export async function bringHome(app: AppController): Promise<void> {
+  if (!front || front === app) return
+  try {
+    if (hasUnsavedEdits(app.get())) await app.commands.saveDraft()
+  } finally {
+    if (front.workspace.id !== app.workspace.id) rememberView(app)
+  }
+  const { stored, topic } = app.get().draft
+  if (!stored || front.workspace.id !== app.workspace.id) return
+  front.commands.placeDrafts([stored])
+  // Its person is back already, before the idea that it was made of.
+  const { draft } = front.get()
+  if (!isBriefStarted(draft) || draft.topic !== topic || draft.editor.rewrite) return
+  front.commands.loadDraft(stored)
+  changeDraft(front, front.get().draft.editor, { step: 'design' })
 }
 
 /** Changes the slides of an editor's slideshow, open or not. */
