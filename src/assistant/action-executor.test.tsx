@@ -186,6 +186,18 @@ test('automatic posting never starts again unasked', async () => {
   expect(sent).toEqual(['/api/automations/a1/resume'])
 })
 
+test('whoever opens another brand instead of an answer gets no automation', async () => {
+  const orders: [AssistantAction['type'], JsonRecord][] = [['automation.create', { autopilot: true }]]
+  const results = await run(orders, () => {
+    setActiveWorkspace({ id: 'other', name: 'Other' })
+    return false
+  })
+  expect(results).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
+  expect(sent).toEqual([])
+  await run(orders, () => false)
+  expect(bodies).toMatchObject([{ delivery: 'approval' }])
+})
+
 test('after a switch of brand that failed, nothing reaches the brand that stayed open', async () => {
   const results = await run(
     [

@@ -59,6 +59,7 @@ const LONGEST_OPENING_MS = 15_000
 export const openSlideshow = (): string | null => agentSurface('editor')?.slideshow() ?? null
 export const openSlideKeys = (): readonly number[] => agentSurface('editor')?.slideKeys() ?? []
 
+const ANOTHER_BRAND = 'Eine andere Marke ist offen.'
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
 const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
@@ -92,7 +93,7 @@ export async function runAgentActions(
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
   const requirePlace = (type: string) => {
     if (type === 'brand.switch') return
-    if (activeWorkspaceId() !== brand) throw new AppError('Eine andere Marke ist offen.')
+    if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && meant && (openSlideshow() ?? meant) !== meant) throw new AppError(ANOTHER_SLIDESHOW)
   }
@@ -306,6 +307,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
     input.delivery = 'autopilot'
     input.autopilotConsent = true
   }
+  // Instead of an answer.
+  if (activeWorkspaceId() !== activeId) throw new AppError(ANOTHER_BRAND)
   if (brandId === activeId) await cursorToPage('automations')
   const automation = await createAutomation(input, brandId)
   if (brandId === activeId) await appSurface().navigate('automations')
