@@ -10,6 +10,7 @@ import { isFocusFree } from '../../kit/floating/lost-focus.ts'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import { Skeleton } from '../../kit/Skeleton.tsx'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
@@ -63,6 +64,8 @@ export default function PlanView({
   const next = nextJob(jobs.filter((job) => !postOf(job, publications)?.slideshow))
   const signedOut = useSignedOutPosts(jobs, publications)
   const needsYou = needsYouItems({ approvals, jobs, publications, signedOut })
+  /** Whatever needs somebody comes first, and would push all the rest down. */
+  const isReading = !schedule && !plan.problem
   const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
   const posts = new Map(publications.map((post) => [post.id, post]))
   const titleOf = (publicationId: string): string =>
@@ -155,7 +158,7 @@ export default function PlanView({
           }
         />
       )}
-      {needsYou.length > 0 && (
+      {!isReading && needsYou.length > 0 && (
         <NeedsYou
           items={needsYou}
           plan={plan}
@@ -165,7 +168,8 @@ export default function PlanView({
           onReviewApproval={onReviewApproval}
         />
       )}
-      <div className="plan-board" ref={tray}>
+      {isReading && <Skeleton className="plan-wait" />}
+      <div className="plan-board" ref={tray} hidden={isReading}>
         <ReadyTray
           ready={ready}
           plan={plan}
@@ -201,7 +205,7 @@ export default function PlanView({
           onReviewApproval={onReviewApproval}
         />
       </div>
-      <div className="plan-lower">
+      <div className="plan-lower" hidden={isReading}>
         <PostingTimesPanel rhythms={schedule && rhythms} onEdit={editTimes} />
         <AutomationsSection
           rhythms={rhythms}

@@ -1,7 +1,6 @@
 import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { Navigate, PlanViewProps } from '../../features/frame/screen-props.ts'
-import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -45,16 +44,6 @@ export function ReadyTray({
           </p>
           <LinkButton onClick={() => onNavigate('library')}>{t('Zu deinen Beiträgen')}</LinkButton>
         </div>
-      )}
-      {!plan.schedule && !plan.problem && (
-        <ul>
-          <li>
-            <Skeleton className="plan-ready-wait" />
-          </li>
-          <li>
-            <Skeleton className="plan-ready-wait" />
-          </li>
-        </ul>
       )}
       <ul>
         {ready.map((publication) => (

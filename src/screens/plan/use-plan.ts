@@ -63,16 +63,19 @@ export function usePlan() {
     const own = ++turn.current
     const isNewest = () => own === turn.current
     const quietly = <Answer>(question: Promise<Answer>, take: (answer: Answer) => void) =>
-      void question.then((answer) => isNewest() && take(answer)).catch(() => {})
-    quietly(readApprovals(), (queue) => {
+      question.then((answer) => isNewest() && take(answer)).catch(() => {})
+    const approvalsRead = quietly(readApprovals(), (queue) => {
       setApprovals(listOf(queue.approvals) as ApprovalItem[])
       setAutopilotScheduled(listOf(queue.autopilotScheduled) as AutopilotScheduled[])
     })
-    quietly(readResults(), (results) => setBestTimes((results.bestTimes as BestTimes | undefined) ?? null))
+    void quietly(readResults(), (results) =>
+      setBestTimes((results.bestTimes as BestTimes | undefined) ?? null),
+    )
     const history = readPublicationHistory({ force: true }).catch(() => NO_PUBLICATIONS)
     try {
       const calendar = await readSchedule()
       const list = await history
+      await approvalsRead
       if (!isNewest()) return
       // A full calendar takes more than one frame.
       startTransition(() => {
