@@ -209,6 +209,7 @@ export default function PlanView({
         <PostingTimesPanel rhythms={schedule && rhythms} onEdit={editTimes} />
         <AutomationsSection
           rhythms={rhythms}
+          isShown={!isReading}
           knownProblem={plan.problem}
           onOpenDraft={onOpenDraft}
           onNavigate={onNavigate}

@@ -41,6 +41,8 @@ async function readBrand(): Promise<Partial<Workspace>> {
 
 interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'onNavigate'> {
   rhythms: readonly PostingRhythm[]
+  /** What stands above has its height. */
+  isShown: boolean
   /** What the page says already; German. */
   knownProblem?: string
   onEditTimes: (channel?: AutomationChannel) => void
@@ -51,6 +53,7 @@ interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'o
 /** What makes new posts by itself, at the brand's posting times. */
 export function AutomationsSection({
   rhythms,
+  isShown,
   knownProblem,
   onOpenDraft,
   onNavigate,
@@ -77,8 +80,8 @@ export function AutomationsSection({
     setIsOpening(false)
   }
   usePageWish('plan', ({ template }) => {
-    // What stands above has its height by then.
-    setTimeout(() => section.current?.scrollIntoView({ block: 'start' }), 80)
+    if (!isShown) return false
+    section.current?.scrollIntoView({ block: 'start' })
     if (template) void startNew(template)
     return true
   })
