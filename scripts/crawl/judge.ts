@@ -11,9 +11,16 @@ import type { State } from './states.ts'
 const CLAIMS =
   /gespeichert|saved|erledigt|done|kopiert|copied|erstellt|created|gesendet|sent|verbunden|connected|entfernt|removed/i
 
+const SMALLER = [
+  [900, 600],
+  [390, 844],
+] as const
+
 interface Judge {
   /** What is wrong with the screen as it stands. */
   screen(state: State, visit: Visit, texts: readonly string[]): Promise<void>
+  /** Whether everything can be reached in smaller windows, too. */
+  sizes(state: State, visit: Visit): Promise<void>
   /** What is wrong with what a press did. */
   press(state: State, visit: Visit, pressed: Pressed): Promise<void>
 }
@@ -23,12 +30,33 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
     async screen(state, { page, errors }, texts) {
       const note = (kind: string, detail: string) => findings.add(kind, state, detail, page)
       for (const { kind, text } of textFaults(texts, state.start.locale, own)) await note(kind, text)
+      const other = state.start.locale === 'en' ? 'de' : 'en'
+      if (await ask(page, 'speak', other)) {
+        const faults = textFaults(await ask(page, 'texts'), other, own)
+        for (const { kind, text } of faults) await note(kind, `${other}: ${text}`)
+        await ask(page, 'speak', state.start.locale)
+      }
       for (const { name, key, shape } of await ask(page, 'controls')) {
         if (!name) await note('nameless', `${key} ${shape}`)
       }
       const { tooWidePx } = await ask(page, 'where')
       if (tooWidePx > 1) await note('wider-than-the-screen', `${tooWidePx} px`)
       if (errors.length > 0) await note('error', errors.join(' ; '))
+    },
+    async sizes(state, { page }) {
+      const whole = page.viewportSize()!
+      for (const [width, height] of SMALLER) {
+        await page.setViewportSize({ width, height })
+        await ask(page, 'untilStill', 100, 800)
+        const { tooWidePx } = await ask(page, 'where')
+        const note = (kind: string, detail: string) =>
+          findings.add(kind, state, `${width} x ${height}: ${detail}`, page)
+        if (tooWidePx > 1) await note('wider-than-the-screen', `${tooWidePx} px`)
+        const hidden = await ask(page, 'unreachable')
+        if (hidden.length > 0) await note('out-of-reach', hidden.join(' ; ').slice(0, 400))
+      }
+      await page.setViewportSize(whole)
+      await ask(page, 'untilStill', 100, 800)
     },
     async press(state, visit, { cover, isDead, slow, fresh }) {
       const { page, refused, signs } = visit

@@ -18,7 +18,7 @@ const isFromLayer = ({ scope }: Control): boolean => !scope.startsWith('shell') 
 export async function leaveLayer(
   visit: Visit,
   control: Control,
-  { before, after }: { before: Where; after: Where },
+  { before, after, left: tried }: { before: Where; after: Where; left: Set<string> },
 ): Promise<Trap | undefined> {
   const { page } = visit
   const opened = after.layers.filter((layer) => !before.layers.includes(layer))
@@ -35,7 +35,8 @@ export async function leaveLayer(
   }
 
   const modal = opened.find((layer) => layer.startsWith('modal'))
-  if (!modal || !(await press(visit, control))) return undefined
+  if (!modal || tried.has(modal) || !(await press(visit, control))) return undefined
+  tried.add(modal)
   const controls = await ask(page, 'controls')
   const close = controls.find((one) => CLOSE.test(one.name) && isFromLayer(one))
   if (close) await press(visit, close)

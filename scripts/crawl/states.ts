@@ -6,7 +6,8 @@ import type { Start } from '../../tests/support/crawler/visit.ts'
  * `en-wide`, `de-small` and so on; `-desktop` behind one gives the page the desktop program's bridge. A `phone` is paired
  * and reaches no more than its door lets through.
  */
-export type Screen = `${'en' | 'de'}-${'wide' | 'small' | 'wide-desktop' | 'small-desktop' | 'phone'}`
+export type Screen =
+  `${'en' | 'de'}-${'wide' | 'middle' | 'small' | `${'wide' | 'middle' | 'small'}-desktop` | 'phone'}`
 
 /** A state of the interface, and the controls that lead there from its start. */
 export interface State {
@@ -47,8 +48,8 @@ function withoutRepeats(controls: readonly Control[]): Control[] {
 }
 
 export interface StateQueue {
-  /** Adds what nobody has pressed yet in this state. */
-  add(state: State, page: string, controls: readonly Control[]): void
+  /** Adds what nobody has pressed yet in this state, and returns whether there is anything. */
+  add(state: State, page: string, controls: readonly Control[]): boolean
   addAgain(state: State): void
   next(): State | undefined
   /** How many controls wait. */
@@ -75,11 +76,12 @@ export function createStateQueue(starts: readonly State[], own: OwnContent): Sta
 
   return {
     add(state, page, controls) {
-      if (state.path.length >= MOST_PRESSES) return
+      if (state.path.length >= MOST_PRESSES) return false
       const unseen = withoutRepeats(controls).filter((control) => isNew(state, page, control))
-      if (unseen.length === 0) return
+      if (unseen.length === 0) return false
       found++
       queue.push({ ...state, controls: unseen })
+      return true
     },
     addAgain: (state) => queue.push(state),
     next() {

@@ -29,10 +29,15 @@ export interface Crawl {
 const LIGHT =
   /^(GET .*|(PUT|PATCH|POST) \/api\/(drafts(\/[^/]+)?|video-projects.*|setup.*|ui.*|research\/window.*|client-errors|.*warm.*|on-device.*|discover\/concept-labels|results\/refresh|account-preflight.*))$/
 const ONE_STATE_MS = 40_000
+const MOST_CHANGES = 15
+
+const WINDOWS = { wide: { width: 1440, height: 900 }, middle: { width: 900, height: 600 } }
 
 export async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
   return browser.newContext({
-    ...(screen.includes('wide') ? { viewport: { width: 1440, height: 900 } } : PHONE_SCREEN),
+    ...(/wide|middle/.test(screen)
+      ? { viewport: WINDOWS[screen.includes('wide') ? 'wide' : 'middle'] }
+      : PHONE_SCREEN),
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })
@@ -52,7 +57,8 @@ export async function work(crawl: Crawl): Promise<void> {
   const { port } = new URL(service.url)
   let context: BrowserContext | undefined
   let screen: Screen | undefined
-  let isSoiled = false
+  /** How many presses stored something since the copy was fresh. */
+  let changes = 0
   /** The computer's own window, which does what phones ask for. */
   let computer: BrowserContext | undefined
   let door: PhoneDoor | undefined
@@ -65,14 +71,19 @@ export async function work(crawl: Crawl): Promise<void> {
     return pairPhone(context!, service)
   }
 
+  /** On a copy that was changed a little most states can still be reached, and starting a fresh one takes long. */
   async function open(state: State): Promise<Visit | undefined> {
+    const visit = changes > MOST_CHANGES ? undefined : await openOnThisCopy(state)
+    if (visit || changes === 0) return visit
+    await service.stop()
+    service = await copies.start(port)
+    changes = 0
+    door = undefined
+    return openOnThisCopy(state)
+  }
+
+  async function openOnThisCopy(state: State): Promise<Visit | undefined> {
     for (const page of context?.pages() ?? []) await page.close()
-    if (isSoiled) {
-      await service.stop()
-      service = await copies.start(port)
-      isSoiled = false
-      door = undefined
-    }
     if (screen !== state.screen) {
       await context?.close()
       // One for many pages: it keeps the compiled code of the interface.
@@ -99,6 +110,9 @@ export async function work(crawl: Crawl): Promise<void> {
     return visit
   }
 
+  /** Dialogs whose own way out has been tried. */
+  const left = new Set<string>()
+
   /** Presses one control, and returns whether the page is again as it was. */
   async function pressOne(state: State, visit: Visit, control: Control): Promise<boolean> {
     const earlier = await shapeOf(visit)
@@ -109,17 +123,20 @@ export async function work(crawl: Crawl): Promise<void> {
     const { before, after, fresh } = pressed
     await judge.press(next, visit, pressed)
     await judge.screen(next, visit, fresh)
-    queue.add(next, after.page, await ask(visit.page, 'controls'))
-    isSoiled ||= visit.asked.some((request) => !LIGHT.test(request))
+    const isNew = queue.add(next, after.page, await ask(visit.page, 'controls'))
+    const isScreen = after.layers.some((layer) => layer.startsWith('modal')) || after.page !== before.page
+    if (isNew && isScreen && state.screen.includes('wide')) await judge.sizes(next, visit)
+    let isSoiled = visit.asked.some((request) => !LIGHT.test(request))
     const opens = after.layers.some((layer) => !before.layers.includes(layer)) && after.hash === before.hash
     const leads = after.page !== before.page && after.step >= before.step
     const trap = opens
-      ? await leaveLayer(visit, control, pressed)
+      ? await leaveLayer(visit, control, { ...pressed, left })
       : leads
         ? await goBack(visit, pressed)
         : undefined
     if (trap) await findings.add(trap.kind, next, trap.detail, visit.page)
     isSoiled ||= visit.asked.some((request) => !LIGHT.test(request))
+    if (isSoiled) changes++
     return !trap && !isSoiled && (await shapeOf(visit)) === earlier
   }
 
@@ -131,6 +148,7 @@ export async function work(crawl: Crawl): Promise<void> {
       if (visit.refused.length > 0)
         await findings.add('refused-on-load', state, visit.refused.join(' ; '), visit.page)
       queue.add(state, (await ask(visit.page, 'where')).page, await ask(visit.page, 'controls'))
+      if (state.screen.includes('wide')) await judge.sizes(state, visit)
       return
     }
     const [now, later] = [state.controls.slice(0, 10), state.controls.slice(10)]

@@ -688,3 +688,12 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   expect(app.get().draft).toMatchObject({ topic: idea, step: 'brief' })
   expect(tools.snapshot()).toMatchObject({ draft: null })
 })
+
+test('"Back" from a text that the menu opened leads to the section of the settings where one was', async () => {
+  app.commands.openSettings()
+  history.replaceState(history.state, '', '#settings?section=ai')
+  app.commands.openSettings('privacy')
+  expect(location.hash).toBe('#settings?section=privacy')
+  history.back()
+  await expect.poll(() => location.hash).toBe('#settings?section=ai')
+})

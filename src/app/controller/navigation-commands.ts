@@ -71,8 +71,14 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       changePage(returnTarget(app.get().returnPage), {}, true)
     },
     openSettings(section) {
+      const address = section && DIRECT_SECTIONS.has(section) && `settings?section=${section}`
+      // From another section, "Back" leads to it again.
+      if (address && app.get().page === 'settings') {
+        location.hash = address
+        return
+      }
       changePage('settings')
-      if (section && DIRECT_SECTIONS.has(section)) replaceHash(`settings?section=${section}`)
+      if (address) replaceHash(address)
     },
     async showPublicationResult(publicationId) {
       if (await commands.flushOpenDraft()) app.update({ publicationId })

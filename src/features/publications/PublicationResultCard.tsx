@@ -118,7 +118,7 @@ function Head({
     summary.current.length === 0 && rows.some(({ projection }) => projection.kind === 'historical')
   const facts = [
     slides > 0 && t('{count} Slides', { count: slides }),
-    plannedFor(job) || (createdAt && formatTime(createdAt, { dateStyle: 'medium', timeStyle: 'short' })),
+    plannedFor(job, t) || (createdAt && formatTime(createdAt, { dateStyle: 'medium', timeStyle: 'short' })),
     isEarlier
       ? t('Frühere Veröffentlichung')
       : summary.current.length > 0

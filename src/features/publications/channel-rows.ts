@@ -1,5 +1,5 @@
 import { republishChannels } from '../../clients/publication-recovery.ts'
-import { CLOCK_TIME, getFormattingLocale, t } from '../../locales/translate.ts'
+import { CLOCK_TIME, getFormattingLocale, type TextValues } from '../../locales/translate.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
@@ -31,7 +31,10 @@ export const resultChannelName = (channel: string): string =>
   ({ tiktok: 'TikTok', instagram: 'Instagram', youtube: 'YouTube Short' })[channel] ?? channel
 
 /** When a planned post goes out, or is looked at again; empty for any other. */
-export function plannedFor({ status, scheduledAt }: ListedPublication): string {
+export function plannedFor(
+  { status, scheduledAt }: ListedPublication,
+  t: (german: string, values: TextValues) => string,
+): string {
   const time = new Date(scheduledAt ?? '')
   if (status !== 'scheduled' || Number.isNaN(time.getTime())) return ''
   const when = time.toLocaleString(getFormattingLocale(), {

@@ -42,8 +42,8 @@ interface PublicationGroupRowProps {
   onDraft?: (opening?: DraftOpening) => void
 }
 
-const timeOf = (attempt: ListedPublication) =>
-  plannedFor(attempt) || displayDate(attempt.createdAt || attempt.updatedAt)
+const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']) =>
+  plannedFor(attempt, t) || displayDate(attempt.createdAt || attempt.updatedAt)
 
 /** One post with the state of each channel; earlier attempts fold out. */
 export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Element {
@@ -84,7 +84,7 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
           <h3>{title}</h3>
           {why && <p>{t(why, status.values as TextValues)}</p>}
           <p>
-            {timeOf(latest)} ·{' '}
+            {timeOf(latest, t)} ·{' '}
             {slideCount > 0 ? t('{count} Slides', { count: slideCount }) : t('Veröffentlichung')}
             {occurrences.length > 1 && (
               <button
@@ -123,7 +123,7 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
               <span>
                 {index === 0 ? t('Letzter Versuch') : t('Versuch {v0}', { v0: occurrences.length - index })}
               </span>
-              <span>{timeOf(attempt)}</span>
+              <span>{timeOf(attempt, t)}</span>
               <StatusChip size="sm" status={publicationStatus(attempt).status} />
               <Button look="plain" size="compact" onClick={() => onResult(attempt.id)}>
                 {t('Details')}

@@ -130,3 +130,22 @@ export function findAgain({ key, nth }: Pick<Control, 'key' | 'nth'>): Element |
   const same = alike.filter(({ control }) => control.key === key)
   return (same.find(({ control }) => control.nth === nth) ?? same[0] ?? alike[nth] ?? alike[0])?.element
 }
+
+/** What lies over a control of the uppermost dialog, or of the page, wherever it is scrolled to. */
+export function findUnreachable(): string[] {
+  const dialogs = [...document.querySelectorAll('.modal, [aria-modal=true]')].filter(isSeen)
+  const faults: string[] = []
+  for (const element of (dialogs.at(-1) ?? document).querySelectorAll<HTMLInputElement>(CONTROLS)) {
+    if (!isSeen(element) || isOff(element)) continue
+    const isHidden = element.offsetWidth < 3 || getComputedStyle(element).opacity === '0'
+    const target = (isHidden && element.labels?.[0]) || element
+    target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    const { x, y, width, height } = target.getClientRects()[0] ?? target.getBoundingClientRect()
+    if (width < 3 || height < 3) continue
+    const [middle, line] = [x + width / 2, y + height / 2]
+    const isOutside = middle < 0 || line < 0 || middle > innerWidth || line > innerHeight
+    const over = isReachedAt(target, middle, line)
+    if (isOutside || over) faults.push(`${nameOf(element)} ${over ? `under ${describe(over)}` : 'outside'}`)
+  }
+  return faults
+}

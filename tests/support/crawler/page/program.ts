@@ -1,5 +1,5 @@
 import { changesSince, followChanges, untilStill, watch } from './changes.ts'
-import { type Control, findAgain, findControls, isReachedAt } from './controls.ts'
+import { type Control, findAgain, findControls, findUnreachable, isReachedAt } from './controls.ts'
 import { openLayers } from './layers.ts'
 import { clean, describe, isSeen } from './names.ts'
 import { visibleTexts } from './texts.ts'
@@ -31,7 +31,22 @@ const program = {
     }
   },
   controls: (): Control[] => findControls().map(({ control }) => control),
+  unreachable: findUnreachable,
   texts: visibleTexts,
+  /** Switches the language, also behind a dialog; false where nothing offers that. */
+  async speak(locale: 'en' | 'de'): Promise<boolean> {
+    const choices = [...document.querySelectorAll<HTMLInputElement>('header input[type=radio]')]
+    const choice = choices.find(({ value }) => value === locale)
+    if (!choice) return false
+    choice.click()
+    // English has to be loaded first.
+    const name = locale === 'en' ? 'Main navigation' : 'Hauptnavigation'
+    for (let tries = 0; tries < 60 && !document.querySelector(`nav[aria-label="${name}"]`); tries++) {
+      await new Promise((done) => setTimeout(done, 50))
+    }
+    await untilStill(80, 600)
+    return true
+  },
   changes: changesSince,
   untilStill,
   isLoading: (): boolean =>
