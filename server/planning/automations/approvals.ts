@@ -3,6 +3,7 @@ import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import {
   type Automation,
   type AutomationRun,
+  type AutopilotRecord,
   autopilotActive,
   MAX_AUTOMATION_SLIDES,
   MAX_PER_DAY,
@@ -17,6 +18,7 @@ import type {
   ListedAutomation,
   PublicOutcome,
 } from '../../../src/models/planning/automation-views.ts'
+import type { ScheduleJob } from '../../../src/models/planning/schedule-job.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { readableDocument } from '../../core/parse-document.ts'
@@ -67,6 +69,10 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     return draft && !draft.trashedAt ? draft : null
   }
 
+  /** Its owner took the planned post off the calendar. */
+  const isTakenBack = ({ status, jobId }: AutopilotRecord) =>
+    status === 'scheduled' && store.get<ScheduleJob>('schedule-job', jobId ?? '')?.state === 'cancelled'
+
   const titleOf = (draft: Draft, run: AutomationRun) => clipText(draft.title || run.hook || '', 150)
   const isAutopilot = (automation: Automation) =>
     autopilotActive(automation) && automation.status === 'active'
@@ -113,7 +119,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
     const reported = own
-      .filter(({ autopilot }) => autopilot)
+      .filter(({ autopilot }) => autopilot && !isTakenBack(autopilot))
       .reduce<AutomationRun | null>(
         (last, run) =>
           last?.autopilot && run.autopilot && last.autopilot.at >= run.autopilot.at ? last : run,
