@@ -44,10 +44,13 @@ export function publicOutcome({ autopilot }: AutomationRun): PublicOutcome | nul
  * that was made long after its time is new all the same.
  */
 export function isReviewable(run: AutomationRun, now: number): run is AutomationRun & { draftId: string } {
-  const madeAt = run.events.findLast(({ to }) => to === 'ready')?.at ?? ''
-  const begin = Math.max(Date.parse(run.slotAt), Date.parse(madeAt) || 0)
+  const begin = Math.max(Date.parse(run.slotAt), Date.parse(endOf(run)) || 0)
   return run.state === 'ready' && Boolean(run.draftId) && begin >= now - WINDOW_DAYS * DAY_MS
 }
+
+/** Drafts are made long before their time, so the newest one need not have the latest slot. */
+const endOf = ({ events }: AutomationRun): string =>
+  events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
 
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>
   a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0
@@ -126,7 +129,9 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
         null,
       )
     const outcome = reported && publicOutcome(reported)
-    const latest = own.find(({ state }) => state === 'ready' || state === 'failed')
+    const latest = own
+      .filter(({ state }) => state === 'ready' || state === 'failed')
+      .reduce<AutomationRun | null>((last, run) => (last && endOf(last) >= endOf(run) ? last : run), null)
     const failed = latest?.state === 'failed' ? latest : own.find((run) => isMissed(run, now()))
     const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
     const isList = topics.mode === 'list'
