@@ -3,6 +3,7 @@ import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import {
   type Automation,
   type AutomationRun,
+  type AutopilotRecord,
   autopilotActive,
   MAX_AUTOMATION_SLIDES,
   MAX_PER_DAY,
@@ -17,6 +18,7 @@ import type {
   ListedAutomation,
   PublicOutcome,
 } from '../../../src/models/planning/automation-views.ts'
+import type { ScheduleJob } from '../../../src/models/planning/schedule-job.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { readableDocument } from '../../core/parse-document.ts'
@@ -42,10 +44,13 @@ export function publicOutcome({ autopilot }: AutomationRun): PublicOutcome | nul
  * that was made long after its time is new all the same.
  */
 export function isReviewable(run: AutomationRun, now: number): run is AutomationRun & { draftId: string } {
-  const madeAt = run.events.findLast(({ to }) => to === 'ready')?.at ?? ''
-  const begin = Math.max(Date.parse(run.slotAt), Date.parse(madeAt) || 0)
+  const begin = Math.max(Date.parse(run.slotAt), Date.parse(endOf(run)) || 0)
   return run.state === 'ready' && Boolean(run.draftId) && begin >= now - WINDOW_DAYS * DAY_MS
 }
+
+/** Drafts are made long before their time, so the newest one need not have the latest slot. */
+const endOf = ({ events }: AutomationRun): string =>
+  events.findLast(({ to }) => to === 'ready' || to === 'failed')?.at ?? ''
 
 const bySlot = (a: { slotAt: string }, b: { slotAt: string }) =>
   a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0
@@ -66,6 +71,10 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const draft = draftId ? readableDocument<Draft>(store, 'draft', draftId) : null
     return draft && !draft.trashedAt ? draft : null
   }
+
+  /** Its owner took the planned post off the calendar. */
+  const isTakenBack = ({ status, jobId }: AutopilotRecord) =>
+    status === 'scheduled' && store.get<ScheduleJob>('schedule-job', jobId ?? '')?.state === 'cancelled'
 
   const titleOf = (draft: Draft, run: AutomationRun) => clipText(draft.title || run.hook || '', 150)
   const isAutopilot = (automation: Automation) =>
@@ -113,14 +122,16 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
     const reported = own
-      .filter(({ autopilot }) => autopilot)
+      .filter(({ autopilot }) => autopilot && !isTakenBack(autopilot))
       .reduce<AutomationRun | null>(
         (last, run) =>
           last?.autopilot && run.autopilot && last.autopilot.at >= run.autopilot.at ? last : run,
         null,
       )
     const outcome = reported && publicOutcome(reported)
-    const latest = own.find(({ state }) => state === 'ready' || state === 'failed')
+    const latest = own
+      .filter(({ state }) => state === 'ready' || state === 'failed')
+      .reduce<AutomationRun | null>((last, run) => (last && endOf(last) >= endOf(run) ? last : run), null)
     const failed = latest?.state === 'failed' ? latest : own.find((run) => isMissed(run, now()))
     const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
     const isList = topics.mode === 'list'

@@ -56,7 +56,8 @@ export function createAutomationRecords({
 
   function owned(id: string, workspaceId: string): Automation {
     const automation = find(id)
-    if (automation?.workspaceId !== workspaceId) throw new AppError('Automation nicht gefunden.')
+    if (automation?.workspaceId !== workspaceId)
+      throw new AppError('Automation nicht gefunden.', { code: 'automation-missing' })
     return automation
   }
 

@@ -385,6 +385,16 @@ test('without an AI no draft is lost: once it is back, one try again makes all t
   for (const _each of promised()) await server.processPass()
   expect(promised()).toMatchObject([{ state: 'ready' }, { state: 'ready' }])
   expect(stored(automation.id).history.topics).toHaveLength(2)
+
+  // A failure of today is told, though the draft for later is there.
+  compose.mockRejectedValue(new Error('refused'))
+  clock += 60_000
+  await ask('POST', '/au-1/run')
+  const failure = async () => {
+    const { automations } = (await ask('GET', '')).body as { automations: { lastFailure: unknown }[] }
+    return automations[0]?.lastFailure
+  }
+  await expect.poll(failure).toMatchObject({ message: 'refused' })
 })
 
 test('templates that were deleted since are passed over', async () => {

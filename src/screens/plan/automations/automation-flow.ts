@@ -288,7 +288,10 @@ export function lastFailureLine(
   t: Translate = fillIn,
 ): string | null {
   if (!lastFailure) return null
-  return t('Letzter Lauf fehlgeschlagen: {reason}', { reason: t(failureText(lastFailure.code)) })
+  const { code, message } = lastFailure
+  const isVague = !FAILURE_TEXT[code] || code === 'creation-blocked' || code === 'error'
+  const reason = isVague && message ? message : failureText(code)
+  return t('Letzter Lauf fehlgeschlagen: {reason}', { reason: t(reason) })
 }
 
 export type TestRunView =

@@ -44,7 +44,8 @@ export interface AutomationEditorProps {
   onRhythmSaved: () => void
 }
 
-const MOST_LOOKS = 150
+/** After about five minutes nobody has to wait for pictures before they can save. */
+const LOOKS_TO_WAIT = 150
 const QUICK_LOOKS = 5
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
@@ -126,6 +127,13 @@ export function useAutomationEditor({
 
   const change = (fields: Partial<AutomationInput>) => setValue((last) => ({ ...last, ...fields }))
 
+  /** Its owner decides whether it begins anew. */
+  function keepDeleted(error: unknown): never {
+    if (!(error instanceof AppError && error.code === 'automation-missing')) throw error
+    setSavedId(null)
+    throw new AppError('Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.')
+  }
+
   async function save(): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
     // Asked anew: times that were not read yet must not be replaced.
     const newTimes =
@@ -133,7 +141,7 @@ export function useAutomationEditor({
     for (const channel of newTimes) await saveRhythm(defaultRhythm(channel))
     if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
-      ? await updateAutomation(savedId, submitted)
+      ? await updateAutomation(savedId, submitted).catch(keepDeleted)
       : await createAutomation(submitted)
     setSavedId(automation.id)
     // What was typed meanwhile is not saved.
@@ -142,9 +150,10 @@ export function useAutomationEditor({
   }
 
   async function followTestRun(automationId: string, runId: string, isCurrent: () => boolean): Promise<void> {
-    for (let look = 0; look < MOST_LOOKS; look++) {
+    for (let look = 0; ; look++) {
       await wait(look < QUICK_LOOKS ? 800 : 2000)
       if (!isCurrent()) return
+      if (look === LOOKS_TO_WAIT) setSaving(false)
       const state = await readState()
       const automation = state?.automations.find(({ id }) => id === automationId)
       const run = automation?.runs.find(({ id }) => id === runId)

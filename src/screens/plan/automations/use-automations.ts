@@ -18,6 +18,10 @@ import { isActiveRun } from './AutomationCard.tsx'
 const WORKING_MS = 4000
 const IDLE_MS = 20_000
 
+/** Goes out by itself, unless it was taken off the calendar. */
+const isPlanned = ({ autopilot, slotAt }: ListedAutomation['runs'][number]) =>
+  autopilot?.status === 'scheduled' && Date.parse(slotAt) > Date.now()
+
 /** The brand's automations, kept fresh while they are shown, and what can be done with each. */
 export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: () => void) {
   const [state, setState] = useState<AutomationsState | null>(null)
@@ -91,8 +95,14 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
     toggle: ({ id, status }: ListedAutomation) =>
       run(id, () => (status === 'active' ? pauseAutomation(id) : resumeAutomation(id))),
-    remove: ({ id }: ListedAutomation) =>
-      run(id, () => deleteAutomation(id), 'Automation gelöscht. Erstellte Entwürfe bleiben.'),
+    remove: ({ id, runs }: ListedAutomation) =>
+      run(
+        id,
+        () => deleteAutomation(id),
+        runs.some(isPlanned)
+          ? 'Automation gelöscht. Bereits geplante Beiträge bleiben im Kalender.'
+          : 'Automation gelöscht. Erstellte Entwürfe bleiben.',
+      ),
     retry: ({ id }: ListedAutomation, runId: string) =>
       run(id, () => retryRun(runId), 'Wird erneut versucht.'),
     setAutopilot: ({ id, channels }: ListedAutomation, enabled: boolean, accounts?: AutopilotAccounts) =>
