@@ -1,4 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
+import { listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type PostLink, parsePostLink, resolvedTikTokPost } from '../../src/models/discover/post-link.ts'
 import { isActiveResearch, LINK_JOB_KIND, type ResearchJob } from '../../src/models/research/research-job.ts'
@@ -40,8 +41,12 @@ export function createLinkRoute(options: LinkRouteOptions): RouteHandler {
       .filter((job) => isActiveResearch(job) && willBeStarted(job) && belongsToWorkspace(job, workspaceId))
     const same = active.find((job) => job.jobKind === LINK_JOB_KIND && job.linkPostId === post.id)
     if (same) return { job: same, reused: true }
-    if (active.length > 0) {
-      throw refusal(409, 'research-busy', 'Gerade läuft schon eine Suche. Stoppe sie oder warte kurz.')
+    const [inTheWay] = active
+    if (inTheWay) {
+      const text = 'Gerade läuft schon eine Suche. Stoppe sie oder warte kurz.'
+      // Whoever asked may not see it anywhere.
+      const details = { job: publicJob(inTheWay), postId: postIdIn(inTheWay) }
+      throw new AppError(text, { status: 409, code: 'research-busy', details })
     }
     return { job: store.put('job', linkJob(post, workspaceId, now())), reused: false }
   }
@@ -88,6 +93,11 @@ async function findPost(text: string, resolve: typeof resolveShortLink): Promise
     throw refusal(422, 'video-unsupported', 'Das ist ein Video. Radarez liest Foto-Slideshows.')
   }
   return post
+}
+
+/** Of a search that reads posts; empty for one that looks for a topic. */
+function postIdIn({ postUrls }: ResearchJob): string {
+  return /\/photo\/(\d+)/.exec(textForm(listOf(postUrls)[0]))?.[1] ?? ''
 }
 
 function refusal(status: number, code: string, text: string): AppError {

@@ -7,7 +7,7 @@ import { isExcludedCreator } from '../../src/models/research/metrics.ts'
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import { withAccountCapture, withPostCapture } from '../../src/models/research/stored-captures.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { sameKeyword } from './research-jobs.ts'
+import { namesPosts, sameKeyword } from './research-jobs.ts'
 
 const mostEntries = 100
 const mostAddresses = 40
@@ -43,9 +43,12 @@ export function storeCapture(
     for (const account of creators) {
       store.put('account', withAccountCapture(store.get('account', account.id), account, workspaceId))
     }
-    return found.map((post) =>
-      store.put('post', withPostCapture(store.get('post', post.id), post, workspaceId)),
-    )
+    return found.map((post) => {
+      const known = store.get<CapturedPost>('post', post.id)
+      // Read again by its link, a post keeps the topic that it was found for.
+      const niche = (job && namesPosts(job) && known?.niche) || post.niche
+      return store.put('post', withPostCapture(known, { ...post, niche }, workspaceId))
+    })
   })
   return { accounts: creators.length, posts: stored }
 }

@@ -169,7 +169,7 @@ test('a pasted link has one post read, and shows it beside its creator', async (
   })
   expect(await paste(link.replace('21?', '22?'))).toMatchObject({
     status: 409,
-    body: { code: 'research-busy' },
+    body: { code: 'research-busy', postId: '7300000000000000021', job: { id: first.body.job.id } },
   })
   expect(await paste('https://www.instagram.com/p/abcdefgh/')).toMatchObject({ status: 422 })
   expect(await paste('guten Morgen')).toMatchObject({ status: 400, body: { code: 'invalid-link' } })

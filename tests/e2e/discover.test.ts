@@ -117,3 +117,41 @@ test('a link that leads to no post is refused, until something else is typed', a
   await field.fill('morning routine')
   await refusal.waitFor({ state: 'detached' })
 })
+
+test('a search that waits out of view shows, and can be stopped, where it keeps a link from being read', async () => {
+  const link = (id: string) => `https://www.tiktok.com/@paperbirds/photo/73012345678901239${id}`
+  // Refused where an earlier test has left one.
+  await service.request('/api/research/link', { body: { url: link('01') } })
+  const { page } = await openPage(`${service.url}/#discover`)
+  await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill(link('02'))
+  await page.getByRole('button', { name: 'Read link' }).click()
+  const refusal = page.getByText('A search is already running.')
+  await refusal.waitFor()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await refusal.waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Read link' }).click()
+  await page.getByText('Reading link from @paperbirds').waitFor()
+  await page.getByRole('button', { name: 'Stop' }).click()
+  await page.getByRole('button', { name: 'Try again' }).waitFor()
+})
+
+test('a post that is read anew shows so while its person looks at it', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  await cards(page)
+    .first()
+    .getByRole('button', { name: /^View slideshow/ })
+    .click()
+  const post = page.getByRole('dialog')
+  await post.getByRole('button', { name: 'Refresh images' }).click()
+
+  const worker = await connectWorker(service)
+  const claim = async () => (await worker.ask('claim', {})).body.job
+  await expect.poll(claim).toMatchObject({ postUrls: [expect.any(String)] })
+  const { id, keyword, postUrls } = await claim()
+  const posts = [
+    { url: postUrls[0], type: 'photo', niche: keyword, caption: 'Six calm things before the inbox' },
+  ]
+  await worker.ask('capture', { researchJobId: id, accounts: [], posts, mediaMode: 'none' })
+  await post.getByRole('heading', { name: 'Six calm things' }).waitFor()
+  await worker.ask('progress', { id, status: 'done', message: 'Fertig.' })
+})

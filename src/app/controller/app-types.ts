@@ -296,6 +296,8 @@ export interface ResearchCommands {
   startDiscovery(keyword: string): Promise<void>
   captureOriginals(post: ReferencePost): Promise<void>
   inspectPost(post: ReferencePost): Promise<void>
+  /** Reads the post in the dialog anew: its pictures may have come meanwhile. */
+  followPost(): Promise<void>
   setPostFormat(post: ReferencePost, format: string): Promise<void>
   connectResearchBrowser(): Promise<void>
   discoverLikeWinner(result: JsonRecord): boolean

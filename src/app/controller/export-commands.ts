@@ -131,7 +131,7 @@ export function createExportCommands(app: AppController): ExportCommands {
         if (dialog.kind !== 'import') return
         const counts = await apiRequest<{ accounts: number; posts: number }>(
           'import',
-          JSON.parse(dialog.text),
+          parseResearch(dialog.text),
           { workspaceId },
         )
         commands.closeDialog()
@@ -141,6 +141,14 @@ export function createExportCommands(app: AppController): ExportCommands {
           v1: counts.posts,
         })
       }),
+  }
+}
+
+function parseResearch(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new AppError('Das ist kein vollständiges JSON. Füge den ganzen Inhalt der Datei ein.', { cause })
   }
 }
 

@@ -45,8 +45,12 @@ export function createResearchCommands(app: AppController): ResearchCommands {
 
     captureOriginals: (source) =>
       commands.run(async () => {
-        const keyword = app.get().keyword || source.handle
+        // Not the brand's topic: a search for that would keep these pictures waiting, and they each other.
+        const keyword = source.handle || app.get().keyword
         await post('jobs', { keyword, target: 1, postUrls: [source.url] })
+        desktopBridge()
+          ?.runPendingResearch?.()
+          .catch(() => {})
         await commands.refresh()
         commands.notify('Deine Originalbilder werden in Chrome geladen.')
       }),
@@ -77,6 +81,16 @@ export function createResearchCommands(app: AppController): ResearchCommands {
       } finally {
         unsubscribe()
       }
+    },
+
+    async followPost() {
+      const { dialog } = app.get()
+      if (dialog.kind !== 'post' || dialog.loading) return
+      const { post: shown } = dialog
+      const whole = await readPost(shown.id).catch(() => null)
+      if (!whole || app.get().dialog !== dialog) return
+      const next = { ...whole, ...(shown.radar ? { radar: shown.radar } : {}) } as ReferencePost
+      if (JSON.stringify(next) !== JSON.stringify(shown)) showPost(next)
     },
 
     discoverLikeWinner(result) {

@@ -1,5 +1,6 @@
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { AiKeyNotice } from '../../features/ai/AiKeyNotice.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -36,6 +37,7 @@ export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) 
   const error = useAppState(app, (state) => state.error)
   const { commands } = app
   const format = textForm(post.format) || 'Unsortiert'
+  useChangesOf(['post'], () => void commands.followPost())
   const hasSlides = Array.isArray(post.slides) && post.slides.length > 0
   return (
     <OriginalPreview

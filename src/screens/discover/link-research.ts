@@ -1,13 +1,20 @@
 import type { JobAnswer } from '../../clients/local-jobs.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
-import { recordOf } from '../../models/core/json.ts'
+import { isRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 
 export type LinkResearchAnswer = JobAnswer & { postId?: string; reused?: boolean }
 
 export type LinkResearchResult =
   | { value: LinkResearchAnswer; error?: undefined }
-  | { error: string; code: string; status?: number; value?: undefined }
+  | {
+      error: string
+      code: string
+      status?: number
+      /** The search that has to end first. */
+      inTheWay?: LinkResearchAnswer | undefined
+      value?: undefined
+    }
 
 const LONGEST_TEXT = 4000
 
@@ -28,6 +35,7 @@ export async function requestLinkResearch(
       error: textForm(answer.error) || 'Der Link konnte gerade nicht gelesen werden.',
       code: textForm(answer.code),
       status: response.status,
+      inTheWay: isRecord(answer.job) ? answer : undefined,
     }
   } catch {
     return { error: 'Dein Mac ist gerade nicht erreichbar.', code: 'offline' }

@@ -12,7 +12,7 @@ import { textForm } from '../../models/core/text.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import { isSinglePostCaptureJob, isTopicResearchJob } from '../../models/discover/template-query.ts'
 import { SILENT_RESEARCH_MS } from '../../models/research/research-job.ts'
-import { requestLinkResearch } from './link-research.ts'
+import { type LinkResearchAnswer, requestLinkResearch } from './link-research.ts'
 import { activeMinViews, noFacets } from './narrowing.ts'
 import { lastSignOf } from './research-progress.ts'
 import { type SearchTab, type SearchTabsStore, useSearchTabs } from './search-tabs.ts'
@@ -125,9 +125,22 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     })
   }
 
+  /** One that waits for its person may be out of view: here it can be helped, or stopped. The link stays in the field. */
+  function showInTheWay(other: LinkResearchAnswer): void {
+    isWriting.current = true
+    task.adopt(other)
+    if (other.postId) showLink(other.postId)
+    else if (other.job) tabs.select(other.job.id)
+  }
+
   async function readLink(text: string): Promise<void> {
-    const { value, error } = await requestLinkResearch(text)
-    if (!value) return setLinkError(error)
+    const answer = await requestLinkResearch(text)
+    const { value } = answer
+    if (!value) {
+      setLinkError(answer.error)
+      if (answer.inTheWay) showInTheWay(answer.inTheWay)
+      return
+    }
     task.adopt(value)
     wakeResearch()
     showLink(textForm(value.postId))
@@ -144,8 +157,11 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     else change({ linkFocus: '' })
   }
 
-  const steer: Research['steer'] = (action) =>
+  const steer: Research['steer'] = (action) => {
+    // It may have said what is steered now.
+    setLinkError('')
     void task.start({ keyword: jobKeyword || textForm(job?.keyword) || keyword, jobId: job?.id, action })
+  }
 
   const switchTo: Research['switchTo'] = async (given) => {
     const text = given.trim()

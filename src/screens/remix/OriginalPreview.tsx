@@ -106,7 +106,8 @@ function OriginalSlides({
 }: Pick<OriginalPreviewProps, 'post' | 'busy' | 'onCapture'> & { handle: string }): JSX.Element {
   const { t } = useLocale()
   const [index, setIndex] = useState(0)
-  const [failed, setFailed] = useState('')
+  /** With the post as it was: once its pictures were loaded again, they are tried again. */
+  const [failed, setFailed] = useState<{ url: string; of: ReferencePost } | null>(null)
   const slides = slidePreviews(post)
   const total = slides.length
   const at = Math.min(index, total - 1)
@@ -146,13 +147,13 @@ function OriginalSlides({
         })}
         onKeyDown={keyPressed}
       >
-        {failed === slide.url ? (
+        {failed?.url === slide.url && failed.of === post ? (
           <p>{t('Dieses Originalbild konnte nicht geladen werden.')}</p>
         ) : (
           <img
             src={slide.url}
             alt={t('Original-Slide {index} von @{handle}', { index: at + 1, handle })}
-            onError={() => setFailed(slide.url)}
+            onError={() => setFailed({ url: slide.url, of: post })}
           />
         )}
         {total > 1 && (

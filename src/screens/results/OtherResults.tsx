@@ -165,14 +165,17 @@ export function ApiChannelNumbers(): JSX.Element | null {
 function ChannelNumbers({ metrics, answer }: { metrics: readonly string[]; answer: JsonRecord }) {
   const { t } = useLocale()
   const posts = Object.values(recordOf(answer.posts)).map(recordOf)
-  const sumOf = (metric: string) =>
-    posts.reduce((sum, post) => sum + (isFiniteNumber(post[metric]) ? post[metric] : 0), 0)
+  /** What the channel told of no post is unknown, not 0. */
+  const sumOf = (metric: string) => {
+    const known = posts.map((post) => post[metric]).filter(isFiniteNumber)
+    return known.length > 0 ? formatNumber(known.reduce((sum, value) => sum + value, 0)) : '—'
+  }
   const { followers } = recordOf(answer.account)
   return (
     <p className="results-channel-numbers">
       {metrics.map((metric) => (
         <span key={metric}>
-          <b>{formatNumber(sumOf(metric))}</b> {t(METRIC_LABELS[metric] ?? metric)}
+          <b>{sumOf(metric)}</b> {t(METRIC_LABELS[metric] ?? metric)}
         </span>
       ))}
       {isFiniteNumber(followers) && (
