@@ -118,13 +118,14 @@ export function useDiscoverySearch(
 
 async function loadAnswer(params: DiscoverParams, loading: Loading): Promise<DiscoveryAnswer> {
   try {
-    return await requestAnswer(discoveryQueryString(params), loading)
+    const answer = await requestAnswer(discoveryQueryString(params), loading)
+    if (!params.jobId || answer.counts.matches > 0 || loading.signal.aborted) return answer
   } catch (error) {
     const isGone = error instanceof AppError && error.status === 404
     if (!isGone || !params.jobId || loading.signal.aborted) throw error
-    // The search itself was removed; what it found is still there.
-    return requestAnswer(discoveryQueryString({ ...params, jobId: '' }), loading)
   }
+  // The search was removed or has found nothing yet; what earlier ones found is still there.
+  return requestAnswer(discoveryQueryString({ ...params, jobId: '', onlyJob: '' }), loading)
 }
 
 async function requestAnswer(query: string, { cache, signal, isMore }: Loading): Promise<DiscoveryAnswer> {

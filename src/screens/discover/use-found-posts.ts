@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 import { type DiscoverBookmarks, useDiscoverBookmarks } from '../../clients/discover-bookmarks.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { whenCalm } from '../../clients/when-idle.ts'
@@ -33,12 +33,11 @@ function discoverParams(
   state: DiscoverState,
   research: Research,
   savedIds: readonly string[],
-  isStored: boolean,
 ): DiscoverParams {
   const { scope, linkFocus, presetQuery, facets } = state
   const isSaved = scope === 'saved'
   const focus = scope === 'search' ? linkFocus : ''
-  const jobId = scope === 'search' && presetQuery === null && !isStored ? research.searchJobId : ''
+  const jobId = scope === 'search' && presetQuery === null ? research.searchJobId : ''
   const flag = (on: boolean) => (on ? '1' : '')
   return {
     radar: '1',
@@ -71,12 +70,8 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
   const isOwn = job !== null && job.id === searchJobId
   // With every new post, and at its end, the search is asked again for what it has found.
   const progress = isOwn && [task.active || job.status, recordsOf(task.result?.posts).length]
-  const searchState = `${searchJobId}:${progress}`
-  const [emptySearch, setEmptySearch] = useState('')
-  const isStored = searchJobId !== '' && emptySearch === searchState
-  const search = useDiscoverySearch(discoverParams(state, research, bookmarks.ids, isStored), {
-    refreshKey: research.job?.status,
-  })
+  const params = discoverParams(state, research, bookmarks.ids)
+  const search = useDiscoverySearch(params, { refreshKey: `${job?.status}:${progress}` })
   const { result, error, loading, reload } = search
   const { scope, linkFocus } = state
   const labelled = useRef(new Set<string>())
@@ -100,12 +95,8 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
       }),
     )
   })
-  const noteEmptySearch = useEffectEvent(({ query, counts }: DiscoveryAnswer) => {
-    if (query?.jobId === searchJobId && counts.matches === 0) setEmptySearch(searchState)
-  })
   useEffect(() => {
     if (!result) return
-    noteEmptySearch(result)
     relax(result)
     requestConceptLabels(result)
   }, [result])
@@ -120,7 +111,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
     reload,
     bookmarks,
     activeFilters,
-    isStored: isStored && scope === 'search' && state.presetQuery === null,
+    isStored: params.jobId !== '' && result !== null && result.query?.jobId !== params.jobId,
     isStart:
       scope === 'search' &&
       !linkFocus &&
