@@ -92,9 +92,10 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
         storeLocale(chosen)
       },
       t(german, values) {
-        const text = translate(englishReady ? locale : 'de', german, values)
+        const spoken = englishReady ? locale : 'de'
+        const text = translate(spoken, german, values)
         if (locale === 'en' && text === german) noteGerman(german)
-        return isMac ? text : nameComputer(text, locale)
+        return isMac ? text : nameComputer(text, spoken)
       },
     }),
     [locale, englishReady, arrivals],

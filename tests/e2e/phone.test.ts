@@ -90,13 +90,15 @@ test('what a phone asks for is done on the Mac, where one sees it run and end', 
   const earlier = countPosts()
   await loseNextAnswer(phone, '/api/mobile-commands')
   const published = askMac(phone, 'publishPublication', release)
-  await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor()
+  const running = mac.getByRole('button', { name: 'Running: From your phone' })
+  await running.waitFor()
   await mac.evaluate(() => (window as unknown as { finishPublishing(): void }).finishPublishing())
+  // The account that was asked for before may have been reported as done, too.
+  await running.waitFor({ state: 'detached' })
+  // This goes after some seconds, which a busy phone may need for its answer.
+  await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()
   expect(await published).toMatchObject({ status: 'publishing' })
   expect(countPosts()).toBe(earlier + 1)
-  // The account that was asked for before may have been reported as done, too.
-  await mac.getByRole('button', { name: 'Running: From your phone' }).waitFor({ state: 'detached' })
-  await mac.getByRole('status').filter({ hasText: 'Done' }).waitFor()
   expect(complaints).toEqual([])
 })
 
@@ -187,11 +189,18 @@ test('the photos of a collection are seen on the phone, which offers no change t
   ])
 })
 
-test('a phone whose first question got no answer still knows that it is one', async () => {
+test('a phone whose first question got no answer knows that it is one; “Back” leads from its settings to their list', async () => {
   const profile = await newProfile(PHONE_SCREEN)
   const { url } = await pairPhone(profile, service)
   // The early question, and the one in its place.
   await profile.route('**/api/mobile-session', (route) => route.abort(), { times: 2 })
   const { page } = await openPage(`${url}/#settings?section=mobile`, { ...PHONE_SCREEN.viewport, profile })
   await page.getByText('Connected to your computer').waitFor()
+
+  await page.getByRole('button', { name: 'Settings', exact: true }).click()
+  const channels = page.getByRole('tab', { name: 'Channels' })
+  await channels.click()
+  await channels.waitFor({ state: 'detached' })
+  await page.goBack()
+  await channels.waitFor()
 })

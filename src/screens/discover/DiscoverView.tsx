@@ -122,10 +122,11 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
 function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: DiscoverPage }): JSX.Element {
   const { t } = useLocale()
   const isCreators = page.state.scope === 'creators'
+  const name = t(runsOnPhone() ? 'Weitere Aktionen' : 'Recherche importieren oder exportieren')
   return (
     <MenuButton
-      label={t('Recherche importieren oder exportieren')}
-      title={t('Recherche importieren oder exportieren')}
+      label={name}
+      title={name}
       items={[
         isCreators
           ? {

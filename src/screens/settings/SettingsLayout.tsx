@@ -10,6 +10,7 @@ import {
 } from 'react'
 import { Icon } from '../../kit/Icon.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
+import { leaveFor, openWithin } from './settings-section.ts'
 
 interface Section {
   id: string
@@ -51,7 +52,10 @@ export function SettingsLayout({ title, intro, sections, asked, times }: Setting
   if (times !== followed) {
     setFollowed(times)
     if (isSection(asked)) select(asked)
+    else if (asked === '') setInside(false)
   }
+  /** The list is a page of its own on a narrow screen. */
+  const choose = (section: string) => (narrow ? openWithin('', section) : select(section))
   const keyPressed = (event: KeyboardEvent, index: number) => {
     const last = sections.length - 1
     const next = {
@@ -74,7 +78,7 @@ export function SettingsLayout({ title, intro, sections, asked, times }: Setting
         <PageHead title={title} sub={intro} />
       ) : (
         <header className="settings-back">
-          <button type="button" onClick={() => setInside(false)}>
+          <button type="button" onClick={() => leaveFor('')}>
             <Icon icon={ArrowLeft} />
             {title}
           </button>
@@ -99,7 +103,7 @@ export function SettingsLayout({ title, intro, sections, asked, times }: Setting
                 aria-controls={`${id}-panel-${section.id}`}
                 aria-selected={section.id === active}
                 tabIndex={section.id === active ? 0 : -1}
-                onClick={() => select(section.id)}
+                onClick={() => choose(section.id)}
                 onKeyDown={(event) => keyPressed(event, index)}
               >
                 <Icon icon={section.icon} size={18} />

@@ -1,5 +1,5 @@
-import { historyPosition, replaceHash } from '../../clients/page-history.ts'
 import { parseWebAddress } from '../../models/core/web-address.ts'
+import { leaveFor, openWithin } from './settings-section.ts'
 
 const PAGES = ['about', 'privacy', 'terms', 'help'] as const
 export type AboutPage = (typeof PAGES)[number]
@@ -10,22 +10,10 @@ export type ProductLinks = Partial<Record<'support' | 'privacy' | 'terms', strin
 export const isAboutPage = (section: string): section is AboutPage =>
   (PAGES as readonly string[]).includes(section)
 
-const addressOf = (page: AboutPage) => `settings?section=${page}`
-
-/** The place in the history that a text was opened from. */
-let openedFrom: number | null = null
-
 /** Opens one of the texts, from which "Back" leads here again. */
-export function openAboutPage(page: AboutPage): void {
-  replaceHash(addressOf('about'))
-  openedFrom = historyPosition().index
-  location.hash = addressOf(page)
-}
+export const openAboutPage = (page: AboutPage): void => openWithin('about', page)
 
-export function leaveAboutPage(): void {
-  if (historyPosition().index - 1 === openedFrom) history.back()
-  else replaceHash(addressOf('about'))
-}
+export const leaveAboutPage = (): void => leaveFor('about')
 
 /** Empty for anything but an https address. */
 export function safeLinkAddress(value: unknown): string {

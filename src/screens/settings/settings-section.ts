@@ -1,3 +1,6 @@
+import { recordPage, replaceHash } from '../../clients/page-history.ts'
+import { recordOf } from '../../models/core/json.ts'
+
 /** Names that earlier versions and menus use. */
 const ALIASES: Readonly<Record<string, string>> = { tour: 'about', advanced: 'ai' }
 
@@ -6,4 +9,20 @@ export function settingsSectionFromHash(hash: string): string {
   const [, query = ''] = hash.split('?')
   const section = new URLSearchParams(query).get('section') ?? ''
   return ALIASES[section] ?? section
+}
+
+const addressOf = (section: string) => (section ? `settings?section=${section}` : 'settings')
+
+/** Opens a section or text from a place in the settings, to which "Back" then leads again. */
+export function openWithin(from: string, section: string): void {
+  replaceHash(addressOf(from))
+  recordPage('settings', { hash: `#${addressOf(section)}` })
+  history.replaceState({ ...history.state, openedWithin: true }, '')
+  window.dispatchEvent(new HashChangeEvent('hashchange'))
+}
+
+/** The way out that the page shows: the same as "Back", unless one came here from elsewhere. */
+export function leaveFor(section: string): void {
+  if (recordOf(history.state).openedWithin) history.back()
+  else replaceHash(addressOf(section))
 }

@@ -1,3 +1,4 @@
+import { translate } from '../../locales/translate.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
 import { isBaseId, layerOf, patchLayer } from '../../models/editor/slide-elements.ts'
@@ -75,6 +76,9 @@ export function withLayer(slide: Slide, id: string, patch: object): Slide {
 
 /** What a new text says until something is typed. */
 export const NEW_TEXT = 'Neue Textebene'
+
+/** Also when it was added in the other language. */
+export const isNewText = (text: string): boolean => text === NEW_TEXT || text === translate('en', NEW_TEXT)
 
 const VISIBLE = { visible: true, opacity: 1, rotation: 0 }
 

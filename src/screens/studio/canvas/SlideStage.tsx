@@ -36,7 +36,7 @@ import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
-import { NEW_TEXT } from '../deck-operations.ts'
+import { isNewText } from '../deck-operations.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -346,7 +346,7 @@ function ElementFrame({
           style={geometry.style}
           steps={steps}
           // What is typed takes the place of a new text's placeholder.
-          focusAt={textOf(slide, id) === t(NEW_TEXT) ? 'all' : (state.caretAt ?? 'end')}
+          focusAt={isNewText(textOf(slide, id)) ? 'all' : (state.caretAt ?? 'end')}
           onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
         />
       )}

@@ -27,7 +27,7 @@ import { normalizeStickerStyle, stickerStylePatch } from '../../../models/slide/
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
-import { NEW_TEXT } from '../deck-operations.ts'
+import { isNewText } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText, writeElementText } from '../element-texts.ts'
 import { FontPicker } from './FontPicker.tsx'
@@ -157,7 +157,7 @@ function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
           steps={useFieldSteps(id)}
           // After the press that gives it the focus has placed the caret.
           onFocus={({ currentTarget }) => {
-            if (layer.text !== t(NEW_TEXT)) return
+            if (!isNewText(layer.text)) return
             requestAnimationFrame(() => document.getSelection()?.selectAllChildren(currentTarget))
           }}
           onChange={(text) => commands.changeSlide((current) => writeElementText(current, id, text))}
