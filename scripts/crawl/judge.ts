@@ -31,7 +31,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const note = (kind: string, detail: string) => findings.add(kind, state, detail, page)
       for (const { kind, text } of textFaults(texts, state.start.locale, own)) await note(kind, text)
       const other = state.start.locale === 'en' ? 'de' : 'en'
-      if (await ask(page, 'speak', other)) {
+      if (texts.length > 0 && (await ask(page, 'speak', other))) {
         const faults = textFaults(await ask(page, 'texts'), other, own)
         for (const { kind, text } of faults) await note(kind, `${other}: ${text}`)
         await ask(page, 'speak', state.start.locale)
