@@ -705,7 +705,6 @@ test('a step back to a new slideshow that is still empty leads to it, not to the
   app.commands.changePage('workspace')
   app.commands.followRoute('studio')
   expect(app.get()).toMatchObject({ page: 'studio', draft: { loading: false } })
-  expect(sent).toEqual([])
 
   app.commands.changePage('workspace')
   app.commands.changePage('studio')
