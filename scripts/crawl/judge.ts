@@ -29,12 +29,14 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
   return {
     async screen(state, { page, errors }, texts) {
       const note = (kind: string, detail: string) => findings.add(kind, state, detail, page)
-      for (const { kind, text } of textFaults(texts, state.start.locale, own)) await note(kind, text)
-      const other = state.start.locale === 'en' ? 'de' : 'en'
-      if (await ask(page, 'speak', other)) {
+      // A press may have switched the language.
+      const locale = (await page.evaluate(() => document.documentElement.lang)) === 'de' ? 'de' : 'en'
+      const other = locale === 'en' ? 'de' : 'en'
+      for (const { kind, text } of textFaults(texts, locale, own)) await note(kind, text)
+      if (texts.length > 0 && (await ask(page, 'speak', other))) {
         const faults = textFaults(await ask(page, 'texts'), other, own)
         for (const { kind, text } of faults) await note(kind, `${other}: ${text}`)
-        await ask(page, 'speak', state.start.locale)
+        await ask(page, 'speak', locale)
       }
       for (const { name, key, shape } of await ask(page, 'controls')) {
         if (!name) await note('nameless', `${key} ${shape}`)

@@ -1,9 +1,10 @@
 import type { Browser, BrowserContext } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
+import type { Where } from '../../tests/support/crawler/page/program.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
-import { type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
+import { forget, untilShown, type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
 import { addDesktop } from '../../tests/support/desktop-in-page.ts'
 import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
 import type { RunningService } from '../../tests/support/start-service.ts'
@@ -57,6 +58,7 @@ export async function work(crawl: Crawl): Promise<void> {
   const { port } = new URL(service.url)
   let context: BrowserContext | undefined
   let screen: Screen | undefined
+  let last: (State & { visit: Visit }) | undefined
   /** How many presses stored something since the copy was fresh. */
   let changes = 0
   /** The computer's own window, which does what phones ask for. */
@@ -73,6 +75,8 @@ export async function work(crawl: Crawl): Promise<void> {
 
   /** On a copy that was changed a little most states can still be reached, and starting a fresh one takes long. */
   async function open(state: State): Promise<Visit | undefined> {
+    const there = changes > MOST_CHANGES ? undefined : await goFromHere(state)
+    if (there) return there
     const visit = changes > MOST_CHANGES ? undefined : await openOnThisCopy(state)
     if (visit || changes === 0) return visit
     await service.stop()
@@ -80,6 +84,37 @@ export async function work(crawl: Crawl): Promise<void> {
     changes = 0
     door = undefined
     return openOnThisCopy(state)
+  }
+
+  /** Goes there in the page that is open already, which takes a tenth of the time. */
+  async function goFromHere(state: State): Promise<Visit | undefined> {
+    const from = last
+    last = undefined
+    const { route, brand, newcomer } = state.start
+    const isSameApp = from?.screen === state.screen && from.start.brand === brand
+    if (!from || !isSameApp || newcomer || from.start.newcomer) return undefined
+    const { visit } = from
+    const { page } = visit
+    const isThere = await within(
+      8000,
+      (async () => {
+        for (let tries = 0; tries < 4 && (await ask(page, 'where')).layers.length > 0; tries++) {
+          await page.keyboard.press('Escape')
+          await ask(page, 'untilStill', 150, 600)
+        }
+        await page.evaluate((hash) => {
+          location.hash = hash
+        }, route)
+        await untilShown(page)
+        const { hash, layers } = await ask(page, 'where')
+        return layers.length === 0 && hash.replace(/^#/, '').startsWith(route)
+      })(),
+    ).catch(() => false)
+    if (!isThere) return undefined
+    forget(visit)
+    for (const control of state.path) if (!(await press(visit, control))) return undefined
+    last = { ...state, visit }
+    return visit
   }
 
   async function openOnThisCopy(state: State): Promise<Visit | undefined> {
@@ -107,17 +142,22 @@ export async function work(crawl: Crawl): Promise<void> {
     }
     const visit = await visitPage(page, address, state.start)
     for (const control of state.path) if (!(await press(visit, control))) return undefined
+    last = { ...state, visit }
     return visit
   }
 
   /** Dialogs whose own way out has been tried. */
   const left = new Set<string>()
 
-  /** Presses one control, and returns whether the page is again as it was. */
-  async function pressOne(state: State, visit: Visit, control: Control): Promise<boolean> {
-    const earlier = await shapeOf(visit)
+  /** Presses one control, and returns whether the same place still shows; undefined when an earlier press hides the control. */
+  async function pressOne(
+    state: State,
+    visit: Visit,
+    control: Control,
+    isUsed: boolean,
+  ): Promise<boolean | undefined> {
     const pressed = await press(visit, control)
-    if (!pressed) return false
+    if (!pressed || (pressed.cover && isUsed)) return undefined
     crawl.presses++
     const next: State = { ...state, path: [...state.path, control], controls: undefined }
     const { before, after, fresh } = pressed
@@ -137,7 +177,7 @@ export async function work(crawl: Crawl): Promise<void> {
     if (trap) await findings.add(trap.kind, next, trap.detail, visit.page)
     isSoiled ||= visit.asked.some((request) => !LIGHT.test(request))
     if (isSoiled) changes++
-    return !trap && !isSoiled && (await shapeOf(visit)) === earlier
+    return !trap && placeOf(await ask(visit.page, 'where')) === placeOf(before)
   }
 
   async function pressAll(state: State): Promise<void> {
@@ -157,8 +197,16 @@ export async function work(crawl: Crawl): Promise<void> {
       if (Date.now() > crawl.until) return
       visit ??= await open(state)
       if (!visit) return
-      const isAsBefore = await within(ONE_STATE_MS, pressOne(state, visit, control)).catch(() => false)
-      if (!isAsBefore) visit = undefined
+      const pressHere = (isUsed: boolean) =>
+        within(ONE_STATE_MS, pressOne(state, visit!, control, isUsed)).catch(() => false)
+      let isHere = await pressHere(true)
+      if (isHere === undefined) {
+        last = undefined
+        visit = await open(state)
+        if (!visit) return
+        isHere = await pressHere(false)
+      }
+      if (!isHere) visit = undefined
     }
   }
 
@@ -179,10 +227,5 @@ export async function work(crawl: Crawl): Promise<void> {
   await service.stop()
 }
 
-/** Two pages with the same shape offer the same controls. */
-async function shapeOf({ page }: Visit): Promise<string> {
-  const { hash, layers, heading } = await ask(page, 'where')
-  const controls = await ask(page, 'controls')
-  const keys = controls.map(({ key, isChosen }) => `${key.replace(/\d+/g, '#')}${isChosen}`)
-  return JSON.stringify([hash, layers, heading, keys])
-}
+/** What stays the same while a person goes on in the same page, dialog or menu. */
+const placeOf = ({ page, heading, layers }: Where): string => JSON.stringify([page, heading, layers])

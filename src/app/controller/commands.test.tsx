@@ -697,3 +697,16 @@ test('"Back" from a text that the menu opened leads to the section of the settin
   history.back()
   await expect.poll(() => location.hash).toBe('#settings?section=ai')
 })
+
+test('a step back to a new slideshow that is still empty leads to it, not to the last draft', () => {
+  const drafts = [{ id: 'older', title: 'Older', updatedAt: '2026-12-01T10:00:00.000Z' }]
+  app.update({ brandState: { drafts, vault: [], jobs: [] } as unknown as BrandState })
+  app.commands.changePage('studio', { keepEditor: true })
+  app.commands.changePage('workspace')
+  app.commands.followRoute('studio')
+  expect(app.get()).toMatchObject({ page: 'studio', draft: { loading: false } })
+
+  app.commands.changePage('workspace')
+  app.commands.changePage('studio')
+  expect(app.get().draft.loading).toBe(true)
+})

@@ -2,6 +2,7 @@ import { historyPosition, recordPage, replaceHash, routeOf } from '../../clients
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { nextReturnPage, returnTarget } from '../navigation/navigation-model.ts'
 import { normalizePage } from '../navigation/pages.ts'
@@ -18,6 +19,9 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   /** The publication from which the editor was entered, and its place in the history. */
   let behind: { publicationId: string | null; place: number } = { publicationId: null, place: -1 }
 
+  /** What the studio showed when it was left. A step back leads there again, also to an empty brief. */
+  let leftEditor: EditorContext | undefined
+
   function changePage(
     target: string,
     { keepEditor = false, history = 'push' }: PageMove = {},
@@ -27,11 +31,16 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     const page = normalizePage(target)
     if (target === 'automations') wishFor('plan', { show: 'automations' })
     dropWishesBut(page)
-    if (from === 'studio' && page !== 'studio') void app.autosaver.flush()
+    const { editor } = app.get().draft
+    const isAsLeft = history === 'none' && editor === leftEditor
+    if (from === 'studio' && page !== 'studio') {
+      leftEditor = editor
+      void app.autosaver.flush()
+    }
     const standsAt = window.scrollY
     const opensAt = goesBack ? (scrolledTo.get(page) ?? 0) : 0
     if (page !== from) scrolledTo.set(from, standsAt)
-    if (page === 'studio' && !keepEditor) openLastDraft(app)
+    if (page === 'studio' && !keepEditor && !isAsLeft) openLastDraft(app)
     const place = historyPosition().index
     const returns = from === 'studio' && (goesBack || (history === 'none' && place === behind.place))
     const publicationId = returns ? behind.publicationId : null

@@ -1,6 +1,6 @@
 import './BrandSettingsForm.css'
 import { CircleCheck } from 'lucide'
-import { type FormEvent, type JSX, useState } from 'react'
+import { type FormEvent, type JSX, useEffect, useState } from 'react'
 import { brandSubLabel, listValue } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
@@ -38,6 +38,9 @@ const fieldsOf = (brand: BrandFacts): BrandFields => ({
 
 const comparable = (fields: BrandFields) => JSON.stringify({ ...fields, topics: listValue(fields.topics) })
 
+/** What was typed and not saved outlives a look at another page. */
+let unsaved: { brandId: string; edits: Partial<BrandFields> } | undefined
+
 /** Who the brand is: every idea, text and image draws on it. */
 export function BrandSettingsForm({
   brand,
@@ -45,7 +48,11 @@ export function BrandSettingsForm({
 }: Pick<SettingsPageProps, 'brand' | 'onSave'>): JSX.Element {
   const { t } = useLocale()
   // Only what was touched is kept here, so the rest follows changes made elsewhere.
-  const [edits, setEdits] = useState<Partial<BrandFields>>({})
+  const { id: brandId } = getActiveWorkspace()
+  const [edits, setEdits] = useState(() => (unsaved?.brandId === brandId ? unsaved.edits : {}))
+  useEffect(() => {
+    unsaved = { brandId, edits }
+  }, [brandId, edits])
   const [saving, setSaving] = useState(false)
   const [saved, setSaved] = useState(false)
   const [error, setError] = useState('')

@@ -44,7 +44,8 @@ const program = {
     for (let tries = 0; tries < 60 && !document.querySelector(`nav[aria-label="${name}"]`); tries++) {
       await new Promise((done) => setTimeout(done, 50))
     }
-    await untilStill(80, 600)
+    // What came as data follows a moment later.
+    await untilStill(locale === 'en' ? 300 : 80, 1500)
     return true
   },
   changes: changesSince,
