@@ -200,6 +200,8 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
   clock += 20 * minute
   fail(anew, claim().send?.claimToken, 'account-mismatch')
   publication('a', { status: 'published', channels: { tiktok: { status: 'published' } } })
+  // Nobody is told that it was called off.
+  expect(() => scheduler.cancel(anew.id, brand)).toThrow('abgeschlossen')
   scheduler.sweep()
   expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })

@@ -211,12 +211,14 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
 
   function cancel(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
     const job = presentJob(id, workspaceId)
-    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
+    const publication = publicationOf(job.publicationId)
+    // Sent by hand a moment ago.
+    const isOnItsWay = publication?.status === 'publishing' || publication?.status === 'published'
+    if (isOnItsWay || !['scheduled', 'missed', 'failed'].includes(job.state)) {
       throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
     }
     const cancelled = store.transaction(
       () => {
-        const publication = publicationOf(job.publicationId)
         const hasTime = publication?.scheduledAt && ['scheduled', 'ready'].includes(publication.status)
         if (hasTime) publisher.cancel(publication.id)
         return move(job, 'cancelled')

@@ -25,6 +25,7 @@ export interface PageWishes {
         /** Opens the publishing panel of that slideshow, for a time slot when there is one. */
         publishDraft: string
         planAt: string | null
+        channels?: readonly string[]
       }
     | {
         /** Shows the stickers beside that slideshow; null for whichever is open. */

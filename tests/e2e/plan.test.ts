@@ -131,8 +131,6 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
 
   await button('Review & schedule').first().click()
-  // Its slides would be drawn and checked in a second size.
-  await page.locator('[data-channel=instagram] label.switch').click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   const choice = page.getByTestId('publish-plan-panel')
   // A click beside it closes it.
@@ -142,7 +140,8 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // Every slide is drawn first.
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   expect(await jobs()).toContainEqual(
-    expect.objectContaining({ state: 'scheduled', title: 'Five bird calls' }),
+    // The automation is for TikTok alone.
+    expect.objectContaining({ state: 'scheduled', title: 'Five bird calls', channels: ['tiktok'] }),
   )
   await page.goto(`${service.url}/#plan`)
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()

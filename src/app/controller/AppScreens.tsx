@@ -207,8 +207,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
             if (isKnown) void commands.openDraftById(id)
             return isKnown
           }}
-          onReviewApproval={({ draftId, slotAt }) =>
-            void commands.openDraftById(draftId, { publish: true, planAt: slotAt })
+          onReviewApproval={({ draftId, slotAt, channels }) =>
+            void commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
           }
           onTrashDraft={(id) => {
             const draft = drafts.find((known) => known.id === id)

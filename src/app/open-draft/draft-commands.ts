@@ -82,7 +82,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
 
   async function openDraft(
     draft: DraftCard | Draft,
-    { publish = false, planAt = null, stickers = false }: DraftOpening = {},
+    { publish = false, planAt = null, channels, stickers = false }: DraftOpening = {},
   ): Promise<void> {
     if (draft.trashedAt) return commands.notify(IN_TRASH)
     const { draft: open, page } = app.get()
@@ -102,7 +102,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       dialog: { kind: 'none' },
       creation: { ...creation, creating: false, studioView: 'editor' },
     }))
-    if (publish) wishFor('studio', { publishDraft: draft.id, planAt })
+    if (publish) wishFor('studio', { publishDraft: draft.id, planAt, channels })
     if (stickers) wishFor('studio', { stickersFor: draft.id })
     commands.changePage('studio', { keepEditor: true })
   }

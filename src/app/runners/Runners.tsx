@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useBreakoutNotifications } from '../../features/results/breakout-notices.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { creationRuns } from '../controller/brand-state-loop.ts'
@@ -18,7 +19,17 @@ export default function Runners({ app }: { app: AppController }): null {
     workspaceId: workspace.id,
     onChange: ({ started }) => started && commands.notify('Geplanter Beitrag wird veröffentlicht.'),
   })
-  useAutopilotRunner({ enabled, onEvent: ({ message, values }) => commands.notify(message, values) })
+  useAutopilotRunner({
+    enabled,
+    onEvent: ({ kind, message, values, item }) =>
+      showToast({
+        id: message,
+        message,
+        values,
+        // It may belong to another brand than the open one.
+        ...(kind === 'paused' ? { tone: 'warn', name: item.automationName } : { tone: 'ok' }),
+      }),
+  })
   useWorkspaceWarmup({ workspace, ready: enabled, busy })
   useBreakoutNotifications({ enabled: enabled && desktopBridge() !== undefined, workspaceId: workspace.id })
   return null

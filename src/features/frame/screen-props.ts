@@ -48,6 +48,8 @@ export interface DraftOpening {
   publish?: boolean
   /** The time slot that the draft is to be published at. */
   planAt?: string | null
+  /** Where it is meant for; otherwise as chosen last. */
+  channels?: readonly string[]
   /** Shows the brand's stickers beside it. */
   stickers?: boolean
 }
@@ -129,7 +131,11 @@ export interface PlanViewProps {
   onResult: OpenPublication
   onNavigate: Navigate
   onOpenDraft: (id: string) => boolean
-  onReviewApproval: (approval: { draftId: string; slotAt: string | null }) => void
+  onReviewApproval: (approval: {
+    draftId: string
+    slotAt: string | null
+    channels?: readonly string[]
+  }) => void
   onTrashDraft: (id: string) => void
 }
 

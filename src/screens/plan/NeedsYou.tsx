@@ -133,7 +133,15 @@ function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps
         </Button>
       )}
       {steps.includes('renew') && draftId && (
-        <Button onClick={() => onReviewApproval({ draftId, slotAt: isAhead(slotAt) ? slotAt : null })}>
+        <Button
+          onClick={() =>
+            onReviewApproval({
+              draftId,
+              slotAt: isAhead(slotAt) ? slotAt : null,
+              channels: post?.slideshow === 'posted' ? undefined : channels,
+            })
+          }
+        >
           {t(renewal(post ?? {}).label)}
         </Button>
       )}

@@ -73,6 +73,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
   const { id, title, channels, youtubeEnabled, images, draftId } = publication
+  const ownChannels = [...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]
   const canPlan = postSteps(publication).includes('plan')
   const post: CarriedPost = { kind: 'publication', id }
   const isRunning = plan.busy === `plan:${id}`
@@ -99,7 +100,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
         >
           {title || t('Beitrag')}
         </button>
-        <PostChannels channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
+        <PostChannels channels={ownChannels} />
         <span className="plan-ready-next">
           {canPlan ? (
             <LinkButton
@@ -111,7 +112,16 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
             </LinkButton>
           ) : (
             // It would go out as it was before, or a second time.
-            <LinkButton onClick={() => draftId && onRenew({ draftId, slotAt: null })}>
+            <LinkButton
+              onClick={() =>
+                draftId &&
+                onRenew({
+                  draftId,
+                  slotAt: null,
+                  channels: publication.slideshow === 'posted' ? undefined : ownChannels,
+                })
+              }
+            >
               {t(renewal(publication).label)}
             </LinkButton>
           )}

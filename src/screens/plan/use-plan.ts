@@ -120,6 +120,8 @@ export function usePlan() {
         ? 'An diesem Tag ist das Limit erreicht. Nimm den nächsten freien Termin.'
         : messageOf(error)
       showToast({ id: 'plan', tone: 'error', message })
+      // What is refused was often changed elsewhere.
+      void read()
       return null
     } finally {
       setBusy((current) => (current === key ? '' : current))

@@ -20,7 +20,7 @@ import { undoInField } from './canvas/field-steps.ts'
 import { createEditorCommands, isCroppable } from './editor-commands.ts'
 import type { Editor, EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
-import { readPublishChannels, savePublishChannels } from './publish-channels.ts'
+import { knownChannels, readPublishChannels, savePublishChannels } from './publish-channels.ts'
 import { readSafeZone } from './safe-zone-choice.ts'
 import { undoLabel } from './undo-label.ts'
 import { useCriticHandoff } from './use-critic-handoff.ts'
@@ -164,8 +164,11 @@ export function useEditorOf(
   usePageWish('studio', (wish) => {
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
     if (wanted !== null && wanted !== draftId) return false
-    if ('publishDraft' in wish) update({ publishRequest: state.publishRequest + 1, planAt: wish.planAt })
-    else commands.openTab('stickers')
+    if ('publishDraft' in wish) {
+      const { planAt, channels } = wish
+      const publishChannels = channels ? knownChannels(channels) : state.publishChannels
+      update({ publishRequest: state.publishRequest + 1, planAt, publishChannels })
+    } else commands.openTab('stickers')
     return true
   })
   useCriticHandoff(props.cloud ? null : draftId, () => commands.openTab('more'))

@@ -210,8 +210,9 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
 
 function AutopilotLine({ automation }: { automation: ListedAutomation }) {
   const { t } = useLocale()
-  const { delivery, lastAutopilot } = automation
-  if (delivery !== 'autopilot' && lastAutopilot?.status !== 'scheduled') return null
+  const { delivery, status, lastAutopilot } = automation
+  const isOn = delivery === 'autopilot' && status === 'active'
+  if (!isOn && lastAutopilot?.status !== 'scheduled') return null
   const line = autopilotCardLine(automation, { reasons: AUTOPILOT_PAUSE_MESSAGES, when: formatAutopilotSlot })
   if (!line) return null
   return (

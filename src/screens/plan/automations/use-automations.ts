@@ -74,6 +74,8 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
     try {
       await action()
       if (notice) showToast({ id: 'automation', tone: 'ok', message: notice })
+      // Its drafts wait for their owner now, or no longer.
+      onDraftsMade()
       await read()
     } catch (error) {
       setCardProblems((known) => ({ ...known, [id]: messageOf(error) }))
