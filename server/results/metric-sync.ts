@@ -5,7 +5,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import type { MetricConnection } from './metric-connections.ts'
 import type { AccountList, MetricProviders } from './metric-providers.ts'
 import type { ListedPost } from './platform-answers.ts'
-import { classifyProviderError, type Failure } from './provider-errors.ts'
+import { classifyProviderError, type Failure, isSignedOut, ProviderError } from './provider-errors.ts'
 import { type ListedPublication, measurablePosts } from './published-posts.ts'
 import {
   countOf,
@@ -101,9 +101,9 @@ export function createMetricSync({
 
   /** The settings offer the way back in, too. */
   function failureOf(error: unknown, connection: MetricConnection): Failure {
-    const failure = classifyProviderError(error)
-    if (failure.status === 'reauth') needsSignIn(connection)
-    return failure
+    // Where a token couldn't be renewed, the connection has judged that itself.
+    if (error instanceof ProviderError && isSignedOut(error)) needsSignIn(connection)
+    return classifyProviderError(error)
   }
 
   // Posts that went out through Radarez.
