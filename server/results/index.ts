@@ -92,6 +92,7 @@ export function createResults({
     results,
     providers,
     connectionOf: connections.forPlatform,
+    needsSignIn: connections.needsSignIn,
     publications,
     detectBreakouts,
     now,

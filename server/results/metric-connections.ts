@@ -197,7 +197,7 @@ export function createMetricConnections({
 
   const signIn = createMetricsSignIn({ config, now, limitMs, complete })
 
-  /** A login that was made anew meanwhile stays as it is. */
+  /** Told by whoever finds out. A login that was made anew meanwhile stays as it is. */
   function needsSignIn({ workspaceId = '', platform, credentialId }: MetricConnection): void {
     const connection = stored(workspaceId, platform)
     if (connection && connection.credentialId === credentialId) {
@@ -323,6 +323,7 @@ export function createMetricConnections({
     cancel: signIn.cancel,
     flowStatus: signIn.flowStatus,
     forPlatform,
+    needsSignIn,
     configured,
     sandbox,
 

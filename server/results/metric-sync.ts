@@ -5,7 +5,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import type { MetricConnection } from './metric-connections.ts'
 import type { AccountList, MetricProviders } from './metric-providers.ts'
 import type { ListedPost } from './platform-answers.ts'
-import { classifyProviderError, type Failure } from './provider-errors.ts'
+import { classifyProviderError, type Failure, isSignedOut, ProviderError } from './provider-errors.ts'
 import { type ListedPublication, measurablePosts } from './published-posts.ts'
 import {
   countOf,
@@ -25,6 +25,14 @@ export const MANUAL_REFRESH_MS = 600_000
 const BACKGROUND_SNAPSHOT_MS = 86_400_000
 const BACKGROUND_RETRY_MS = 10_800_000
 const BACKGROUND_CHECK_MS = 600_000
+
+/** Whether what is known of a fetch still holds: somebody may have signed in anew since it failed. */
+export function isOfLogin(
+  entry: { login?: string | undefined } | null | undefined,
+  connection: MetricConnection | null,
+): boolean {
+  return !entry?.login || entry.login === connection?.credentialId
+}
 
 export const LIST_SOURCES: Record<ResultPlatform, string> = {
   tiktok: 'tiktok-video-list',
@@ -64,6 +72,8 @@ interface MetricSyncOptions {
   results: ResultStore
   providers: MetricProviders
   connectionOf: (workspaceId: string, platform: ResultPlatform) => Promise<MetricConnection | null>
+  /** The platform takes the connection's login no more. */
+  needsSignIn: (connection: MetricConnection) => void
   publications: () => readonly ListedPublication[]
   /** Looks for posts that just began to do unusually well. */
   detectBreakouts: (workspaceId: string) => Promise<unknown>
@@ -75,6 +85,7 @@ export function createMetricSync({
   results,
   providers,
   connectionOf,
+  needsSignIn,
   publications,
   detectBreakouts,
   now,
@@ -87,6 +98,13 @@ export function createMetricSync({
   const backgroundTries = new Map<string, number>()
   let background: Promise<{ workspaceId: string; channels: ResultPlatform[]; status: string }[]> | undefined
   let lastCheck = 0
+
+  /** The settings offer the way back in, too. */
+  function failureOf(error: unknown, connection: MetricConnection): Failure {
+    // Where a token couldn't be renewed, the connection has judged that itself.
+    if (error instanceof ProviderError && isSignedOut(error)) needsSignIn(connection)
+    return classifyProviderError(error)
+  }
 
   // Posts that went out through Radarez.
 
@@ -138,8 +156,9 @@ export function createMetricSync({
         entry: { at: new Date(at).toISOString(), status: 'ok', saved },
       }
     } catch (error) {
-      const failure = classifyProviderError(error)
-      return { result: failure, entry: { ...previous, ...failure, errorAt: isoNow() } }
+      const failure = failureOf(error, connection)
+      const login = connection.credentialId ?? undefined
+      return { result: failure, entry: { ...previous, ...failure, errorAt: isoNow(), login } }
     }
   }
 
@@ -267,7 +286,8 @@ export function createMetricSync({
     }
     const failed = ({ status, code }: Failure): SyncResult => {
       const result = ended(status, code, { accountId })
-      if (accountId) results.saveSync(workspaceId, channel, { status, code, at: result.at, accountId })
+      const login = connection.credentialId ?? undefined
+      if (accountId) results.saveSync(workspaceId, channel, { status, code, at: result.at, accountId, login })
       return result
     }
     if (connection.status === 'reauth') return failed({ status: 'reauth', code: 'reauth' })
@@ -277,7 +297,7 @@ export function createMetricSync({
     try {
       list = await providers[channel].list(connection)
     } catch (error) {
-      return failed(classifyProviderError(error))
+      return failed(failureOf(error, connection))
     }
     const at = isoNow()
     const handle = connection.handle || null
@@ -356,7 +376,8 @@ export function createMetricSync({
     const connection = await connectionFor(workspaceId, channel)
     if (!connection || connection.status === 'reauth') return false
     const at = now()
-    const last = Date.parse(results.refreshRecord(workspaceId).sync?.[channel]?.at ?? '') || 0
+    const sync = results.refreshRecord(workspaceId).sync?.[channel]
+    const last = Date.parse((isOfLogin(sync, connection) && sync?.at) || '') || 0
     const lastTry = backgroundTries.get(`${workspaceId}:${channel}`) ?? 0
     return at - last >= BACKGROUND_SNAPSHOT_MS && at - lastTry >= BACKGROUND_RETRY_MS
   }

@@ -4,20 +4,24 @@ import type { SyncStatus } from './result-records.ts'
 
 // Every platform refuses in its own words. What is stored and shown are a few codes of ours.
 
-const REAUTH_CODES: ReadonlySet<string> = new Set([
+/** The sign-in itself has ended. */
+const SIGNED_OUT_CODES: ReadonlySet<string> = new Set([
   'reauth',
   'access_token_invalid',
   'access_token_expired',
-  'scope_not_authorized',
-  'scope_permission_missed',
   'invalid_token',
   '190',
   '102',
+  'authError',
+  'YOUTUBE_RECONNECT_REQUIRED',
+])
+/** It allows too little, perhaps for one request only. */
+const PERMISSION_CODES: ReadonlySet<string> = new Set([
+  'scope_not_authorized',
+  'scope_permission_missed',
   '10',
   '200',
   'insufficientPermissions',
-  'authError',
-  'YOUTUBE_RECONNECT_REQUIRED',
 ])
 const RATE_CODES: ReadonlySet<string> = new Set([
   'rate-limited',
@@ -70,10 +74,20 @@ export interface Failure {
   code: string
 }
 
-export function classifyProviderError(error: unknown): Failure {
+function factsOf(error: unknown): { keys: string[]; httpStatus: unknown } {
   const { code, reason, httpStatus } = recordOf(error instanceof Error ? { ...error } : error)
-  const keys = [code, reason].map(textForm).filter(Boolean)
-  if (httpStatus === 401 || keys.some((key) => REAUTH_CODES.has(key))) {
+  return { keys: [code, reason].map(textForm).filter(Boolean), httpStatus }
+}
+
+/** Whether nothing but a new sign-in helps. */
+export function isSignedOut(error: unknown): boolean {
+  const { keys, httpStatus } = factsOf(error)
+  return httpStatus === 401 || keys.some((key) => SIGNED_OUT_CODES.has(key))
+}
+
+export function classifyProviderError(error: unknown): Failure {
+  const { keys, httpStatus } = factsOf(error)
+  if (isSignedOut(error) || keys.some((key) => PERMISSION_CODES.has(key))) {
     return { status: 'reauth', code: 'reauth' }
   }
   if (httpStatus === 429 || keys.some((key) => RATE_CODES.has(key))) {

@@ -104,6 +104,8 @@ export interface RefreshEntry {
   saved?: number
   code?: string
   errorAt?: string
+  /** The sign-in that failed: with another one, the failure is over. */
+  login?: string | undefined
 }
 
 export interface StoredSync {
@@ -116,6 +118,8 @@ export interface StoredSync {
   complete?: boolean
   partial?: boolean
   accountId: string | null
+  /** As of `RefreshEntry`. */
+  login?: string | undefined
 }
 
 /** When the brand's numbers were fetched, and what became of it. Its id is the brand's. */

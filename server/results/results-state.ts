@@ -21,7 +21,7 @@ import { brandAccountMatch, brandHandles } from './brand-accounts.ts'
 import { draftFactsOf, type FormatName, hookPattern } from './draft-facts.ts'
 import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connections.ts'
 import { providedMetrics } from './metric-providers.ts'
-import { AUTO_REFRESH_MS, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
+import { AUTO_REFRESH_MS, isOfLogin, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
 import {
   attemptedPosts,
   displayablePosts,
@@ -223,6 +223,18 @@ function bestOf(times: BestTimes, channel?: ResultPlatform): BestTimes {
   }
 }
 
+/** What the present sign-in has to answer for. */
+function refreshOf(
+  entry: RefreshEntry | undefined,
+  connection: MetricConnection | null,
+): RefreshEntry | null {
+  if (!entry) return null
+  const { login: _login, ...told } = entry
+  if (isOfLogin(entry, connection)) return told
+  const { at, saved } = told
+  return at ? { at, status: 'ok', ...(saved !== undefined && { saved }) } : null
+}
+
 function newestFirst({ publishedAt: a }: ResultPost, { publishedAt: b }: ResultPost): number {
   if (a === b) return 0
   return (a ?? '') < (b ?? '') ? 1 : -1
@@ -366,7 +378,10 @@ export function createResultsState({
       const entry = record.sync?.[channel] ?? (channel === 'tiktok' ? record.tiktokSync : undefined)
       if (!entry || !connectionOf[channel] || String(entry.accountId ?? '') !== accountOf(channel))
         return null
-      return { ...entry, okAt: entry.okAt ?? (entry.status === 'ok' ? entry.at : null) }
+      const { login: _login, ...told } = entry
+      const okAt = entry.okAt ?? (entry.status === 'ok' ? entry.at : null)
+      if (isOfLogin(entry, connectionOf[channel])) return { ...told, okAt }
+      return okAt ? { ...told, status: 'ok', code: null, at: okAt, okAt } : null
     })
     const platforms = perPlatform((channel) => {
       const connection = connectionOf[channel]
@@ -375,7 +390,7 @@ export function createResultsState({
       const viewsIn = (list: readonly ResultPost[]) =>
         list.map(({ metrics }) => metrics?.views).filter(isFiniteNumber)
       const ownViews = viewsIn(receiptRows)
-      const lastRefresh = record.platforms[channel] ?? null
+      const lastRefresh = refreshOf(record.platforms[channel], connection)
       const lastOkAt = latest([sync[channel]?.okAt, lastRefresh?.status === 'ok' ? lastRefresh.at : null])
       const provides = providedMetrics(channel, connection)
       const scopes = connection?.scopes ?? []

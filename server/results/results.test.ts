@@ -151,6 +151,28 @@ for (const { mood, platforms, status, code } of moods) {
   }
 }
 
+test('whoever signs in anew is not asked to once more, and has the numbers fetched soon', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  room.platforms.moods.instagram = 'signed-out'
+  const stateNow = async () => (await room.ask('/api/results')).body.platforms.instagram.status
+  await sync('instagram')
+  expect(await stateNow()).toBe('reauth')
+  // The settings say the same, and offer it.
+  expect((await room.ask('/api/channels')).body.instagram.metrics.status).toBe('reauth')
+
+  room.platforms.moods.instagram = undefined
+  room.secrets.set('anew', room.secrets.get('main-instagram')!)
+  const connection = { id: 'main:instagram', ...room.store.get('metric-connection', 'main:instagram') }
+  room.store.put(
+    'metric-connection',
+    Object.assign(connection, { credentialId: 'anew', status: 'connected' }),
+  )
+  expect(await stateNow()).toBe('never-synced')
+  await room.results.backgroundSnapshot(['main'])
+  expect(await stateNow()).toBe('ok')
+})
+
 test('Instagram numbers that run out in the middle keep what was known before', async () => {
   room.connect('instagram')
   room.platforms.posts.push(aPost('instagram', { reach: 800 }))

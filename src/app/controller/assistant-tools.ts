@@ -55,13 +55,16 @@ export function createAssistantTools(app: AppController): AppSurface {
   }
 
   async function readLink(link: string): Promise<{ keyword: string }> {
-    const { value, error } = await requestLinkResearch(link)
-    if (!value) throw new AppError(error)
+    const answer = await requestLinkResearch(link)
+    const shown = answer.value ?? answer.inTheWay
+    if (shown) {
+      wishFor('discover', { follow: textForm(shown.job?.id), postId: textForm(shown.postId) })
+      commands.changePage('discover')
+    }
+    if (!answer.value) throw new AppError(answer.error)
     desktopBridge()
       ?.runPendingResearch?.()
       .catch(() => {})
-    wishFor('discover', { follow: textForm(value.job?.id), postId: textForm(value.postId) })
-    commands.changePage('discover')
     return { keyword: link }
   }
 

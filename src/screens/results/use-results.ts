@@ -41,6 +41,8 @@ export function useResults() {
   const [notices, setNotices] = useState<SyncNotice[]>([])
   const [live, setLive] = useState<LiveSyncs>({})
   const [syncing, setSyncing] = useState(false)
+  /** What was known of the platforms when the last sync ended. */
+  const [atEnd, setAtEnd] = useState<ResultsState['platforms']>()
   /** Grows when newer data may exist: whatever was asked before must not overwrite them. */
   const generation = useRef(0)
   const isOpen = useRef(false)
@@ -93,6 +95,7 @@ export function useResults() {
     const asked = generation.current
     setError('')
     setNotices([])
+    setAtEnd(undefined)
     const away = only ? [] : PLATFORM_IDS.filter((id) => !wanted.includes(id))
     setLive((known) => ({
       ...known,
@@ -125,6 +128,7 @@ export function useResults() {
     await readResults().then(takeLatest, () => {})
     if (!isOpen.current) return
     setSyncing(false)
+    setAtEnd(latest?.platforms)
     setNowMs(Date.now())
     setNotices(
       ended.filter(hasNotice).map((result) => {
@@ -163,5 +167,17 @@ export function useResults() {
     }
   }, [])
 
-  return { state, nowMs, error, notices, live, syncing, read, sync }
+  /** Somebody may have signed in elsewhere since: that outweighs how the sync ended. */
+  const isOutdated = (id: ResultPlatform) =>
+    atEnd !== undefined && JSON.stringify(atEnd[id]) !== JSON.stringify(state?.platforms[id])
+  return {
+    state,
+    nowMs,
+    error,
+    notices: notices.filter(({ channel }) => !isOutdated(channel)),
+    live: Object.fromEntries(Object.entries(live).filter(([id]) => !isOutdated(id as ResultPlatform))),
+    syncing,
+    read,
+    sync,
+  }
 }
