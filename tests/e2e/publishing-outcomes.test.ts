@@ -158,22 +158,21 @@ async function attempts(draftId: string): Promise<string[]> {
 let posts = 0
 const refused = { tiktok: 'refused', instagram: 'refused' } as const
 const half = { tiktok: 'published', instagram: 'refused' } as const
-const again = /^Send again/
 
 test.each([
-  ['prepared', undefined, ['Send now'], ['published, tiktok published, instagram published']],
-  ['prepared', undefined, ['Next free slot'], ['scheduled, tiktok ready, instagram ready']],
-  ['prepared', undefined, ['Move to trash'], ['in the trash, tiktok ready, instagram ready']],
-  ['refused', refused, ['Next free slot'], ['scheduled, tiktok ready, instagram ready']],
-  ['refused', refused, ['Continue on TikTok'], ['blocked, tiktok published, instagram blocked']],
-  ['half live', half, ['Next free slot'], ['scheduled, tiktok published, instagram ready']],
+  ['prepared', ['Send now'], ['published, tiktok published, instagram published'], undefined],
+  ['prepared', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], undefined],
+  ['prepared', ['Move to trash'], ['in the trash, tiktok ready, instagram ready'], undefined],
+  ['refused', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], refused],
+  ['refused', ['Continue on TikTok'], ['blocked, tiktok published, instagram blocked'], refused],
+  ['half live', ['Next free slot'], ['scheduled, tiktok published, instagram ready'], half],
   [
     'half live',
-    half,
-    [again, 'Republish to Instagram'],
+    ['Send again / on another channel', 'Republish to Instagram'],
     ['published, instagram published', 'blocked, tiktok published, instagram blocked'],
+    half,
   ],
-])('a post that is %s: %s', async (_state, sent, steps, becomes) => {
+])('a post that is %s: after %j, its attempts are %j', async (_state, steps, becomes, sent) => {
   Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
   posts += 1
   const name = `How to tell good coffee, part ${posts}`

@@ -30,8 +30,8 @@ export async function makePost(
     if (reply.status >= 300) throw new Error(reply.body.error)
     return reply.body
   }
-  const ownId =
-    draftId ?? (await ask('/api/drafts', { title, slides: [{ title }, { title: 'Try it tomorrow' }] })).id
+  const slides = [{ title }, { title: 'Try it tomorrow' }]
+  const ownId = draftId ?? (await ask('/api/drafts', { title, brand: 'Loma', slides })).id
   const request = await aReviewedRequest({
     draftId: ownId,
     tiktokTitle: title,
