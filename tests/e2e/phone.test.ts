@@ -4,6 +4,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
 import { HOME_NETWORK, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -155,6 +156,23 @@ test('what an automation made is looked at, described and planned on the phone',
   await phone.getByText('Goes out automatically').waitFor()
   const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
+})
+
+test('an earlier attempt of a post is opened on the phone', async () => {
+  const title = 'How to tell good honey'
+  const sent = { tiktok: 'refused', instagram: 'published' } as const
+  const { draftId } = await makePost(service, title, { channels: ['tiktok'], sent })
+  await makePost(service, title, { draftId, channels: ['instagram'], sent })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#published-library`)
+  await phone.getByRole('button', { name: '2 attempts' }).click()
+  await phone
+    .getByRole('list', { name: 'Post history' })
+    .getByRole('button', { name: 'Details' })
+    .last()
+    .click()
+  await phone.getByRole('heading', { name: 'Stopped before sending' }).waitFor()
+  await phone.getByRole('listitem', { name: /^TikTok: Stopped/ }).waitFor()
 })
 
 test('the photos of a collection are seen on the phone, which offers no change that only the Mac may make', async () => {

@@ -1,7 +1,9 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -13,6 +15,8 @@ const outcomes: Parameters<typeof addDesktop>[2] = { tiktok: 'published', instag
 beforeAll(async () => {
   service = await startService()
   await saveDemoDrafts(service)
+  const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay } })
   page = (await openPage(service.url)).page
   page.setDefaultTimeout(30_000)
   await addDesktop(page, service, outcomes)
@@ -56,7 +60,7 @@ async function openResult(): Promise<void> {
 test('a refused channel goes on by itself; an unclear one is looked at first, and never picked for a new post', async () => {
   Object.assign(outcomes, { tiktok: 'unclear', instagram: 'refused' })
   await openDraft('5 quiet habits')
-  await button(/^Publish/)
+  await button(/^Publish(?!ed)/)
     .last()
     .click()
   await compose('No 5 am club, no ice bath. Just five small things that I still do after a whole year.')
@@ -85,7 +89,7 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   Object.assign(outcomes, { tiktok: 'review', instagram: 'published' })
   await openDraft('5 quiet habits')
   await (await chooseText(page, 'Heading')).fill('Six quiet habits')
-  await button(/^Publish/)
+  await button(/^Publish(?!ed)/)
     .last()
     .click()
   await page.getByText('This post may already be live.').waitFor()
@@ -118,7 +122,7 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
     await route.fallback()
   })
   await openDraft('A slow Sunday')
-  await button(/^Publish/)
+  await button(/^Publish(?!ed)/)
     .last()
     .click()
   await compose('Eight pictures of a Sunday on which nothing happened, and that was the best part of it.')
@@ -127,13 +131,58 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
   await button('Close').click()
   await button('Discard').click()
   held.resolve()
-  await button(/^Publish/)
+  await button(/^Publish(?!ed)/)
     .last()
     .click()
   await button('Publish to TikTok + Instagram now').waitFor()
+  await button(/^Send again/).click()
+  await page.getByText("This post hasn't been sent yet.").waitFor()
   const { body } = await service.request('/api/publications')
   expect(body.publications[0]).toMatchObject({
     status: 'ready',
     channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
   })
+})
+
+/** All attempts with a slideshow, the newest first. */
+async function attempts(draftId: string): Promise<string[]> {
+  const { body } = await service.request('/api/publications')
+  return (body.publications as ListedPublication[])
+    .filter((post) => post.draftId === draftId)
+    .map(({ status, trashedAt, channels }) => {
+      const states = Object.entries(channels ?? {}).map(([channel, state]) => `${channel} ${state?.status}`)
+      return [trashedAt ? 'in the trash' : status, ...states].join(', ')
+    })
+}
+
+let posts = 0
+const refused = { tiktok: 'refused', instagram: 'refused' } as const
+const half = { tiktok: 'published', instagram: 'refused' } as const
+
+test.each([
+  ['prepared', ['Send now'], ['published, tiktok published, instagram published'], undefined],
+  ['prepared', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], undefined],
+  ['prepared', ['Move to trash'], ['in the trash, tiktok ready, instagram ready'], undefined],
+  ['refused', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], refused],
+  ['refused', ['Continue on TikTok'], ['blocked, tiktok published, instagram blocked'], refused],
+  ['half live', ['Next free slot'], ['scheduled, tiktok published, instagram ready'], half],
+  [
+    'half live',
+    ['Send again / on another channel', 'Republish to Instagram'],
+    ['published, instagram published', 'blocked, tiktok published, instagram blocked'],
+    half,
+  ],
+])('a post that is %s: after %j, its attempts are %j', async (_state, steps, becomes, sent) => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  posts += 1
+  const name = `How to tell good coffee, part ${posts}`
+  const { draftId } = await makePost(service, name, { sent })
+  await page.goto(`${service.url}/#plan`)
+  await page.goto(`${service.url}/#published-library`)
+  await page
+    .locator('.sent-row', { hasText: name })
+    .getByRole('button', { name: /^(View details|Details)$/ })
+    .click()
+  for (const step of steps) await button(step).click()
+  await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })

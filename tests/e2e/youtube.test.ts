@@ -137,7 +137,7 @@ async function openDraft(title: RegExp): Promise<void> {
 
 /** Posts the open slideshow as a Short alone. */
 async function postShort(title: string, description: string): Promise<void> {
-  await button(/^Publish/)
+  await button(/^Publish(?!ed)/)
     .last()
     .click()
   const ready = page.locator('[data-channel=youtube]').getByText('Ready')
@@ -165,7 +165,7 @@ test('the draft’s own video goes out once, although the service is killed in t
   await isSaved
   await addSound()
   await openDraft(/5 quiet habits/)
-  await button(/^Publish/)
+  await button(/^Publish(?!ed)/)
     .last()
     .click()
   await button('Change it in the video studio').click()

@@ -32,6 +32,32 @@ function stepsTo(outcome: Outcome, platform: string, profileId: string): Step[] 
   }
 }
 
+/** Sends a prepared publication as the desktop program would; the platforms treat it as `outcomes` says. */
+export async function sendAsDesktop(
+  service: RunningService,
+  request: { publicationId: string },
+  outcomes: Record<'tiktok' | 'instagram', Outcome>,
+): Promise<{ status: string; publicationId: string }> {
+  const path = `/api/publications/${request.publicationId}`
+  const started = await service.request(`${path}/desktop-start`, { body: request })
+  if (started.status !== 200) throw new Error(started.body.error)
+  const { desktopToken, workspaceId, channels, accountTargets } = started.body as DesktopClaim
+  for (const platform of channels) {
+    const profileId = accountTargets?.[platform]?.profileId ?? ''
+    for (const step of stepsTo(outcomes[platform], platform, profileId)) {
+      const event = {
+        eventId: `${platform}-${step.status}-${desktopToken}`.slice(0, 100),
+        workspaceId,
+        desktopToken,
+        platform,
+      }
+      const reply = await service.request(`${path}/desktop-progress`, { body: { ...event, ...step } })
+      if (reply.status !== 200) throw new Error(reply.body.error)
+    }
+  }
+  return { status: 'publishing', publicationId: request.publicationId }
+}
+
 /**
  * Gives a page the desktop program's side of publishing: two signed-in accounts, and platforms that treat each post
  * as `outcomes` says at that moment. The service hears of it as from the real program.
@@ -41,26 +67,9 @@ export async function addDesktop(
   service: RunningService,
   outcomes: Record<'tiktok' | 'instagram', Outcome>,
 ): Promise<void> {
-  await page.exposeFunction('sendPublication', async (request: { publicationId: string }) => {
-    const path = `/api/publications/${request.publicationId}`
-    const started = await service.request(`${path}/desktop-start`, { body: request })
-    if (started.status !== 200) throw new Error(started.body.error)
-    const { desktopToken, workspaceId, channels, accountTargets } = started.body as DesktopClaim
-    for (const platform of channels) {
-      const profileId = accountTargets?.[platform]?.profileId ?? ''
-      for (const step of stepsTo(outcomes[platform], platform, profileId)) {
-        const event = {
-          eventId: `${platform}-${step.status}-${desktopToken}`.slice(0, 100),
-          workspaceId,
-          desktopToken,
-          platform,
-        }
-        const reply = await service.request(`${path}/desktop-progress`, { body: { ...event, ...step } })
-        if (reply.status !== 200) throw new Error(reply.body.error)
-      }
-    }
-    return { status: 'publishing', publicationId: request.publicationId }
-  })
+  await page.exposeFunction('sendPublication', (request: { publicationId: string }) =>
+    sendAsDesktop(service, request, outcomes),
+  )
   await page.addInitScript((account) => {
     const profiles = (['tiktok', 'instagram'] as const).map((platform) => ({
       id: `own-${platform}`,

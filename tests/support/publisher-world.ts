@@ -132,6 +132,8 @@ export class PublisherWorld {
   private targets = accounts
   /** Posts whose time was taken back. */
   private readonly lifted = new Set<string>()
+  /** Posts that were stopped on their way. */
+  private readonly stopped = new Set<string>()
   private clock = Date.parse('2026-12-01T10:00:00Z')
   private faults: number
   /** Files of the desktop program: they outlive it. */
@@ -299,6 +301,7 @@ export class PublisherWorld {
 
   /** The one final click. */
   private click(channel: SlideshowChannelId, id: string): PlatformReceipt {
+    if (this.stopped.has(id)) throw new Wrong('a post goes out after its owner stopped it')
     const moods: Moods[] = ['accepts', 'accepts', 'refuses', 'hangs', 'loses its answer', 'says nothing']
     const mood = this.pick(channel === 'tiktok' ? [...moods, 'reviews'] : moods)
     this.say(`  ${channel} ${mood}`)
@@ -505,6 +508,7 @@ export class PublisherWorld {
     }
     const answer = await work()
     if (step === 'cancel' && answer.ok) this.lifted.add(id)
+    if (step === 'stop' && answer.ok) this.stopped.add(id)
     if (!answer.ok) this.say(`  refused: ${answer.body.error ?? answer.body.code}`)
     if (isPhone) await this.servePhone()
     return answer
@@ -698,7 +702,9 @@ export class PublisherWorld {
   private async claim(id: string, release: JsonRecord): Promise<DesktopClaim> {
     const isBusy = this.outbox.length > 0 || this.isSending
     if (isBusy) throw new AppError('Ein Ergebnis wird noch gespeichert.', { code: 'publisher-busy' })
-    return this.ask('claim', (publisher) => publisher.desktopStart(id, release))
+    const claim = await this.ask('claim', (publisher) => publisher.desktopStart(id, release))
+    this.stopped.delete(id)
+    return claim
   }
 
   /** Carries out what was claimed, as far as the program lives. */

@@ -20,6 +20,7 @@ import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { mayBeOut } from '../../models/publishing/publication-evidence.ts'
 import type { ResultRow } from './channel-rows.ts'
 import { RepublishAction } from './RepublishAction.tsx'
 import { ChannelRecreatePanel, canRecreateChannel } from './recovery/ChannelRecreatePanel.tsx'
@@ -123,6 +124,7 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
   const chosen = offered.filter((channel) => picked.includes(channel))
   const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel, publications))
   const [single] = picked
+  const isUnsent = !visible && !rows.some(({ state }) => mayBeOut(state))
 
   function pick(channel: string): void {
     const isPicked = picked.includes(channel)
@@ -144,7 +146,13 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
             ? t(
                 'Wähle die Kanäle. Es entsteht ein neuer Beitrag, die bisherigen Ergebnisse bleiben im Verlauf.',
               )
-            : t('Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.')}
+            : isUnsent
+              ? t(
+                  'Dieser Beitrag ist noch nicht gesendet. Für andere Kanäle öffne den Entwurf und bereite ihn neu vor.',
+                )
+              : t(
+                  'Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.',
+                )}
         </p>
         {close}
       </header>
@@ -207,7 +215,7 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
           )}
         </p>
       )}
-      {!visible && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
+      {!visible && !isUnsent && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
     </>
   )
 }

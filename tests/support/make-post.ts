@@ -1,0 +1,45 @@
+import { sendRequest } from '../../src/clients/publication-recovery.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type Outcome, sendAsDesktop } from './desktop-in-page.ts'
+import { aReviewedRequest, aSlidePicture } from './publishing.ts'
+import type { RunningService } from './start-service.ts'
+
+interface PostOptions {
+  /** A slideshow of its own when missing. */
+  draftId?: string
+  channels?: readonly string[]
+  /** What the platforms make of it; without that, it stays prepared. */
+  sent?: Record<'tiktok' | 'instagram', Outcome>
+}
+
+const expectedHandle = 'loma.mornings'
+const accountTargets: JsonRecord = {
+  tiktok: { profileId: 'own-tiktok', expectedHandle },
+  instagram: { profileId: 'own-instagram', expectedHandle },
+}
+let pictures = 0
+
+/** Brings a post into a state in the way it gets there: reviewed, claimed, and reported on. */
+export async function makePost(
+  service: RunningService,
+  title: string,
+  { draftId, channels = ['tiktok', 'instagram'], sent }: PostOptions = {},
+): Promise<{ draftId: string }> {
+  const ask = async (path: string, body: unknown) => {
+    const reply = await service.request(path, { body })
+    if (reply.status >= 300) throw new Error(reply.body.error)
+    return reply.body
+  }
+  const slides = [{ title }, { title: 'Try it tomorrow' }]
+  const ownId = draftId ?? (await ask('/api/drafts', { title, brand: 'Loma', slides })).id
+  const request = await aReviewedRequest({
+    draftId: ownId,
+    tiktokTitle: title,
+    channels,
+    images: [await aSlidePicture(++pictures), await aSlidePicture(++pictures)],
+    accountTargets: Object.fromEntries(channels.map((channel) => [channel, accountTargets[channel]])),
+  })
+  const post = await ask('/api/publications', request)
+  if (sent) await sendAsDesktop(service, { ...sendRequest(post, 'main'), publicationId: post.id }, sent)
+  return { draftId: ownId }
+}
