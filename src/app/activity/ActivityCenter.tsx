@@ -3,6 +3,7 @@ import { Activity } from 'lucide'
 import { Suspense, useEffect, useEffectEvent, useRef } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import type { Anchor } from '../../kit/floating/anchor.ts'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -25,7 +26,6 @@ export function ActivityCenter({ placement }: { placement: 'desktop' | 'mobile' 
 
   const { running, attention, panelOpen, setPanelOpen } = activity
   const open = panelOpen && isShown
-  const close = () => setPanelOpen(false)
   return (
     <>
       <Tooltip label={t('Aktivität')} side="bottom" disabled={open}>
@@ -44,24 +44,43 @@ export function ActivityCenter({ placement }: { placement: 'desktop' | 'mobile' 
           )}
         </button>
       </Tooltip>
-      <Popover
-        open={open}
-        anchor={trigger}
-        onClose={close}
-        side="bottom"
-        align="end"
-        width={400}
-        // A long list scrolls below its button instead of covering it.
-        style={{ maxHeight: 'calc(100dvh - 64px)' }}
-        label={t('Aktivität')}
-        sheetOnPhone
-        sheetTitle={t('Aktivität')}
-      >
-        <Suspense fallback={<p className="activity-panel">{t('Wird geladen …')}</p>}>
-          <ActivityPanel activity={activity} onClose={close} />
-        </Suspense>
-      </Popover>
+      <ActivityPopover anchor={trigger} open={open} side="bottom" />
     </>
+  )
+}
+
+/** All that runs, waits and has ended, beside the button that opens it. */
+export function ActivityPopover({
+  anchor,
+  open,
+  side,
+}: {
+  anchor: Anchor
+  open: boolean
+  side: 'bottom' | 'right'
+}) {
+  const { t } = useLocale()
+  const activity = useActivityCenter()
+  if (!activity) return null
+  const close = () => activity.setPanelOpen(false)
+  return (
+    <Popover
+      open={open}
+      anchor={anchor}
+      onClose={close}
+      side={side}
+      align="end"
+      width={400}
+      // A long list scrolls below its button instead of covering it.
+      style={{ maxHeight: 'calc(100dvh - 64px)' }}
+      label={t('Aktivität')}
+      sheetOnPhone
+      sheetTitle={t('Aktivität')}
+    >
+      <Suspense fallback={<p className="activity-panel">{t('Wird geladen …')}</p>}>
+        <ActivityPanel activity={activity} onClose={close} />
+      </Suspense>
+    </Popover>
   )
 }
 

@@ -1,4 +1,5 @@
 import '../../kit/tokens.css'
+import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -38,3 +39,19 @@ for (const { heightPx, shown, rest } of heights) {
     expect(page.getByRole('article').elements()).toHaveLength(shown)
   })
 }
+
+function Editor() {
+  const [panelOpen, setPanelOpen] = useState(false)
+  const rows = { running: [], attention: [], recent: [], hidden: [], unread: [] }
+  return (
+    <ActivityCenterContext value={{ ...activity, ...rows, panelOpen, setPanelOpen }}>
+      <RunTickets collapsed={false} editor />
+    </ActivityCenterContext>
+  )
+}
+
+test('in the editor, which has no top bar, the whole list opens beside the rail', async () => {
+  await render(<Editor />)
+  await page.getByRole('button', { name: '+2 weitere' }).click()
+  await expect.element(page.getByRole('dialog', { name: 'Aktivität' })).toBeVisible()
+})

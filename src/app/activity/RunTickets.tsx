@@ -8,15 +8,20 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
+import { ActivityPopover } from './ActivityCenter.tsx'
 import { activityDisplayTitle, statusDetail, statusLabel } from './activity-texts.ts'
 
 const MOST_TICKETS = 4
 
-/** Running work in the rail: as much as it has room for, and how much more there is. */
-export function RunTickets({ collapsed }: { collapsed: boolean }) {
+/**
+ * Running work in the rail: as much as it has room for, and how much more there is. The editor has no top bar, so all of
+ * it opens here.
+ */
+export function RunTickets({ collapsed, editor = false }: { collapsed: boolean; editor?: boolean }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
   const box = useRef<HTMLDivElement>(null)
+  const more = useRef<HTMLButtonElement>(null)
   const [room, setRoom] = useState(MOST_TICKETS)
   const count = activity?.tickets.length ?? 0
 
@@ -40,6 +45,7 @@ export function RunTickets({ collapsed }: { collapsed: boolean }) {
         <RunTicket key={row.key} row={row} collapsed={collapsed} hasRoom={index < shown} />
       ))}
       <button
+        ref={more}
         type="button"
         className="run-tickets-more"
         data-no-room={shown === count || undefined}
@@ -47,6 +53,7 @@ export function RunTickets({ collapsed }: { collapsed: boolean }) {
       >
         {shown === 0 ? t('{count} aktiv', { count }) : t('+{count} weitere', { count: count - shown })}
       </button>
+      {editor && <ActivityPopover anchor={more} open={activity.panelOpen} side="right" />}
     </div>
   )
 }

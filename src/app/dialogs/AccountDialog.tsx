@@ -41,6 +41,7 @@ export function AccountDialog({ app, dialog }: AccountDialogProps) {
   const posts = (useBrandPart(app, 'posts') ?? []).filter(({ handle }) => handle === account.handle)
   const [tab, setTab] = useState(dialog.tab)
   const rating = verdict(account, filters)
+  const filter = { ...rating, label: t(rating.label), reason: t(rating.reason) }
   const { closeDialog, inspectPost } = app.commands
   const share = numberOf(account.slideshowShare)
   const address = textForm(account.sourceUrl)
@@ -99,7 +100,7 @@ export function AccountDialog({ app, dialog }: AccountDialogProps) {
       />
       {tab === 'details' ? (
         <pre className="account-details">
-          {JSON.stringify({ source, observedAt, windowDays, filter: rating }, null, 2)}
+          {JSON.stringify({ source, observedAt, windowDays, filter }, null, 2)}
         </pre>
       ) : posts.length === 0 ? (
         <p className="account-source">{t('Noch keine Beiträge für dieses Konto gespeichert.')}</p>

@@ -88,7 +88,7 @@ export function Rail({
           ))}
         </div>
 
-        <RunTickets collapsed={collapsed} />
+        <RunTickets collapsed={collapsed} editor={editor} />
         <div className="rail-gap" />
 
         <div className="rail-pages">
