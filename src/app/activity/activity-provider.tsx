@@ -128,9 +128,9 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         () => openResearchBrowser(workspace.id),
         'Der Recherche-Browser ließ sich nicht öffnen.',
       ),
-    renew({ draftId, slotAt }) {
+    renew({ draftId, slotAt, channels }) {
       setPanelOpen(false)
-      void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt })
+      void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
     },
     async open(row) {
       const { kind, draftId, creationId, publicationId, route, status } = row

@@ -43,7 +43,7 @@ export interface PostStepButtonsProps {
   /** One of many rows: none of its buttons stands out. */
   quiet?: boolean
   /** Opens the slideshow to be published anew, at the post's time if that is still to come. */
-  onRenew?: (wish: { draftId: string; slotAt: string | null }) => void
+  onRenew?: (wish: { draftId: string; slotAt: string | null; channels?: readonly string[] }) => void
   /** Opens the post's own page, where its channels can be acted on. */
   onOpen?: (publicationId: string) => void
 }
@@ -76,7 +76,8 @@ export function PostStepButtons({
     const { id, draftId, scheduledAt } = post
     if (step === 'renew' && onRenew && draftId) {
       const isAhead = Date.parse(scheduledAt ?? '') > Date.now()
-      return () => onRenew({ draftId, slotAt: isAhead ? (scheduledAt ?? null) : null })
+      const slotAt = isAhead ? (scheduledAt ?? null) : null
+      return () => onRenew({ draftId, slotAt, channels: renewal(post).channels })
     }
     return onOpen && opening.includes(step) ? () => onOpen(id) : undefined
   }

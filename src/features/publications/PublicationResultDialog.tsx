@@ -74,7 +74,9 @@ export default function PublicationResultDialog({
           onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
           onRenew={
-            draft && onDraft ? ({ slotAt }) => onDraft(draft, { publish: true, planAt: slotAt }) : undefined
+            draft && onDraft
+              ? ({ slotAt, channels }) => onDraft(draft, { publish: true, planAt: slotAt, channels })
+              : undefined
           }
           onResumeChannel={resuming ? undefined : (channel) => void resume(shown, channel)}
           onRepublishResult={({ id }) => {

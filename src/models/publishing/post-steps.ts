@@ -198,11 +198,23 @@ export function isOutdated(post: ListedPost): boolean {
   )
 }
 
-/** What "renew" is called, and why it is needed. German. */
-export const renewal = ({ slideshow }: ListedPost): { label: string; reason: string } =>
-  slideshow === 'posted'
+interface Renewal {
+  /** German, as is the reason. */
+  label: string
+  reason: string
+  /** Where the new version is for; none where its owner has to choose. */
+  channels?: readonly string[]
+}
+
+/** What "renew" is called, and why it is needed. */
+export const renewal = (post: ListedPost): Renewal =>
+  post.slideshow === 'posted'
     ? { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
-    : { label: 'Neue Version prüfen', reason: 'Dieser Beitrag zeigt noch die frühere Version.' }
+    : {
+        label: 'Neue Version prüfen',
+        reason: 'Dieser Beitrag zeigt noch die frühere Version.',
+        channels: channelsWithShort(post).map(([channel]) => channel),
+      }
 
 const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed', 'posted']
 

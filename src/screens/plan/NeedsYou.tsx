@@ -138,7 +138,7 @@ function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps
             onReviewApproval({
               draftId,
               slotAt: isAhead(slotAt) ? slotAt : null,
-              channels: post?.slideshow === 'posted' ? undefined : channels,
+              channels: renewal(post ?? {}).channels,
             })
           }
         >

@@ -73,7 +73,6 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
   const { id, title, channels, youtubeEnabled, images, draftId } = publication
-  const ownChannels = [...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]
   const canPlan = postSteps(publication).includes('plan')
   const post: CarriedPost = { kind: 'publication', id }
   const isRunning = plan.busy === `plan:${id}`
@@ -100,7 +99,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
         >
           {title || t('Beitrag')}
         </button>
-        <PostChannels channels={ownChannels} />
+        <PostChannels channels={[...Object.keys(channels ?? {}), ...(youtubeEnabled ? ['youtube'] : [])]} />
         <span className="plan-ready-next">
           {canPlan ? (
             <LinkButton
@@ -114,12 +113,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
             // It would go out as it was before, or a second time.
             <LinkButton
               onClick={() =>
-                draftId &&
-                onRenew({
-                  draftId,
-                  slotAt: null,
-                  channels: publication.slideshow === 'posted' ? undefined : ownChannels,
-                })
+                draftId && onRenew({ draftId, slotAt: null, channels: renewal(publication).channels })
               }
             >
               {t(renewal(publication).label)}

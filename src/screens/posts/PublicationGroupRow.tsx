@@ -198,7 +198,9 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
           most={1}
           size="compact"
           quiet
-          onRenew={onDraft && (({ slotAt }) => onDraft({ publish: true, planAt: slotAt }))}
+          onRenew={
+            onDraft && (({ slotAt, channels }) => onDraft({ publish: true, planAt: slotAt, channels }))
+          }
         />
       )}
       <Button
