@@ -200,8 +200,15 @@ test('a new brand is named, may connect its channels, and comes to the front', a
   await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
   await page.getByRole('menuitem', { name: 'New brand' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Morgenrot')
+  // The service makes the brand, and its answer is lost.
+  await page.route('**/api/workspaces', (route) => route.fetch().then(() => route.abort()), { times: 1 })
+  await page.getByRole('button', { name: 'Create brand' }).click()
+  await page.getByText('Can’t reach Radarez on your Mac').waitFor()
+  expect(complaints.splice(0).flat()).toEqual(['Failed to load resource: net::ERR_FAILED'])
   await page.getByRole('button', { name: 'Create brand' }).click()
   await page.getByRole('dialog', { name: 'Connect channels' }).waitFor()
+  const { workspaces } = (await service.request('/api/workspaces')).body
+  expect(workspaces.filter(({ name }: { name: string }) => name === 'Morgenrot')).toHaveLength(1)
   await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('button', { name: 'Morgenrot' }).waitFor()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
