@@ -173,13 +173,22 @@ test('the language changes in place and is still there after a reload', async ()
 
 test('another brand brings its own slideshows, and each brand keeps its page', async () => {
   await saveDraft('Five quiet habits')
-  await saveDraft('Northern lights', await makeBrand('Nordlicht'))
   const page = await open('', { desktop: true })
   await page.getByRole('button', { name: 'Five quiet habits' }).first().waitFor()
   await page.getByRole('button', { name: 'Results' }).click()
 
-  // By keyboard: open the menu, type the first letter, choose.
+  // It may be made on a phone meanwhile.
   const brands = page.getByRole('navigation', { name: 'Brands' }).getByRole('button')
+  await saveDraft('Northern lights', await makeBrand('Nordlicht'))
+  const isOffered = async () => {
+    await brands.click()
+    const count = await page.getByRole('menuitemradio', { name: 'Nordlicht' }).count()
+    await page.keyboard.press('Escape')
+    return count === 1
+  }
+  await expect.poll(isOffered, { timeout: 20_000 }).toBe(true)
+
+  // By keyboard: open the menu, type the first letter, choose.
   await brands.focus()
   await page.keyboard.press('Enter')
   await page.getByRole('menuitemradio', { name: 'Nordlicht' }).waitFor()
