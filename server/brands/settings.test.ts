@@ -67,6 +67,19 @@ test('a brand whose profile was damaged is there again after the next start', ()
   expect(start().workspaceFor('bare').benefit).toBe('')
 })
 
+test('a brand that was lost with a damaged library comes back with its slideshows, and only then', () => {
+  start()
+  store.put('draft', { id: 'a', workspaceId: 'sea', brand: 'Sea Shop' })
+  store.put('publication', { id: 'b', workspaceId: 'odd brand' })
+  const names = () =>
+    start()
+      .workspaceList()
+      .map(({ name }) => name)
+  expect(names()).toEqual(['My brand'])
+  store.put('library-repair', { id: 'today', missing: [{ kind: 'workspace', id: 'sea' }] })
+  expect(names()).toEqual(['My brand', 'Sea Shop'])
+})
+
 test('background work follows the language that was seen last', () => {
   const settings = start()
   const brand = settings.workspaceFor('main')

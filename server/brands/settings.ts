@@ -12,6 +12,7 @@ import {
   resolveContentLanguage,
 } from '../../src/models/language/content-language.ts'
 import {
+  isWorkspaceId,
   LEGACY_WORKSPACE_ID,
   normalizeWorkspaceId,
   publicWorkspace,
@@ -134,6 +135,7 @@ function prepareGlobalDocuments({ store, startLocale, repairedAiChoice, now }: B
     }
     store.put('workspace', workspaceMetadata(brand, null, { create: true, now: now() }))
   }
+  bringLostBrandsBack(store, now())
   for (const stored of store.list<Workspace>('workspace')) {
     // A damaged brand starts over, so that its slideshows stay in reach.
     const workspace = textForm(stored.name).trim() ? stored : publicWorkspace(stored)
@@ -143,6 +145,18 @@ function prepareGlobalDocuments({ store, startLocale, repairedAiChoice, now }: B
 
   if (!store.get('settings', 'bridge')?.token) {
     store.put('settings', { id: 'bridge', token: randomBytes(32).toString('hex') })
+  }
+}
+
+/** Of a damaged library, a brand's slideshows and posts may have been rescued without their brand. */
+function bringLostBrandsBack(store: DocumentStore, now: string): void {
+  if (store.list('library-repair').length === 0) return
+  const known = new Set(store.list('workspace').map(({ id }) => id))
+  for (const { workspaceId, brand } of [...store.list('draft'), ...store.list('publication')]) {
+    if (!isWorkspaceId(workspaceId) || known.has(workspaceId)) continue
+    known.add(workspaceId)
+    const name = textForm(brand).trim() || undefined
+    store.put('workspace', workspaceMetadata({ id: workspaceId, name }, null, { create: true, now }))
   }
 }
 

@@ -1,8 +1,10 @@
 import { desktopBridge } from '../clients/desktop-bridge.ts'
+import { subscribeChanges } from '../clients/live-events.ts'
 import { type ActiveWorkspace, setActiveWorkspace, WORKSPACE_UPDATED } from '../clients/workspace-scope.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import {
   brandsToOpen,
+  fetchWorkspaces,
   readOpenWorkspaces,
   rememberOpenWorkspaces,
   saveWorkspace,
@@ -60,6 +62,14 @@ export function createBrandHost(): BrandHost {
     if (workspace.id === state.activeId) setActiveWorkspace(workspace)
   }
 
+  /** As they are stored now: a phone or another window makes and renames brands, too. */
+  async function readAgain(): Promise<void> {
+    const workspaces = await fetchWorkspaces()
+    update({ workspaces })
+    const active = workspaces.find(({ id }) => id === state.activeId)
+    if (active) setActiveWorkspace(active)
+  }
+
   return {
     get: () => state,
     subscribe(listener) {
@@ -84,8 +94,12 @@ export function createBrandHost(): BrandHost {
         if (detail?.id) replace(detail)
       }
       window.addEventListener(WORKSPACE_UPDATED, followChange)
+      const endChanges = subscribeChanges((_frame, { kinds }) => {
+        if (Array.isArray(kinds) && kinds.includes('workspace')) readAgain().catch(() => {})
+      })
       return () => {
         ended = true
+        endChanges()
         window.removeEventListener(WORKSPACE_UPDATED, followChange)
       }
     },

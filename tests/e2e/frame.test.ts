@@ -173,13 +173,22 @@ test('the language changes in place and is still there after a reload', async ()
 
 test('another brand brings its own slideshows, and each brand keeps its page', async () => {
   await saveDraft('Five quiet habits')
-  await saveDraft('Northern lights', await makeBrand('Nordlicht'))
   const page = await open('', { desktop: true })
   await page.getByRole('button', { name: 'Five quiet habits' }).first().waitFor()
   await page.getByRole('button', { name: 'Results' }).click()
 
-  // By keyboard: open the menu, type the first letter, choose.
+  // It may be made on a phone meanwhile.
   const brands = page.getByRole('navigation', { name: 'Brands' }).getByRole('button')
+  await saveDraft('Northern lights', await makeBrand('Nordlicht'))
+  const isOffered = async () => {
+    await brands.click()
+    const count = await page.getByRole('menuitemradio', { name: 'Nordlicht' }).count()
+    await page.keyboard.press('Escape')
+    return count === 1
+  }
+  await expect.poll(isOffered, { timeout: 20_000 }).toBe(true)
+
+  // By keyboard: open the menu, type the first letter, choose.
   await brands.focus()
   await page.keyboard.press('Enter')
   await page.getByRole('menuitemradio', { name: 'Nordlicht' }).waitFor()
@@ -200,8 +209,15 @@ test('a new brand is named, may connect its channels, and comes to the front', a
   await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
   await page.getByRole('menuitem', { name: 'New brand' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Morgenrot')
+  // The service makes the brand, and its answer is lost.
+  await page.route('**/api/workspaces', (route) => route.fetch().then(() => route.abort()), { times: 1 })
+  await page.getByRole('button', { name: 'Create brand' }).click()
+  await page.getByText('Can’t reach Radarez on your Mac').waitFor()
+  expect(complaints.splice(0).flat()).toEqual(['Failed to load resource: net::ERR_FAILED'])
   await page.getByRole('button', { name: 'Create brand' }).click()
   await page.getByRole('dialog', { name: 'Connect channels' }).waitFor()
+  const { workspaces } = (await service.request('/api/workspaces')).body
+  expect(workspaces.filter(({ name }: { name: string }) => name === 'Morgenrot')).toHaveLength(1)
   await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('button', { name: 'Morgenrot' }).waitFor()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)

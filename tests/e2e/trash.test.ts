@@ -54,8 +54,13 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
   await page.getByRole('radio', { name: 'Trash 230' }).check()
   await page.getByText('Page 1 of 16').waitFor()
   await page.getByRole('button', { name: 'Empty trash' }).click()
+  // What another window throws away meanwhile was not asked about.
+  const { drafts } = (await service.request('/api/state')).body
+  const { id } = drafts.find(({ title }: { title: string }) => title === 'Cold water')
+  await service.request('/api/drafts/trash', { body: { id, trashed: true } })
+  await page.getByText('Trash 231').waitFor()
   await inDialog(page, 'Delete for good').click()
-  await page.getByText('Your trash is empty').waitFor()
+  await page.getByRole('radio', { name: 'Trash 1' }).waitFor()
   expect((await storedTitles()).sort()).toEqual(['Cold water', 'Green tea'])
   expect(complaints).toEqual([])
 })

@@ -5,7 +5,7 @@ import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { answerSlide } from '../open-draft/late-answer.ts'
@@ -129,11 +129,7 @@ export function createExportCommands(app: AppController): ExportCommands {
       commands.run(async () => {
         const { dialog } = app.get()
         if (dialog.kind !== 'import') return
-        const counts = await apiRequest<{ accounts: number; posts: number }>(
-          'import',
-          parseResearch(dialog.text),
-          { workspaceId },
-        )
+        const counts = await importInParts(parseResearch(dialog.text), workspaceId)
         commands.closeDialog()
         await commands.refresh()
         commands.notify('{v0} Konten und {v1} Beiträge importiert.', {
@@ -144,12 +140,26 @@ export function createExportCommands(app: AppController): ExportCommands {
   }
 }
 
-function parseResearch(text: string): unknown {
+function parseResearch(text: string): JsonRecord {
   try {
-    return JSON.parse(text)
+    return recordOf(JSON.parse(text))
   } catch (cause) {
     throw new AppError('Das ist kein vollständiges JSON. Füge den ganzen Inhalt der Datei ein.', { cause })
   }
+}
+
+/** The service takes a part of a large library at a time, and would leave the rest out. */
+async function importInParts(data: JsonRecord, workspaceId: string) {
+  const accounts = listOf(data.accounts)
+  const posts = listOf(data.posts)
+  const counts = { accounts: 0, posts: 0 }
+  do {
+    const part = { accounts: accounts.splice(0, 500), posts: posts.splice(0, 1000) }
+    const taken = await apiRequest<typeof counts>('import', part, { workspaceId })
+    counts.accounts += taken.accounts
+    counts.posts += taken.posts
+  } while (accounts.length + posts.length > 0)
+  return counts
 }
 
 /** The draft as it is in the open editor. */

@@ -42,10 +42,15 @@ test('research is taken in once it is right, and what is wrong is said in the di
   await expect.element(field).toHaveAccessibleDescription('Keine Konten oder Beiträge in der Datei.')
   expect(imported).toEqual([])
 
-  await field.fill('{ "accounts": [{ "handle": "loma" }] }')
+  // More than the service takes at once.
+  const accounts = Array.from({ length: 501 }, (_, index) => ({ handle: `loma${index}` }))
+  await field.fill(JSON.stringify({ accounts, drafts: [] }))
   await take.click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
-  expect(imported).toEqual([{ accounts: [{ handle: 'loma' }] }])
+  expect(imported).toEqual([
+    { accounts: accounts.slice(0, 500), posts: [] },
+    { accounts: accounts.slice(500), posts: [] },
+  ])
 })
 
 test('the pairing code is never readable on screen', async () => {

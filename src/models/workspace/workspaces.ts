@@ -60,6 +60,10 @@ export interface Workspace extends BrandProfile {
   updatedAt: string
 }
 
+export function isWorkspaceId(value: unknown): value is string {
+  return typeof value === 'string' && brandId.test(value)
+}
+
 export function normalizeWorkspaceId(value: unknown): string {
   const id = workspaceIdText(value)
   if (!brandId.test(id)) throw new AppError('Ungültige Marke.')

@@ -2,7 +2,7 @@ import './WorkspaceSetup.css'
 import { Check, Pencil } from 'lucide'
 import { type FormEvent, type JSX, useId, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { type ActiveWorkspace, requestId } from '../../clients/workspace-scope.ts'
 import { BrandWebsiteFill } from '../../features/brand/BrandWebsiteFill.tsx'
 import { WorkspaceAccountsPanel } from '../../features/channels/WorkspaceAccountsPanel.tsx'
 import { YouTubeChannelConnection } from '../../features/channels/YouTubeChannelConnection.tsx'
@@ -58,6 +58,8 @@ function NameStep({
   const { t } = useLocale()
   const form = useId()
   const savedName = workspace?.name ?? ''
+  // Another try after a lost answer must not make a second brand.
+  const [id] = useState(requestId)
   const [name, setName] = useState(savedName)
   /** Taken from the brand's website, and saved with the name. */
   const [profile, setProfile] = useState<JsonRecord | null>(null)
@@ -71,7 +73,12 @@ function NameStep({
     setSaving(true)
     setError('')
     try {
-      await onSave({ ...profile, name: cleanName, ...(profile?.brand ? { brand: cleanName } : {}) })
+      await onSave({
+        ...(!workspace && { id }),
+        ...profile,
+        name: cleanName,
+        ...(profile?.brand ? { brand: cleanName } : {}),
+      })
     } catch (reason) {
       setError(
         messageOf(reason) ||

@@ -193,28 +193,30 @@ function EmptyTrash({
   busy: boolean
 }) {
   const { t } = useLocale()
-  const [asks, setAsks] = useState(false)
+  const [asked, setAsked] = useState<readonly string[] | null>(null)
+  // What comes into the trash elsewhere meanwhile stays there.
+  const chosen = ids.filter((id) => asked?.includes(id))
   const text =
-    ids.length === 1
+    chosen.length === 1
       ? '{count} Entwurf wird unwiderruflich gelöscht.'
       : '{count} Entwürfe werden unwiderruflich gelöscht.'
   return (
     <>
-      <Button look="danger" disabled={busy} onClick={() => setAsks(true)}>
+      <Button look="danger" disabled={busy} onClick={() => setAsked(ids)}>
         {t('Papierkorb leeren')}
       </Button>
-      {asks && (
+      {chosen.length > 0 && (
         <ConfirmDialog
           title={t('Papierkorb leeren?')}
           confirmLabel={t('Endgültig löschen')}
           busyLabel={t('Wird gelöscht …')}
           busy={busy}
-          onCancel={() => setAsks(false)}
+          onCancel={() => setAsked(null)}
           onConfirm={async () => {
-            if (await onPurge(ids)) setAsks(false)
+            if (await onPurge(chosen)) setAsked(null)
           }}
         >
-          {t(text, { count: ids.length })} {t('Bereits veröffentlichte Beiträge bleiben erhalten.')}
+          {t(text, { count: chosen.length })} {t('Bereits veröffentlichte Beiträge bleiben erhalten.')}
         </ConfirmDialog>
       )}
     </>
