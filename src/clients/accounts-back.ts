@@ -18,12 +18,12 @@ const keyOf = (...account: string[]) => account.join(' ')
 
 let isFollowing = false
 
-/** Tells when an account is back, also one that was found before this page was there. A phone hears nothing of it. */
-export function followAccountsBack(workspaceId: string, onBack: (workspaceId: string) => void): void {
+/** Tells when an account is back or gone, also of what was found before this page was there. A phone hears nothing. */
+export function followAccountsBack(workspaceId: string, onNews: (workspaceId: string) => void): void {
   const desktop = desktopBridge()
   if (!desktop?.onAccountPreflight) return
   const learn = (news: AccountPreflight) => {
-    if (take(news)) onBack(news.workspaceId)
+    if (take(news)) onNews(news.workspaceId)
   }
   if (!isFollowing) desktop.onAccountPreflight(learn)
   isFollowing = true
@@ -37,7 +37,7 @@ function take({ workspaceId, profiles }: AccountPreflight): boolean {
     if (isVerifiedAccountStatus(check)) {
       isNews ||= !signedIn.has(key)
       signedIn.set(key, Date.parse(check.checkedAt))
-    } else signedIn.delete(key)
+    } else if (signedIn.delete(key)) isNews = true
   }
   return isNews
 }
