@@ -86,8 +86,11 @@ export async function openConnectionWorld() {
         ]),
       ),
       OWN_PORTS: JSON.stringify(ownPorts),
-      NODE_OPTIONS: ['./reach-youtube.ts', './own-ports.ts']
-        .map((file) => `--import=${fileURLToPath(new URL(file, import.meta.url))}`)
+      NODE_OPTIONS: [
+        new URL('./reach-youtube.ts', import.meta.url),
+        new URL('./own-ports.ts', import.meta.url),
+      ]
+        .map((file) => `--import=${fileURLToPath(file)}`)
         .join(' '),
     },
   })
