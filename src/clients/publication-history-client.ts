@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { AppError } from '../models/core/app-error.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { PublicationRecord } from '../models/publishing/publication-types.ts'
+import { followAccountsBack, withAccountsBack } from './accounts-back.ts'
 import { apiRequest } from './json-request.ts'
 import { changesConnected, subscribeChanges } from './live-events.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
@@ -55,7 +56,7 @@ async function requestList(workspaceId: string): Promise<PublicationHistory> {
     timeoutMs: REQUEST_TIMEOUT_MS,
     failure: 'Veröffentlichungsstatus konnte nicht geladen werden.',
   })
-  if (Array.isArray(publications)) return publications as PublicationHistory
+  if (Array.isArray(publications)) return (publications as PublicationHistory).map(withAccountsBack)
   throw new AppError('Veröffentlichungsstatus ist unvollständig. Bitte erneut laden.')
 }
 
@@ -268,6 +269,7 @@ export function subscribePublicationHistory({
     active: false,
     disposed: false,
   }
+  if (!schedulers.has(workspaceId)) followAccountsBack(workspaceId, invalidatePublicationHistory)
   schedulers.set(workspaceId, scheduler)
   scheduler.listeners.add(listener)
   followChanges()

@@ -33,8 +33,7 @@ beforeAll(async () => {
     ['main', 'first brand'],
     [workspace.id, 'second brand'],
   ]) {
-    const slides = [{ title: 'Smell it' }, { title: 'Taste it' }]
-    await world.ask('/api/drafts', { title: 'Coffee', brand: 'Loma', slides }, id)
+    await world.saveSlideshows(id)
     const [settings, create, publish] = await Promise.all([1, 2, 3].map(() => openWindow(id)))
     brands.push({ id, name, windows: { settings, create, publish } as Windows })
   }
@@ -45,7 +44,7 @@ afterAll(async () => {
 })
 
 async function openWindow(brand: string): Promise<Page> {
-  const profile = await newProfile()
+  const profile = await newProfile({ reducedMotion: 'reduce' })
   await profile.addInitScript((id) => {
     localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId: id, openIds: [id] }))
   }, brand)
@@ -55,17 +54,17 @@ async function openWindow(brand: string): Promise<Page> {
   return page
 }
 
-/** Each life begins with every place in view. */
+/** Every place is in view, and stays so from one life to the next. Where one failed, the next begins anew. */
 async function arrange({ settings, create, publish }: Windows): Promise<void> {
   await Promise.all(
     [settings, create, publish].map(async (page) => {
       await page.goto(`${world.service.url}/`)
-      await page.reload()
       await page.getByRole('navigation').first().waitFor()
     }),
   )
   await Promise.all([goTo(settings, ACCOUNTS), openBrief(create), openPublishing(publish)])
 }
+let isArranged = false
 
 const ACCOUNTS = 'settings?section=accounts'
 
@@ -134,7 +133,7 @@ async function inPublishing(page: Page, channel: WorldChannel): Promise<Shown> {
   })
 }
 
-/** The desktop program has one window: whoever connected an account there comes back to the other places. */
+/** The desktop program has one window: whoever removed an account there comes back to the other places. */
 async function comeBack({ settings, publish: dialog }: Windows): Promise<void> {
   await Promise.all([
     goTo(settings, 'help').then(async () => {
@@ -149,9 +148,29 @@ async function comeBack({ settings, publish: dialog }: Windows): Promise<void> {
   ])
 }
 
+/** The list of activities asks for an account only as long as it is signed out. */
+async function expectStoppedPost({ settings }: Windows, channel: WorldChannel, works: boolean, told: string) {
+  const activity = settings.locator('.activity-trigger').first()
+  await activity.click()
+  const row = settings.locator('.activity-panel .activity-row', { hasText: `Post for ${channel}` }).first()
+  await expect
+    .poll(() => row.locator('.activity-meta').first().textContent(), { message: told })
+    .toMatch(works ? /^The account is signed in again/ : /Reconnect the account/)
+  expect(await row.getByRole('button', { name: 'View details' }).count(), told).toBe(1)
+  await activity.click()
+}
+
 /** Every window says the same, soon after anybody knows it. */
-async function expectChannel(windows: Windows, channel: WorldChannel, works: boolean, told: string) {
-  if (channel === 'tiktok' || channel === 'instagram') await comeBack(windows)
+async function expectChannel(
+  { id, windows }: (typeof brands)[number],
+  channel: WorldChannel,
+  works: boolean,
+  told: string,
+) {
+  if (world.hasStopped(id, channel)) {
+    await expectStoppedPost(windows, channel, works, told)
+    if (works) await world.trashStopped(id, channel)
+  }
   const places = () =>
     Promise.all([inSettings(windows.settings, channel), inPublishing(windows.publish, channel)])
   await expect
@@ -225,7 +244,8 @@ async function connectInPublishing(page: Page, channel: WorldChannel): Promise<v
   await rowOf(page, channel).waitFor()
   await connectInSettings(page, channel)
   await expect.poll(async () => (await inSettings(page, channel)).works, { message: channel }).toBe(true)
-  await openPublishing(page)
+  await page.goBack()
+  await publish(page)
 }
 
 /** Follows the one button of a place, and does there what helps. */
@@ -311,21 +331,25 @@ async function changeAi({ random, pick, log }: Life): Promise<void> {
 }
 
 async function changeChannel({ random, pick, log }: Life): Promise<void> {
-  const [brand, channel, step] = [pick(brands), pick(CHANNELS), pick(['revoke', 'remove'] as const)]
-  log.push(`${step} ${channel} of ${brand.name}`)
-  await world[step](brand.id, channel)
+  const [of, channel, step] = [pick(brands), pick(CHANNELS), pick(['revoke', 'remove'] as const)]
+  log.push(`${step} ${channel} of ${of.name}`)
+  await world[step](of.id, channel)
   // A platform ends a sign-in for every brand that uses it.
-  for (const { id, name, windows } of brands) {
-    const told = () => `${channel} of ${name} after: ${log.join(', ')}`
-    const works = await world.use(id, channel)
-    await expectChannel(windows, channel, works, told())
-    if (works || random() < 0.3) continue
+  const found: [(typeof brands)[number], boolean][] = []
+  for (const brand of brands) found.push([brand, await world.use(brand.id, channel)])
+  const told = (name: string) => `${channel} of ${name} after: ${log.join(', ')}`
+  if (step === 'remove' && (channel === 'tiktok' || channel === 'instagram')) await comeBack(of.windows)
+  await Promise.all(found.map(([brand, works]) => expectChannel(brand, channel, works, told(brand.name))))
+  for (const [brand, works] of found) {
+    // Both may post to the same account, which is back with the first of them.
+    if (works || random() < 0.3 || (await world.use(brand.id, channel))) continue
+    const { id, name, windows } = brand
     const place = pick(['settings', 'publishing'] as const)
     log.push(`connect ${channel} of ${name} in the ${place}`)
     if (place === 'settings') await connectInSettings(windows.settings, channel)
     else await connectInPublishing(windows.publish, channel)
-    await expectChannel(windows, channel, true, told())
-    expect(await world.use(id, channel), told()).toBe(true)
+    await expectChannel(brand, channel, true, told(name))
+    expect(await world.use(id, channel), told(name)).toBe(true)
   }
 }
 
@@ -361,10 +385,12 @@ test.each(seeds)(
       log: [],
     }
     await world.begin(brands.map(({ id }) => id))
-    await Promise.all(brands.map(({ windows }) => arrange(windows)))
+    if (!isArranged) await Promise.all(brands.map(({ windows }) => arrange(windows)))
+    isArranged = false
     for (let count = 0; count < Number(CONNECTION_STEPS); count += 1) {
       await (random() < 0.5 ? changeAi(life) : changeChannel(life))
     }
+    isArranged = true
   },
   600_000,
 )

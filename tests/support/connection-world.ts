@@ -5,7 +5,6 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { WebContentsView } from 'electron'
 import type { Page } from 'playwright'
-import sharp from 'sharp'
 import { expect, vi } from 'vitest'
 import { createAccountController } from '../../desktop/accounts/account-controller.ts'
 import { createAccountRegistry } from '../../desktop/accounts/account-registry.ts'
@@ -18,6 +17,8 @@ import { startApiPlatforms } from './api-platforms.ts'
 import { installFakeCodex } from './fake-codex.ts'
 import { FAKE_KEY, startFakeProviders } from './fake-providers.ts'
 import { startYoutube } from './platforms/youtube.ts'
+import { aReviewedRequest, aSlidePicture } from './publishing.ts'
+import { freePort } from './start-program.ts'
 import { startService } from './start-service.ts'
 
 // Everything that a person connects: three kinds of AI and the six channels of two brands, with the real service and
@@ -64,6 +65,8 @@ export async function openConnectionWorld() {
   const refused = new Set<string>()
   providers.behave = ({ host }) => (refused.has(host) ? { status: 401, code: 'invalid_api_key' } : 'good')
   const nonce = randomUUID().padEnd(43, 'n')
+  // A platform's sign-in comes back to a fixed port, which another test may need at the same time.
+  const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
   const hosts = (origin: string, names: readonly string[]) => names.map((name) => [name, origin])
   const service = await startService({
     env: {
@@ -82,7 +85,13 @@ export async function openConnectionWorld() {
           ]),
         ]),
       ),
-      NODE_OPTIONS: `--import=${fileURLToPath(new URL('./reach-youtube.ts', import.meta.url))}`,
+      OWN_PORTS: JSON.stringify(ownPorts),
+      NODE_OPTIONS: [
+        new URL('./reach-youtube.ts', import.meta.url),
+        new URL('./own-ports.ts', import.meta.url),
+      ]
+        .map((file) => `--import=${fileURLToPath(file)}`)
+        .join(' '),
     },
   })
 
@@ -189,7 +198,9 @@ export async function openConnectionWorld() {
   async function allow(address: string): Promise<void> {
     const { searchParams } = new URL(address)
     const answer = new URLSearchParams({ code: 'ok', state: searchParams.get('state') ?? '' })
-    await fetch(`${searchParams.get('redirect_uri')}?${answer}`)
+    const back = new URL(searchParams.get('redirect_uri') ?? '')
+    back.port = String(ownPorts[back.port])
+    await fetch(`${back}?${answer}`)
   }
 
   async function signIn(): Promise<void> {
@@ -214,9 +225,11 @@ export async function openConnectionWorld() {
       await ask('/api/api-channels/bluesky', login, workspaceId)
     } else {
       const app = { clientId: 'app-1234', clientSecret: 'secret-1' }
-      // Each platform's sign-in comes back to a fixed port, which another test may hold for a moment.
-      const start = () => ask('/api/api-channels/connect', { channel, ...app }, workspaceId)
-      const { id, authorizationUrl } = await vi.waitFor(start, 30_000)
+      const { id, authorizationUrl } = await ask(
+        '/api/api-channels/connect',
+        { channel, ...app },
+        workspaceId,
+      )
       await allow(authorizationUrl)
       const flow = () => ask(`/api/api-channels/flow?id=${id}`, undefined, workspaceId)
       await vi.waitFor(async () => expect((await flow()).status).toBe('connected'), 30_000)
@@ -225,20 +238,42 @@ export async function openConnectionWorld() {
     }
   }
 
+  // What went out once isn't taken again.
+  let pictures = 0
+  const newSlides = () => Promise.all([aSlidePicture(pictures++), aSlidePicture(pictures++)])
+
   async function post(workspace: string, channel: string): Promise<boolean> {
-    const slide = async () => {
-      const background = { r: Math.random() * 255, g: Math.random() * 255, b: Math.random() * 255 }
-      const picture = sharp({ create: { width: 1080, height: 1920, channels: 3, background } })
-      return `data:image/jpeg;base64,${(await picture.jpeg().toBuffer()).toString('base64')}`
-    }
-    const images = await Promise.all([slide(), slide()])
     const consent = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: randomUUID() }
+    const texts = { caption: `Kaffee ${randomUUID()}`, title: 'Kaffee' }
     const { body } = await service.request('/api/channel-posts', {
       workspace,
-      body: { channel, images, caption: 'Kaffee', title: 'Kaffee', ...consent },
+      body: { channel, images: await newSlides(), ...texts, ...consent },
     })
     return body.status === 'published'
   }
+
+  /** The slideshow of each brand whose posts stop. */
+  const drafts = new Map<string, string>()
+  /** Posts that stopped because nobody was signed in, by brand and channel. */
+  const stopped = new Map<string, string>()
+
+  /** The desktop program finds an account signed out when it comes to post there. */
+  async function stopPost({ id: profileId, expectedHandle, workspaceId, platform }: AccountProfile) {
+    const accountTargets = { [platform]: { profileId, expectedHandle } }
+    const request = { draftId: drafts.get(workspaceId), workspaceId, channels: [platform], accountTargets }
+    const images = await newSlides()
+    const reviewed = await aReviewedRequest({ ...request, images, tiktokTitle: `Post for ${platform}` })
+    const { id, reviewToken } = await ask('/api/publications', reviewed, workspaceId)
+    const claim = { workspaceId, reviewToken, confirm: CONFIRMATIONS.publish, accountTargets }
+    const { desktopToken } = await ask(`/api/publications/${id}/desktop-start`, claim, workspaceId)
+    const error = 'Anmeldung erforderlich (login-required).'
+    const event = { eventId: randomUUID(), workspaceId, desktopToken, platform, status: 'blocked', error }
+    await ask(`/api/publications/${id}/desktop-progress`, event, workspaceId)
+    stopped.set(`${workspaceId} ${platform}`, id)
+  }
+
+  /** Their connections may have ended since they were made. */
+  const touched = new Set<WorldChannel>(CHANNELS)
 
   return {
     service,
@@ -246,14 +281,36 @@ export async function openConnectionWorld() {
     allow,
     newAppPassword: platforms.newAppPassword,
 
+    /** One to be published, and one whose posts stop. */
+    async saveSlideshows(workspaceId: string): Promise<void> {
+      const slides = [{ title: 'Smell it' }, { title: 'Taste it' }]
+      const save = (title: string) => ask('/api/drafts', { title, brand: 'Loma', slides }, workspaceId)
+      await save('Coffee')
+      drafts.set(workspaceId, (await save('Tea')).id)
+    },
+
     /** Everything is connected, however it was before. */
     async begin(brands: readonly string[]): Promise<void> {
-      for (const provider of Object.keys(KEY_HOSTS)) {
-        await ask('/api/ai/credentials', { provider, action: 'remove' })
+      const beginAi = async () => {
+        for (const provider of Object.keys(KEY_HOSTS)) {
+          await ask('/api/ai/credentials', { provider, action: 'remove' })
+        }
+        refused.clear()
+        await signIn()
       }
-      refused.clear()
-      await signIn()
-      for (const brand of brands) for (const channel of CHANNELS) await connect(brand, channel)
+      const connectBrands = async (channel: WorldChannel) => {
+        for (const brand of brands) await connect(brand, channel)
+      }
+      await Promise.all([beginAi(), ...Array.from(touched, connectBrands)])
+      touched.clear()
+    },
+
+    /** Whether a post of the brand stopped there for want of its account. */
+    hasStopped: (workspaceId: string, channel: WorldChannel) => stopped.has(`${workspaceId} ${channel}`),
+    async trashStopped(workspaceId: string, channel: WorldChannel): Promise<void> {
+      const key = `${workspaceId} ${channel}`
+      await ask('/api/publications/trash', { ids: [stopped.get(key)], trashed: true }, workspaceId)
+      stopped.delete(key)
     },
 
     /** Lets a page reach the desktop program. */
@@ -285,6 +342,7 @@ export async function openConnectionWorld() {
 
     /** On the platform itself, where nobody tells us. */
     async revoke(workspaceId: string, channel: WorldChannel): Promise<void> {
+      touched.add(channel)
       if (isSocial(channel)) {
         for (const { partition } of await profilesOf(workspaceId, channel)) sessions.delete(partition)
       } else if (channel === 'youtube') youtube.revoke()
@@ -292,6 +350,7 @@ export async function openConnectionWorld() {
     },
 
     async remove(workspaceId: string, channel: WorldChannel): Promise<void> {
+      touched.add(channel)
       if (isSocial(channel)) {
         for (const { id } of await profilesOf(workspaceId, channel)) await accounts.removeAccountProfile(id)
       } else if (channel === 'youtube') {
@@ -307,7 +366,9 @@ export async function openConnectionWorld() {
       if (isSocial(channel)) {
         const [profile] = await profilesOf(workspaceId, channel)
         if (!profile) return false
-        return (await accounts.inspectAccount({ profileId: profile.id, workspaceId })).status === 'connected'
+        const { status } = await accounts.inspectAccount({ profileId: profile.id, workspaceId })
+        if (status !== 'connected' && !stopped.has(`${workspaceId} ${channel}`)) await stopPost(profile)
+        return status === 'connected'
       }
       if (channel !== 'youtube') return post(workspaceId, channel)
       const reply = await service.request('/api/youtube-accounts', {
