@@ -91,9 +91,15 @@ test('a publication that is not ready is never handed on', async () => {
   await expect(run({ input: { draftId: 'd' } })).rejects.toThrow('noch nicht freigabebereit')
 })
 
-test('whoever asks again after a lost answer learns that the post is out', async () => {
+test.each([
+  { what: 'a new post', payload: { input: { draftId: 'd' } } },
+  {
+    what: 'one sent again',
+    payload: { republish: { sourceId: 's', input: { confirm, channels: ['tiktok'] } } },
+  },
+])('whoever asks again after a lost answer learns that $what is out', async ({ payload }) => {
   const { run } = phonePublications({ status: 'published' })
-  expect(await run({ input: { draftId: 'd' } })).toEqual({
+  expect(await run(payload)).toEqual({
     immediateResult: expect.objectContaining({ id: 'p1', status: 'published' }),
   })
 })

@@ -85,6 +85,17 @@ export function createPhonePublications({
     )
   }
 
+  function handOver(
+    publication: PreparedPublication,
+    workspaceId: string,
+    notReady: string,
+  ): PreparedCommand {
+    // The answer to an earlier request got lost: what became of that post is the answer to this one.
+    if (alreadySent.includes(publication.status)) return { immediateResult: publication }
+    if (publication.status !== 'ready') throw new AppError(notReady)
+    return publishingCommand(publication, workspaceId)
+  }
+
   async function republish(request: JsonRecord, workspaceId: string, desktopConnected: boolean) {
     const input: JsonRecord = { ...recordOf(request.input), workspaceId }
     if (!request.sourceId || input.confirm !== republishConfirmation) {
@@ -98,10 +109,7 @@ export function createPhonePublications({
     const publication = await publisher.republish(textForm(request.sourceId), input)
     await enqueueVideo(publication)
     if (youtubeOnly) return startYoutube(publication, workspaceId)
-    if (publication.status !== 'ready') {
-      throw new AppError('Der gespeicherte Versuch ist noch nicht freigabebereit.')
-    }
-    return publishingCommand(publication, workspaceId)
+    return handOver(publication, workspaceId, 'Der gespeicherte Versuch ist noch nicht freigabebereit.')
   }
 
   async function publishNew(input: JsonRecord, workspaceId: string, desktopConnected: boolean) {
@@ -122,14 +130,11 @@ export function createPhonePublications({
     if (publication.youtubeOnlyPreparation === true && publication.status === 'youtube-only') {
       return startYoutube(publication, workspaceId)
     }
-    // The answer to an earlier request got lost: what became of that post is the answer to this one.
-    if (alreadySent.includes(publication.status)) return { immediateResult: publication }
-    if (publication.status !== 'ready') {
-      throw new AppError(
-        'Die Veröffentlichung ist noch nicht freigabebereit. Prüfe den gespeicherten Auftrag auf dem Mac.',
-      )
-    }
-    return publishingCommand(publication, workspaceId)
+    return handOver(
+      publication,
+      workspaceId,
+      'Die Veröffentlichung ist noch nicht freigabebereit. Prüfe den gespeicherten Auftrag auf dem Mac.',
+    )
   }
 
   return async (payload, { desktopConnected }) => {

@@ -5,7 +5,7 @@ import type { Control } from '../support/crawler/page/controls.ts'
 import { ask } from '../support/crawler/page-program.ts'
 import { press } from '../support/crawler/press.ts'
 import { textFaults } from '../support/crawler/text-faults.ts'
-import { type Visit, visitPage } from '../support/crawler/visit.ts'
+import { leadTo, type Visit, visitPage } from '../support/crawler/visit.ts'
 import { closeBrowser, newProfile } from '../support/open-page.ts'
 import { isBarred, openComputer, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 
@@ -157,9 +157,16 @@ async function walk(
     await openComputer(await newProfile(), service)
     address = (await pairPhone(profile, service)).url
   }
+  let last: Visit | undefined
   for (const route of routes) {
-    // A window remembers its page, so that each way begins in a new one.
-    const open = async () => visitPage(await profile.newPage(), address, { route, locale })
+    const open = async () => {
+      // The computer's walk has loaded every page by its address; here the time goes into what phones show.
+      if (onPhone && last && (await leadTo(last, route))) return last
+      // A window remembers its page, so that each way begins in a new one.
+      await last?.page.close()
+      last = await visitPage(await profile.newPage(), address, { route, locale })
+      return last
+    }
     let visit = await open()
     const before = await ask(visit.page, 'where')
     const texts = textFaults(await ask(visit.page, 'texts'), locale, own).map(({ text }) => text)
@@ -173,10 +180,8 @@ async function walk(
       await ask(visit.page, 'untilStill', 150, 800)
       const now = await ask(visit.page, 'where')
       if (now.hash === before.hash && now.heading === before.heading && now.layers.length === 0) continue
-      await visit.page.close()
       visit = await open()
     }
-    await visit.page.close()
   }
   await service.stop()
   return found

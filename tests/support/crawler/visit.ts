@@ -92,6 +92,25 @@ export async function visitPage(page: Page, address: string, start: Start): Prom
   return visit
 }
 
+/** Goes to another page in the same window. False while a dialog lies over it. */
+export async function leadTo(visit: Visit, route: string): Promise<boolean> {
+  const { page } = visit
+  const { layers } = await ask(page, 'where')
+  if (layers.length > 0) return false
+  forget(visit)
+  // By way of a page that looks different in any case.
+  for (const next of [route === 'help' ? 'plan' : 'help', route]) {
+    const { heading, hash } = await ask(page, 'where')
+    if (hash === `#${next}`) continue
+    await page.evaluate((to) => {
+      location.hash = to
+    }, next)
+    await page.waitForFunction((before) => window.crawler?.where().heading !== before, heading)
+  }
+  await untilShown(page)
+  return true
+}
+
 export async function untilShown(page: Page): Promise<void> {
   await page.waitForFunction(
     () =>
