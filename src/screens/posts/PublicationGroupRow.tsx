@@ -190,6 +190,7 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
   const needsYou = latestState.group === 'review'
   const steps = postSteps(latest)
   const actsHere = needsYou && (steps[0] === 'plan' || steps[0] === 'renew')
+  const held = occurrences.find((post) => !postSteps(post).includes('trash'))
   return (
     <div className="sent-actions">
       {actsHere && (
@@ -218,7 +219,14 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
             label: t('In den Papierkorb'),
             icon: Trash2,
             danger: true,
-            disabled: !occurrences.every((post) => postSteps(post).includes('trash')),
+            disabled: held !== undefined,
+            hint:
+              held &&
+              t(
+                held.status === 'scheduled'
+                  ? 'Hebe zuerst den Termin auf.'
+                  : 'Eine laufende Veröffentlichung kann nicht gelöscht werden.',
+              ),
             onSelect: () => setAsks(true),
           },
         ]}
