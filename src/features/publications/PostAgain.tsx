@@ -148,7 +148,9 @@ function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { clo
               )
             : isUnsent
               ? t(
-                  'Dieser Beitrag ist noch nicht gesendet. Für andere Kanäle öffne den Entwurf und bereite ihn neu vor.',
+                  job.slideshow === 'away'
+                    ? 'Der Entwurf dieses Beitrags liegt im Papierkorb.'
+                    : 'Dieser Beitrag ist noch nicht gesendet. Für andere Kanäle öffne den Entwurf und bereite ihn neu vor.',
                 )
               : t(
                   'Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.',
