@@ -2,6 +2,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActivityCenterValue } from '../../features/activity/activity-context.ts'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import { recoveryWay } from '../../features/ai/recovery-ways.ts'
+import { useOpenRecovery } from '../../features/ai/use-open-recovery.ts'
 import { PostStepButtons } from '../../features/publications/PostStepButtons.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -21,8 +22,11 @@ interface ActivityRowItemProps {
   notice?: 'dismiss' | 'restore'
 }
 
-export function ActivityRowItem({ row, activity, notice }: ActivityRowItemProps) {
+export function ActivityRowItem({ row: stored, activity, notice }: ActivityRowItemProps) {
   const { t } = useLocale()
+  const images = stored.kind === 'adaptation-job' || stored.kind === 'sticker-job'
+  const recovery = useOpenRecovery(stored.status.recovery, { images }) ?? undefined
+  const row = { ...stored, status: { ...stored.status, recovery } }
   const { status, channels = [] } = row
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
@@ -78,7 +82,7 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
   const { t } = useLocale()
   const { status } = row
   const { stopping } = activity
-  const isOver = activity.recent.includes(row)
+  const isOver = activity.recent.some(({ key }) => key === row.key)
   const isRestarting = stopping === `${row.key}:restart`
   const isStopping = stopping === row.key
   const common = { size: 'compact', disabled: stopping !== '' } as const

@@ -19,6 +19,7 @@ import { messageOf } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { RecoveryButton } from '../ai/RecoveryButton.tsx'
 import { recoveryWay } from '../ai/recovery-ways.ts'
+import { useOpenRecovery } from '../ai/use-open-recovery.ts'
 import { PhotoInput } from '../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../collections/PinterestPicker.tsx'
 import { uploadPhotos, uploadProblem } from '../collections/upload-photos.ts'
@@ -63,12 +64,14 @@ function Choices({
   limit,
   draftId,
   jobId,
-  reason,
-  recovery,
+  reason: storedReason,
+  recovery: storedRecovery,
   onFilled,
   onRetry,
 }: ImageLimitChooserProps & { limit: NonNullable<ImageLimitChooserProps['limit']> }): JSX.Element {
   const { t } = useLocale()
+  const recovery = useOpenRecovery(storedRecovery)
+  const reason = storedRecovery && !recovery ? null : storedReason
   const { collections, reload } = useCollections()
   const chooser = useRef<HTMLInputElement>(null)
   const [running, setRunning] = useState<Option | null>(null)

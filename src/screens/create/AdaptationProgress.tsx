@@ -4,6 +4,7 @@ import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import { recoveryWay } from '../../features/ai/recovery-ways.ts'
+import { useOpenRecovery } from '../../features/ai/use-open-recovery.ts'
 import { ImageLimitChooser } from '../../features/creation/ImageLimitChooser.tsx'
 import { StickerProgressLine } from '../../features/creation/remix-pieces.tsx'
 import type { AdaptationProgressProps } from '../../features/frame/screen-props.ts'
@@ -200,8 +201,9 @@ function Actions({
   onOpenDraft,
 }: AdaptationProgressProps & { state: ProgressState }): JSX.Element {
   const { t } = useLocale()
-  const { job, reply, hasJob, hasFailed, isStopped, recovery, can } = state
+  const { job, reply, hasJob, hasFailed, isStopped, can } = state
   const { submitting } = task
+  const recovery = useOpenRecovery(state.recovery)
   const way = { recovery, address: textForm(state.source?.url) }
   const hasWay = hasFailed && recoveryWay(way) !== null
   const draft = can('open-draft') ? reply.draft : null
