@@ -2,6 +2,7 @@ import { isRecord, recordsOf } from '../models/core/json.ts'
 import { joinFilms } from '../models/video/join-films.ts'
 import { normalizeProject } from '../models/video/project-normalizer.ts'
 import type { VideoProject } from '../models/video/video-project.ts'
+import { mayAsk } from './may-ask.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { loadProject, saveProject } from './video-studio-client.ts'
 
@@ -63,8 +64,9 @@ async function saveFilm({ draftId, ...film }: KeptFilm): Promise<boolean> {
   return !(await saveProject(draftId, joined, theirs?.revision ?? 0)).conflict
 }
 
-/** For a slideshow that goes on as one of its own. */
+/** For a slideshow that goes on as one of its own. A phone leaves films to the computer. */
 export async function copyFilm(draftId: string, copyId: string): Promise<void> {
+  if (!mayAsk(`video-studio/project/${copyId}`)) return
   const film = await loadProject(draftId)
   if (film) await saveProject(copyId, film, 0)
 }

@@ -159,9 +159,9 @@ async function walk(
   }
   let last: Visit | undefined
   for (const route of routes) {
-    const open = async () => {
-      // The computer's walk has loaded every page by its address; here the time goes into what phones show.
-      if (onPhone && last && (await leadTo(last, route))) return last
+    const open = async (isKnown = onPhone) => {
+      // The computer's walk loads every page by its address, which takes longer than all the rest.
+      if (isKnown && last && (await leadTo(last, route))) return last
       // A window remembers its page, so that each way begins in a new one.
       await last?.page.close()
       last = await visitPage(await profile.newPage(), address, { route, locale })
@@ -180,7 +180,7 @@ async function walk(
       await ask(visit.page, 'untilStill', 150, 800)
       const now = await ask(visit.page, 'where')
       if (now.hash === before.hash && now.heading === before.heading && now.layers.length === 0) continue
-      visit = await open()
+      visit = await open(true)
     }
   }
   await service.stop()

@@ -48,11 +48,14 @@ export function createResearchCommands(app: AppController): ResearchCommands {
         // Not the brand's topic: a search for that would keep these pictures waiting, and they each other.
         const keyword = source.handle || app.get().keyword
         await post('jobs', { keyword, target: 1, postUrls: [source.url] })
-        desktopBridge()
-          ?.runPendingResearch?.()
-          .catch(() => {})
+        const bridge = desktopBridge()
+        bridge?.runPendingResearch?.().catch(() => {})
         await commands.refresh()
-        commands.notify('Deine Originalbilder werden in Chrome geladen.')
+        commands.notify(
+          bridge
+            ? 'Deine Originalbilder werden geladen, sobald der Recherche-Browser frei ist.'
+            : 'Deine Originalbilder werden in Chrome geladen.',
+        )
       }),
 
     setPostFormat: (source, format) =>

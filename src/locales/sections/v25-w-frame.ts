@@ -88,6 +88,7 @@ export default {
   // Research from the workspace
   'Deine Suche ist eingeplant und startet, sobald der Recherche-Browser frei ist.': 'Your search is queued and starts as soon as the research browser is free.',
   'Deine Originalbilder werden in Chrome geladen.': 'Loading your original images in Chrome.',
+  'Deine Originalbilder werden geladen, sobald der Recherche-Browser frei ist.': 'Your original images load as soon as the research browser is free.',
   'Der Look deiner Vorlage ist jetzt bereit.': "Your template's look is ready.",
   'Originale und Details werden geladen …': 'Loading originals and details…',
   'Keine passenden Konten': 'No matching accounts',
