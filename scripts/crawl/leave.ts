@@ -66,7 +66,9 @@ export async function goBack(
     await ask(page, 'untilStill', 300, 3000)
     left = await ask(page, 'where')
   }
-  if (left.page === before.page && left.heading === before.heading) return undefined
+  // Tabs within a page are no steps of their own, and needn't be in its address.
+  const [from, to] = [before, left].map(({ page, heading }) => `${page.split('?')[0]} ${heading}`)
+  if (from === to) return undefined
   const way = [before, after, left].map(({ hash, heading }) => `${hash} «${heading}»`)
   return { kind: 'back-leads-elsewhere', detail: way.join(' → ') }
 }

@@ -1,4 +1,5 @@
-// Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over:
+// Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over. Each
+// new screen of a wide window is looked at in smaller ones too, and each text in both languages:
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=4 routes=plan,library folder=/tmp/crawl
 
 import { mkdtemp } from 'node:fs/promises'

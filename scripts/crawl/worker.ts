@@ -164,7 +164,10 @@ export async function work(crawl: Crawl): Promise<void> {
     await judge.press(next, visit, pressed)
     await judge.screen(next, visit, fresh)
     const isNew = queue.add(next, after.page, await ask(visit.page, 'controls'))
-    const isScreen = after.layers.some((layer) => layer.startsWith('modal')) || after.page !== before.page
+    // Menus and hints may lie over what is below them.
+    const isScreen =
+      after.layers.every((layer) => layer.startsWith('modal')) &&
+      (after.layers.length > 0 || after.page !== before.page)
     if (isNew && isScreen && state.screen.includes('wide')) await judge.sizes(next, visit)
     let isSoiled = visit.asked.some((request) => !LIGHT.test(request))
     const opens = after.layers.some((layer) => !before.layers.includes(layer)) && after.hash === before.hash

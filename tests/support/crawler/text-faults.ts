@@ -23,7 +23,7 @@ const isGerman = (text: string): boolean =>
 
 /** What only a program would say: empty values, open placeholders, keys and ids. */
 const rawWords =
-  /\bundefined\b|\bNaN\b|\[object|\bnull\b|\{\w+\}|\$\{|%[sd]\b|Infinity|Invalid Date|\bE[A-Z]{5,}\b|[0-9a-f]{8}-[0-9a-f]{4}-|\b(?!xxxx)[a-z]+(?:-[a-z]+){3,}\b|\b\w+_\w+_\w+\b|https?:\/\/127|TypeError|SyntaxError|\bHTTP \d/
+  /\bundefined\b|\bNaN\b|\[object|\bnull\b|\{\w+\}|\$\{|%[sd]\b|Infinity|Invalid Date|\bE[A-Z]{5,}\b|[0-9a-f]{8}-[0-9a-f]{4}-|\b(?!xxxx)[a-z]+(?:-[a-z]+){3,}\b|\b\w+_\w+_\w+\b|https?:\/\/127(?!\S*callback)|TypeError|SyntaxError|\bHTTP \d/
 
 export interface TextFault {
   kind: 'raw' | 'language'
