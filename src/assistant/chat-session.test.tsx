@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { setActiveWorkspace } from '../clients/workspace-scope.ts'
+import { setActiveWorkspace, UNREACHABLE } from '../clients/workspace-scope.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
+import { AppError } from '../models/core/app-error.ts'
 import type { ActionUi } from './action-ui.ts'
 import { type ChatMessage, type MessageOf, turnMessages } from './chat-messages.ts'
 import { createChatSession } from './chat-session.ts'
@@ -119,6 +120,13 @@ test('a refusal shows in the chat, and the next message gets its answer', async 
   chat.say('Noch einmal')
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(chat.getState().messages.at(-1)).toMatchObject({ role: 'assistant', text: 'Ich lege sie an.' })
+})
+
+test('a request that ends with its page is no failure on the way back', async () => {
+  ask = () => Promise.reject(new AppError(UNREACHABLE))
+  openChat().say('Hallo')
+  await new Promise((passed) => setTimeout(passed, 50))
+  expect(openChat().getState().messages).toMatchObject([{ role: 'user', text: 'Hallo' }])
 })
 
 test('each brand has its chat, and a run that opens another brand goes on there', async () => {

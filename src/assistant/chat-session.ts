@@ -1,4 +1,4 @@
-import { activeWorkspaceId } from '../clients/workspace-scope.ts'
+import { activeWorkspaceId, isUnreachable } from '../clients/workspace-scope.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
@@ -41,6 +41,7 @@ type NewMessage = ChatMessage extends infer Message
   : never
 
 const MOOD_MS = 2600
+const PAGE_GOES_MS = 300
 
 /** Ends at once when the user stops, whatever the work still waits for. */
 function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
@@ -139,6 +140,8 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       }
       if (form?.fields.length) add({ role: 'ask', ask: form })
     } catch (error) {
+      // A page that goes ends its requests first. On the way back their failure isn't true.
+      if (isUnreachable(error)) await new Promise((go) => setTimeout(go, PAGE_GOES_MS))
       // A change of brand ends the request as well.
       const isStopped = error instanceof DOMException && error.name === 'AbortError'
       if (isStopped) {
