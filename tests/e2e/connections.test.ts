@@ -184,23 +184,21 @@ async function expectChannel(
 const KEY_NAMES = { openai: 'OpenAI', anthropic: 'Anthropic' }
 const WAYS_OUT = /^(Sign in with ChatGPT|Check key|Add API key · 1 min|Open AI setup)$/
 
-/** What the create screen and the activity list offer where AI can't be used. */
-const waysIn = ({ settings, create }: Windows) =>
-  Promise.all([
+/** What the create screen and the activity list offer where AI can't be used. Once it can, no older work asks for it. */
+const waysIn = ({ settings, create }: Windows, works: boolean) => {
+  const rows = settings.locator('.activity-panel .activity-row')
+  return Promise.all([
     create.locator('.brief > .banner').getByRole('button', { name: WAYS_OUT }).allTextContents(),
-    settings
-      .locator('.activity-panel .activity-row')
-      .first()
-      .getByRole('button', { name: WAYS_OUT })
-      .allTextContents(),
+    (works ? rows : rows.first()).getByRole('button', { name: WAYS_OUT }).allTextContents(),
   ])
+}
 
 async function expectAi(windows: Windows, works: boolean, told: string): Promise<void> {
   const count = works ? 0 : 1
   const activity = windows.settings.locator('.activity-trigger').first()
   await activity.click()
   await expect
-    .poll(async () => (await waysIn(windows)).map((ways) => ways.length), { message: told })
+    .poll(async () => (await waysIn(windows, works)).map((ways) => ways.length), { message: told })
     .toEqual([count, count])
   await activity.click()
 }

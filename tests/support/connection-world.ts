@@ -206,7 +206,11 @@ export async function openConnectionWorld() {
   async function signIn(): Promise<void> {
     await codex.behave({ appServer: [{ answer: ideas }] })
     await ask('/api/ai/chatgpt', { action: 'login' })
-    await vi.waitFor(async () => expect((await ask('/api/ai/chatgpt')).signedIn).toBe(true), 30_000)
+    // An earlier sign-in, which may be lost already, doesn't count.
+    await vi.waitFor(
+      async () => expect((await ask('/api/ai/chatgpt')).login.status).toBe('signed-in'),
+      30_000,
+    )
   }
 
   async function connect(workspaceId: string, channel: WorldChannel): Promise<void> {
@@ -272,8 +276,8 @@ export async function openConnectionWorld() {
     stopped.set(`${workspaceId} ${platform}`, id)
   }
 
-  /** Their connections may have ended since they were made. */
-  const touched = new Set<WorldChannel>(CHANNELS)
+  /** What was connected, by channel: the brands of which nobody has ended it since. */
+  const intact = new Map<WorldChannel, Set<string>>()
 
   return {
     service,
@@ -299,10 +303,14 @@ export async function openConnectionWorld() {
         await signIn()
       }
       const connectBrands = async (channel: WorldChannel) => {
-        for (const brand of brands) await connect(brand, channel)
+        const known = intact.get(channel)
+        for (const brand of brands) {
+          // The accounts of the desktop program are connected at once, and pages remove them, too.
+          if (isSocial(channel) || !known?.has(brand)) await connect(brand, channel)
+        }
+        intact.set(channel, new Set([...(known ?? []), ...brands]))
       }
-      await Promise.all([beginAi(), ...Array.from(touched, connectBrands)])
-      touched.clear()
+      await Promise.all([beginAi(), ...CHANNELS.map(connectBrands)])
     },
 
     /** Whether a post of the brand stopped there for want of its account. */
@@ -342,7 +350,7 @@ export async function openConnectionWorld() {
 
     /** On the platform itself, where nobody tells us. */
     async revoke(workspaceId: string, channel: WorldChannel): Promise<void> {
-      touched.add(channel)
+      intact.delete(channel)
       if (isSocial(channel)) {
         for (const { partition } of await profilesOf(workspaceId, channel)) sessions.delete(partition)
       } else if (channel === 'youtube') youtube.revoke()
@@ -350,7 +358,7 @@ export async function openConnectionWorld() {
     },
 
     async remove(workspaceId: string, channel: WorldChannel): Promise<void> {
-      touched.add(channel)
+      intact.delete(channel)
       if (isSocial(channel)) {
         for (const { id } of await profilesOf(workspaceId, channel)) await accounts.removeAccountProfile(id)
       } else if (channel === 'youtube') {
