@@ -131,6 +131,8 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
 
   await button('Review & schedule').first().click()
+  // Texts that arrive after the tick would take it away.
+  await page.getByText('Written automatically').waitFor()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   const choice = page.getByTestId('publish-plan-panel')
   // A click beside it closes it.
