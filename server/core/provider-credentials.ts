@@ -66,8 +66,10 @@ export function createProviderCredentialStore({
   return {
     async get(name) {
       const provider = knownProvider(name)
+      const before = known.get(provider)
       const key = await entryOf(provider).get()
-      known.set(provider, Promise.resolve(key !== ''))
+      // A key that was saved or removed meanwhile is newer than this look.
+      if (known.get(provider) === before) known.set(provider, Promise.resolve(key !== ''))
       return key || null
     },
     async set(name, key) {

@@ -77,6 +77,24 @@ describe('a helper that fails', () => {
   }
 })
 
+test('a look that began before a key was saved does not hide it', async () => {
+  let answer = (_secret: string) => {}
+  const keychain = () => ({
+    get: () => new Promise<string>((resolve) => (answer = resolve)),
+    set: async (): Promise<true> => true,
+    remove: async (): Promise<true> => true,
+  })
+  const keys = createProviderCredentialStore({ keychain })
+  const look = keys.get('openai')
+  await keys.set('openai', 'sk-new')
+  answer('')
+  expect(await look).toBe(null)
+  await Promise.all(
+    ['anthropic', 'gemini', 'deepseek', 'qwen', 'elevenlabs'].map((name) => keys.remove(name)),
+  )
+  expect((await keys.configured()).openai).toBe(true)
+})
+
 test('a key counts as tested until it is replaced', async () => {
   const secrets = new Map<string, string>()
   let looks = 0
