@@ -158,6 +158,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       })
       return status ? keepSame(remembered, draftId, status) : null
     },
+    trashObstacle: (draftId) =>
+      rules?.trashObstacle(draftId, { rows: sections.all, publications: history.publications }) ?? '',
     sourceStatus: (sourceId) =>
       sections.all.find((row) => row.creationId && row.sourceId === sourceId)?.status ?? null,
   }
