@@ -126,6 +126,6 @@ test.each([
   { status: 'publishing', says: 'Eine laufende Veröffentlichung kann nicht gelöscht werden.' },
   { status: 'published', says: '' },
 ])('a draft whose post is $status says before the question: "$says"', ({ status, says }) => {
-  const publications = [aPublication('p', status, 1 * hours)]
+  const publications = [{ ...aPublication('p', status, 1 * hours), status }]
   expect(trashObstacle('draft-of-p', { rows: [], publications })).toBe(says)
 })
