@@ -37,9 +37,7 @@ export function draftTrashBlocker(
       .cachedList(kind)
       .some(
         (record) =>
-          String(record.draftId) === draft.id &&
-          isOpen(record) &&
-          belongsToWorkspace(record, workspaceId),
+          String(record.draftId) === draft.id && isOpen(record) && belongsToWorkspace(record, workspaceId),
       ),
   )
   return blocker ? { code: blocker.code, error: blocker.message, message: blocker.message } : null
