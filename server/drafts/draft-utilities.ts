@@ -1,7 +1,8 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { OPEN_CREATION_STATES } from '../../src/models/creation/creation-job.ts'
+import { isOpenCreation } from '../../src/models/creation/creation-job.ts'
+import { holdsItsDraft } from '../../src/models/drafts/post-hold.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { storageProblem } from '../core/storage-problems.ts'
@@ -13,13 +14,13 @@ export type TrashBlocker = { code: string; error: string; message: string }
 const blockers = [
   {
     kind: 'adaptation-job',
-    statuses: OPEN_CREATION_STATES as readonly string[],
+    isOpen: isOpenCreation,
     code: 'draft-active-job',
     message: 'Dieser Entwurf wird noch vorbereitet. Warte, bis der Auftrag abgeschlossen ist.',
   },
   {
     kind: 'publication',
-    statuses: ['preparing', 'scheduled', 'publishing', 'running', 'rendering', 'uploading', 'queued'],
+    isOpen: ({ status }: JsonRecord) => holdsItsDraft(status),
     code: 'draft-active-publication',
     message:
       'Dieser Entwurf gehört noch zu einem offenen Veröffentlichungsversuch. Prüfe oder schließe ihn zuerst.',
@@ -31,14 +32,12 @@ export function draftTrashBlocker(
   draft: { id: string },
   workspaceId: string,
 ): TrashBlocker | null {
-  const blocker = blockers.find(({ kind, statuses }) =>
+  const blocker = blockers.find(({ kind, isOpen }) =>
     store
       .cachedList(kind)
       .some(
         (record) =>
-          String(record.draftId) === draft.id &&
-          statuses.includes(String(record.status)) &&
-          belongsToWorkspace(record, workspaceId),
+          String(record.draftId) === draft.id && isOpen(record) && belongsToWorkspace(record, workspaceId),
       ),
   )
   return blocker ? { code: blocker.code, error: blocker.message, message: blocker.message } : null

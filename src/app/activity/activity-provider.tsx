@@ -7,7 +7,12 @@ import {
 import { ActivityCenterContext, type ActivityCenterValue } from '../../features/activity/activity-context.ts'
 import type { DraftOpening } from '../../features/frame/screen-props.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
-import type { ActivityRow, ActivitySections, FollowedCreation } from '../../kit/status/activity-rows.ts'
+import type {
+  ActivityFeedItem,
+  ActivityRow,
+  ActivitySections,
+  FollowedCreation,
+} from '../../kit/status/activity-rows.ts'
 import { dropToastAction } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
@@ -95,7 +100,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const value: ActivityCenterValue = {
     ...sections,
     unread,
-    finished: (finished && rules?.feedActivityRow(finished)) ?? null,
+    finished: (finished && !isInView(app, finished) && rules?.feedActivityRow(finished)) || null,
     dismissFinished,
     now,
     loading: history.loading || !rules,
@@ -158,6 +163,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       })
       return status ? keepSame(remembered, draftId, status) : null
     },
+    trashObstacle: (draftId) =>
+      rules?.trashObstacle(draftId, { rows: sections.all, publications: history.publications }) ?? '',
     sourceStatus: (sourceId) =>
       sections.all.find((row) => row.creationId && row.sourceId === sourceId)?.status ?? null,
   }
@@ -170,6 +177,15 @@ function readMarks(workspaceId: string) {
 
 function signaturesOf(rows: readonly ActivityRow[]): string[] {
   return rows.flatMap(({ signatures }) => signatures)
+}
+
+/** Whether the studio shows the very slideshow that was made. */
+function isInView(app: AppController, { creationId, draftId }: ActivityFeedItem): boolean {
+  const { page, creation, draft } = app.get()
+  if (!creationId || page !== 'studio') return false
+  return creation.studioView === 'progress'
+    ? app.creationJob.getState().job?.id === creationId
+    : creation.studioView === 'editor' && draft.draftId === draftId
 }
 
 /** The same object while nothing in it changes, so that long lists of drafts need not draw again. */

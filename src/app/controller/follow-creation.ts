@@ -51,13 +51,15 @@ export function followCreation(app: AppController): () => void {
 function finishCreation(app: AppController, draft: Draft): void {
   const { commands, creationJob } = app
   const { creation, draft: open, page } = app.get()
+  const isWatched = page === 'studio' && creation.studioView === 'progress'
   if (creation.remix || creationJob.getState().result?.remix) {
+    // Whoever watches has both before them.
+    if (isWatched) return
     commands.notify('Deine neue Version ist fertig. Vergleiche sie mit dem Original.', {}, FINISH_TOAST)
     return
   }
   const isPlanning = creation.studioView === 'storyboard' && creation.storyboard !== null
   const isFree = open.editor === creation.editor && !isBriefStarted(open) && !isPlanning
-  const isWatched = page === 'studio' && creation.studioView === 'progress'
   if (isFree) {
     commands.loadDraft(draft)
     changeDraft(app, app.get().draft.editor, { step: 'design' })

@@ -72,6 +72,7 @@ export function ActivitySample() {
     restore: () => setDismissed([]),
     draftStatus: () => null,
     renew() {},
+    trashObstacle: () => '',
     sourceStatus: () => null,
   }
   return (

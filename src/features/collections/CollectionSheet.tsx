@@ -1,11 +1,12 @@
 import './collections.css'
 import { Images, Scissors, Trash2, Upload, X } from 'lucide'
-import { type DragEvent, type JSX, useRef, useState } from 'react'
+import { type JSX, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { FileDrop } from '../../kit/FileDrop.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
@@ -51,7 +52,6 @@ export function CollectionSheet({
   /** What runs: the id of a photo, or the kind of work. */
   const [running, setRunning] = useState('')
   const [problem, setProblem] = useState('')
-  const [isOver, setIsOver] = useState(false)
   const [asksToDelete, setAsksToDelete] = useState(false)
   const { id, items } = collection
   /** A phone uses what there is; it is kept on the computer. */
@@ -100,12 +100,6 @@ export function CollectionSheet({
   const remove = async () => {
     if (await run('delete', () => deleteCollection(id))) onClose()
   }
-  const dropped = (event: DragEvent) => {
-    event.preventDefault()
-    setIsOver(false)
-    if (!running) void upload([...event.dataTransfer.files])
-  }
-
   return (
     <Modal
       title={mayChange ? t('Bildsammlung') : collection.name}
@@ -156,22 +150,15 @@ export function CollectionSheet({
               </Button>
             </div>
             <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
-            <button
-              type="button"
+            <FileDrop
               className="collection-drop"
-              data-over={isOver || undefined}
               disabled={running !== ''}
-              onClick={() => chooser.current?.click()}
-              onDragOver={(event) => {
-                event.preventDefault()
-                setIsOver(true)
-              }}
-              onDragLeave={() => setIsOver(false)}
-              onDrop={dropped}
+              chooser={chooser}
+              onFiles={(files) => void upload(files)}
             >
               {running === 'upload' ? <Spinner /> : <Icon icon={Upload} />}
               {t('Bilder hierher ziehen oder auswählen')}
-            </button>
+            </FileDrop>
           </>
         )}
         {problem && <ErrorBanner title={problem} />}

@@ -1,9 +1,10 @@
 import './AudioInspector.css'
 import { Mic, Upload, X } from 'lucide'
-import { type DragEvent, type JSX, type ReactNode, useRef, useState } from 'react'
+import { type JSX, type ReactNode, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { detectBeats, uploadVoiceOver } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
+import { FileDrop } from '../../kit/FileDrop.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { CollapsibleSection } from '../../kit/inspector/CollapsibleSection.tsx'
@@ -169,7 +170,6 @@ function VoiceOverDrop(): JSX.Element {
   const { change } = useStudio()
   const input = useRef<HTMLInputElement>(null)
   const [isBusy, setIsBusy] = useState(false)
-  const [isOver, setIsOver] = useState(false)
 
   const upload = async (file: File | undefined) => {
     if (!file || isBusy) return
@@ -183,31 +183,18 @@ function VoiceOverDrop(): JSX.Element {
       setIsBusy(false)
     }
   }
-  const dragged = (event: DragEvent) => {
-    event.preventDefault()
-    setIsOver(true)
-  }
   return (
     <>
-      <button
-        type="button"
+      <FileDrop
         className="voice-over-drop"
         disabled={isBusy}
-        data-over={isOver || undefined}
-        onClick={() => input.current?.click()}
-        onDragEnter={dragged}
-        onDragOver={dragged}
-        onDragLeave={() => setIsOver(false)}
-        onDrop={(event) => {
-          event.preventDefault()
-          setIsOver(false)
-          void upload(event.dataTransfer.files[0])
-        }}
+        chooser={input}
+        onFiles={([file]) => void upload(file)}
       >
         {isBusy ? <Spinner size={18} /> : <Icon icon={Upload} size={18} />}
         <b>{t('Audiodatei hierher ziehen')}</b>
         <small>{t('Sprache oder eigene Musik · MP3, M4A, WAV')}</small>
-      </button>
+      </FileDrop>
       <input
         ref={input}
         type="file"

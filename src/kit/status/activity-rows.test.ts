@@ -1,7 +1,12 @@
 import { expect, test } from 'vitest'
 import { makeStatus } from '../../models/status/status.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
-import { type ActivityFeedItem, buildActivitySections, draftActivityStatus } from './activity-rows.ts'
+import {
+  type ActivityFeedItem,
+  buildActivitySections,
+  draftActivityStatus,
+  trashObstacle,
+} from './activity-rows.ts'
 
 const now = Date.parse('2026-10-28T12:00:00Z')
 const minutes = 60_000
@@ -114,4 +119,13 @@ test("a draft's running work speaks before its publication", () => {
     draftActivityStatus(draftId, { rows: sections({ items, publications }).built.all, publications })
   expect(status([])?.state).toBe('succeeded')
   expect(status([aSearch('x', 'running', 1, { kind: 'adaptation-job', draftId })])?.state).toBe('running')
+})
+
+test.each([
+  { status: 'scheduled', says: 'Hebe zuerst den Termin auf.' },
+  { status: 'publishing', says: 'Eine laufende Veröffentlichung kann nicht gelöscht werden.' },
+  { status: 'published', says: '' },
+])('a draft whose post is $status says before the question: "$says"', ({ status, says }) => {
+  const publications = [{ ...aPublication('p', status, 1 * hours), status }]
+  expect(trashObstacle('draft-of-p', { rows: [], publications })).toBe(says)
 })

@@ -1,6 +1,7 @@
 import type { CreationStatus } from '../../models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../models/creation/creation-steps.ts'
 
+import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isSettledSince } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
@@ -301,16 +302,27 @@ function isSuperseded(row: ActivityRow, all: readonly ActivityRow[]): boolean {
   )
 }
 
+interface DraftWork {
+  rows: readonly ActivityRow[]
+  publications: readonly ListedPublication[]
+}
+
+/** Why a draft can't go to the trash yet; German, or empty. */
+export function trashObstacle(draftId: string, { rows, publications }: DraftWork): string {
+  if (rows.some((row) => row.draftId === draftId && row.creationId && isActiveState(row.status))) {
+    return 'Wird noch vorbereitet …'
+  }
+  const post = publications.find((each) => each.draftId === draftId && holdsItsDraft(each.status))
+  if (!post) return ''
+  return post.status === 'scheduled'
+    ? 'Hebe zuerst den Termin auf.'
+    : 'Eine laufende Veröffentlichung kann nicht gelöscht werden.'
+}
+
 /** What a draft's card says: its running work or the photos that it needs, else its latest publication. */
 export function draftActivityStatus(
   draftId: string | null | undefined,
-  {
-    rows,
-    publications,
-  }: {
-    rows: readonly ActivityRow[]
-    publications: readonly ListedPublication[]
-  },
+  { rows, publications }: DraftWork,
 ): StatusRecord | null {
   if (!draftId) return null
   const active = rows.find(

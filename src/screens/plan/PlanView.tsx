@@ -129,7 +129,7 @@ export default function PlanView({
         sub={
           <>
             <span className="plan-beat" data-alive={isAlive || undefined} />
-            {schedule && status}
+            {schedule && <span className="plan-status">{status}</span>}
             {/* Until the plan is read, it is all there is to say. */}
             <span className={schedule ? 'plan-runs' : undefined}>
               {schedule && (next ? ' · ' : ' ')}

@@ -119,6 +119,7 @@ export default function ContentHub(props: ContentHubProps) {
                     onPurge={onPurge}
                     pendingTrash={pendingTrash === draft.id || pendingTrash === 'all'}
                     status={activity ? activity.draftStatus(draft.id) : null}
+                    obstacle={activity?.trashObstacle(draft.id) ?? ''}
                   />
                 </li>
               ))}

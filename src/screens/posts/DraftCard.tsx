@@ -21,11 +21,13 @@ interface DraftCardProps extends Pick<ContentHubProps, 'onDraft' | 'onTrash'> {
   /** On its way into or out of the trash. */
   pendingTrash: boolean
   status: StatusRecord | null | undefined
+  /** Why it can't go to the trash yet; German, or empty. */
+  obstacle: string
 }
 
 /** A saved slideshow with what can be done to it as a whole. News of one must not draw the others again. */
 export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
-  const { draft, onDraft, onTrash, pendingTrash, status } = props
+  const { draft, onDraft, onTrash, pendingTrash, status, obstacle } = props
   const { t } = useLocale()
   const [asksToTrash, setAsksToTrash] = useState(false)
   const title = draftDisplayTitle({ ...draft })
@@ -66,7 +68,8 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
                 label: t('In den Papierkorb'),
                 icon: Trash2,
                 danger: true,
-                disabled: pendingTrash,
+                disabled: pendingTrash || obstacle !== '',
+                hint: obstacle && t(obstacle),
                 onSelect: () => setAsksToTrash(true),
               },
             ]}

@@ -126,7 +126,7 @@ function EmptySlide(): JSX.Element | null {
         {t('Text')}
       </Button>
       {!props.cloud && (
-        <Button icon={Image} onClick={() => commands.openTab('image')}>
+        <Button icon={Image} onClick={commands.chooseImage}>
           {t('Bild')}
         </Button>
       )}

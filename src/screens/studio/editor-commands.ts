@@ -50,7 +50,12 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       deck.changeSlide((slide) => withTexts(slide, patch, measureContext()), index),
     updateDesign: (patch) => deck.changeSlide((slide) => withDesign(slide, patch, measureContext())),
     updateLayer: (id, patch) => deck.changeSlide((slide) => withLayer(slide, id, patch)),
-    openTab: (tab) => host.update({ tab, sheetOpen: true }),
+    openTab: (tab) => host.update({ tab, sheetOpen: true, ...(tab !== 'image' && { imageMode: null }) }),
+    chooseImage: () => host.update({ tab: 'image', sheetOpen: true, imageMode: 'replace' }),
+    chooseSticker(id) {
+      const number = (host.state().stickerWish?.number ?? 0) + 1
+      host.update({ tab: 'text', sheetOpen: true, stickerWish: { id, number } })
+    },
 
     ...createSlideCommands(host, deck),
     ...selection,

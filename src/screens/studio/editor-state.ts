@@ -50,6 +50,10 @@ export interface EditorState {
   /** Where the caret goes first, in the window. */
   caretAt: { x: number; y: number } | null
   tab: EditorTab
+  /** What is being done to the photo in its tab. */
+  imageMode: 'replace' | 'crop' | 'create' | null
+  /** For which sticker another one is wanted; the number rises with every wish. */
+  stickerWish: { id: string; number: number } | null
   /** On phones the inspector is a sheet. */
   sheetOpen: boolean
   sheetExpanded: boolean
@@ -110,6 +114,10 @@ export interface EditorCommands {
   startEditing(id: string, caretAt?: { x: number; y: number }): void
   stopEditing(): void
   openTab(tab: EditorTab): void
+  /** Shows the pictures that the slide may have. */
+  chooseImage(): void
+  /** Shows what a sticker may be replaced with. */
+  chooseSticker(id: string): void
 
   addText(at?: { x: number; y: number }): void
   addLine(): void

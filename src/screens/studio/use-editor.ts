@@ -35,6 +35,8 @@ function initialState(): EditorState {
     editingId: null,
     caretAt: null,
     tab: 'text',
+    imageMode: null,
+    stickerWish: null,
     sheetOpen: false,
     sheetExpanded: false,
     zoom: 1,

@@ -1,6 +1,6 @@
 import './LookStep.css'
 import { Minus, Plus, TriangleAlert, Upload } from 'lucide'
-import { type DragEvent, type JSX, useRef, useState } from 'react'
+import { type JSX, useRef, useState } from 'react'
 import type { AutomationInput } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
@@ -14,6 +14,7 @@ import { PostLanguagePicker } from '../../../features/language/PostLanguagePicke
 import { CreatorOptionsChooser } from '../../../features/templates/CreatorOptionsChooser.tsx'
 import { LookChooser } from '../../../features/templates/LookChooser.tsx'
 import { Button } from '../../../kit/Button.tsx'
+import { FileDrop } from '../../../kit/FileDrop.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
@@ -298,7 +299,6 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
   const { value, change, setProblem } = editor
   const chooser = useRef<HTMLInputElement>(null)
   const [isUploading, setIsUploading] = useState(false)
-  const [isOver, setIsOver] = useState(false)
 
   async function upload(files: File[]): Promise<void> {
     if (isUploading) return
@@ -326,27 +326,16 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
   }
   return (
     <>
-      <button
-        type="button"
+      <FileDrop
         className="collection-drop"
-        data-over={isOver || undefined}
         disabled={isUploading}
-        onClick={() => chooser.current?.click()}
-        onDragOver={(event: DragEvent) => {
-          event.preventDefault()
-          setIsOver(true)
-        }}
-        onDragLeave={() => setIsOver(false)}
-        onDrop={(event: DragEvent) => {
-          event.preventDefault()
-          setIsOver(false)
-          void upload([...event.dataTransfer.files])
-        }}
+        chooser={chooser}
+        onFiles={(files) => void upload(files)}
       >
         {isUploading ? <Spinner /> : <Icon icon={Upload} />}
         {t('Fotos hierher ziehen oder auswählen')}
         <small>{t('PNG, JPEG oder WebP')}</small>
-      </button>
+      </FileDrop>
       <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
     </>
   )

@@ -18,6 +18,7 @@ import {
   Trash,
   Type,
   Ungroup,
+  ZoomIn,
 } from 'lucide'
 import {
   type ComponentProps,
@@ -251,7 +252,10 @@ function CropTools(): JSX.Element {
   const { min, max } = CROP_ZOOM
   return (
     <>
-      <span className="toolbar-title">{t('Bildausschnitt')}</span>
+      <span className="toolbar-crop">
+        <span>{t('Bildausschnitt')}</span>
+        <Icon icon={ZoomIn} size={18} />
+      </span>
       <input
         type="range"
         className="slider-field-range"
@@ -365,7 +369,7 @@ function SlideTools(): JSX.Element {
         icon={Image}
         label={t(canCrop ? 'Bild ersetzen' : 'Bild')}
         text={slide.image ? undefined : t('Bild')}
-        onClick={() => commands.openTab('image')}
+        onClick={commands.chooseImage}
       />
       {canApplyTextDesign && (
         <ToolButton
@@ -583,7 +587,7 @@ function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
         type="button"
         className="toolbar-button"
         title={t('Sticker ersetzen')}
-        onClick={() => commands.openTab('text')}
+        onClick={() => commands.chooseSticker(layer.id)}
       >
         {t('Ersetzen')}
       </button>

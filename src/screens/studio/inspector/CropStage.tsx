@@ -1,82 +1,93 @@
 import './CropStage.css'
-import { type JSX, type PointerEvent, useRef, useState } from 'react'
+import { type CSSProperties, type JSX, type PointerEvent, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
-import {
-  CROP_FRAME,
-  CROP_STAGE,
-  draggedCorner,
-  type FocalPreset,
-  nearestPreset,
-  PRESET_CORNERS,
-} from './crop-presets.ts'
+import type { Frame, PhotoCrop } from '../../../models/slide/slide-types.ts'
+import { type FocalPreset, movedPart, nearestPreset, type PlacedPhoto, shownPart } from './crop-presets.ts'
 
 /** The whole photo with a frame over the part that the slide shows. */
 export function CropStage({
   image,
+  placement,
+  crop,
   focal,
   onFocal,
 }: {
   image: string
+  placement: PlacedPhoto['placement']
+  crop: PhotoCrop
   focal: FocalPreset
   onFocal: (preset: FocalPreset) => void
 }): JSX.Element {
   const { t } = useLocale()
-  const drag = useRef<{ pointerId: number; x: number; y: number; scale: number } | null>(null)
-  const [corner, setCorner] = useState<{ x: number; y: number } | null>(null)
-  const { x, y } = corner ?? PRESET_CORNERS[focal]
+  const stage = useRef<HTMLDivElement>(null)
+  const drag = useRef<{ pointerId: number; x: number; y: number; part: Frame } | null>(null)
+  const [size, setSize] = useState<{ of: string; width: number; height: number } | null>(null)
+  const [dragged, setDragged] = useState<Frame | null>(null)
+  const photo = size?.of === image ? { ...size, placement } : null
+  const part = dragged ?? (photo && shownPart(photo, crop))
 
   const pressed = (event: PointerEvent<HTMLElement>) => {
-    if (event.button !== 0 || drag.current) return
+    if (event.button !== 0 || drag.current || !part) return
     event.currentTarget.setPointerCapture(event.pointerId)
-    const width = event.currentTarget.parentElement!.getBoundingClientRect().width
-    const scale = CROP_STAGE / (width || CROP_STAGE)
-    drag.current = { pointerId: event.pointerId, x: event.clientX, y: event.clientY, scale }
+    drag.current = { pointerId: event.pointerId, x: event.clientX, y: event.clientY, part }
   }
-  const cornerAt = ({ pointerId, clientX, clientY }: PointerEvent) => {
+  const moved = ({ pointerId, clientX, clientY }: PointerEvent) => {
     const start = drag.current
-    if (start?.pointerId !== pointerId) return null
-    return draggedCorner(focal, (clientX - start.x) * start.scale, (clientY - start.y) * start.scale)
+    if (start?.pointerId !== pointerId) return
+    const { width, height } = stage.current!.getBoundingClientRect()
+    setDragged(movedPart(start.part, (clientX - start.x) / width, (clientY - start.y) / height))
   }
-  const moved = (event: PointerEvent) => {
-    const next = cornerAt(event)
-    if (next) setCorner(next)
-  }
-  const released = (event: PointerEvent) => {
-    if (drag.current?.pointerId !== event.pointerId) return
-    const preset = corner ? nearestPreset(corner) : focal
+  const released = ({ pointerId }: PointerEvent) => {
+    if (drag.current?.pointerId !== pointerId) return
     drag.current = null
-    setCorner(null)
+    setDragged(null)
+    const preset = photo && dragged ? nearestPreset(photo, dragged, focal) : focal
     if (preset !== focal) onFocal(preset)
   }
-  const percent = (value: number, of: number) => `${(value / of) * 100}%`
-  const frame = {
-    left: percent(x, CROP_STAGE),
-    top: percent(y, CROP_STAGE),
-    width: percent(CROP_FRAME.width, CROP_STAGE),
-    height: percent(CROP_FRAME.height, CROP_STAGE),
-  }
-  const photo = {
-    left: percent(-x, CROP_FRAME.width),
-    top: percent(-y, CROP_FRAME.height),
-    width: percent(CROP_STAGE, CROP_FRAME.width),
-    height: percent(CROP_STAGE, CROP_FRAME.height),
-  }
   return (
-    <div className="crop-stage">
-      <ThumbnailImage src={image} sizes="280px" />
-      <div
-        className="crop-stage-frame"
-        role="img"
-        aria-label={t('Bildausschnitt verschieben')}
-        style={frame}
-        onPointerDown={pressed}
-        onPointerMove={moved}
-        onPointerUp={released}
-        onPointerCancel={released}
-      >
-        <ThumbnailImage src={image} sizes="280px" style={photo} />
-      </div>
+    <div
+      ref={stage}
+      className="crop-stage"
+      style={{ '--photo-shape': photo ? photo.width / photo.height : 1 } as CSSProperties}
+    >
+      <ThumbnailImage
+        src={image}
+        sizes="280px"
+        onLoad={({ currentTarget: { naturalWidth: width, naturalHeight: height } }) =>
+          setSize({ of: image, width, height })
+        }
+      />
+      {part && (
+        <div
+          className="crop-stage-frame"
+          role="img"
+          aria-label={t('Bildausschnitt verschieben')}
+          style={{
+            left: percent(part.x),
+            top: percent(part.y),
+            width: percent(part.width),
+            height: percent(part.height),
+          }}
+          onPointerDown={pressed}
+          onPointerMove={moved}
+          onPointerUp={released}
+          onPointerCancel={released}
+        >
+          <ThumbnailImage
+            src={image}
+            sizes="280px"
+            style={{
+              left: percent(-part.x / part.width),
+              top: percent(-part.y / part.height),
+              width: percent(1 / part.width),
+              height: percent(1 / part.height),
+            }}
+          />
+        </div>
+      )}
     </div>
   )
 }
+
+const percent = (fraction: number): string => `${fraction * 100}%`

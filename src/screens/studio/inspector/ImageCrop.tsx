@@ -5,6 +5,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { deepEqual } from '../../../models/core/deep-values.ts'
+import { cropFromFocal, normalizeCrop } from '../../../models/slide/photo-crop.ts'
 import type { DesignPatch } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { CropStage } from './CropStage.tsx'
@@ -48,6 +49,7 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
     commands.seal()
     // A crop made by hand would keep hiding what is chosen here.
     commands.updateDesign({ imageCrop: null, ...patch })
+    if (state.cropDraft) commands.update({ cropDraft: cropFromFocal(patch.imageFocal ?? imageFocal) })
   }
   const cancel = () => {
     // Also what was cropped on the slide meanwhile.
@@ -57,16 +59,18 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
   const isUntouched = imageFocal === 'center' && imagePlacement === 'full' && !imageCrop
   return (
     <section className="image-panel-mode" aria-label={t('Bildausschnitt')}>
+      <CropStage
+        image={slide.image}
+        placement={imagePlacement}
+        crop={state.cropDraft ?? normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal)}
+        focal={imageFocal}
+        onFocal={(preset) => change({ imageFocal: preset })}
+      />
       <SegmentedControl
         label={t('Bildausschnitt')}
         options={translated(PRESETS)}
         value={imageFocal}
         onChange={(preset) => change({ imageFocal: preset })}
-      />
-      <CropStage
-        image={slide.image}
-        focal={imageFocal}
-        onFocal={(preset) => change({ imageFocal: preset })}
       />
       <div className="image-panel-hint">
         <p className="inspector-note">{t('Ziehe den Rahmen oder wähle eine Richtung.')}</p>

@@ -17,8 +17,6 @@ import { ImageTiles } from './ImageTiles.tsx'
 import { NewImage } from './NewImage.tsx'
 import { StickerTab } from './StickerTab.tsx'
 
-type Mode = 'replace' | 'crop' | 'create'
-
 const MEDIA: Record<string, string> = {
   photo: 'Fotografie',
   watercolor: 'Aquarell',
@@ -41,10 +39,10 @@ const OVERLAYS = [
 /** The slide's photo: which one, how much of it, how dark. */
 export function ImagePanel(): JSX.Element {
   const { t } = useLocale()
-  const { props, slide, commands } = useEditor()
-  const [mode, setMode] = useState<Mode | null>(null)
+  const { props, slide, state, commands } = useEditor()
   const [stickersOpen, setStickersOpen] = useState(false)
   const { design, image } = slide
+  const mode = state.imageMode === 'crop' && !(design && image) ? null : state.imageMode
 
   if (stickersOpen)
     return (
@@ -76,20 +74,6 @@ export function ImagePanel(): JSX.Element {
   }
   return (
     <section className="image-panel" aria-label={t('Bild für Slide {n}', { n: props.slideIndex + 1 })}>
-      <div className="image-panel-hero">
-        {image ? (
-          <ThumbnailImage
-            src={image}
-            alt={t('Aktuelles Bild dieser Slide')}
-            style={{ objectPosition: FOCAL_POSITIONS[design?.imageFocal ?? 'center'] }}
-          />
-        ) : (
-          <>
-            <Icon icon={Image} size={24} />
-            {t('Noch kein Bild')}
-          </>
-        )}
-      </div>
       <div className="image-panel-modes" role="group" aria-label={t('Bild bearbeiten')}>
         {modes
           .filter(({ id }) => id !== 'crop' || design)
@@ -99,13 +83,30 @@ export function ImagePanel(): JSX.Element {
               type="button"
               aria-pressed={mode === id}
               disabled={disabled}
-              onClick={() => setMode(mode === id ? null : id)}
+              onClick={() => commands.update({ imageMode: mode === id ? null : id })}
             >
               <Icon icon={icon} size={16} />
               {t(label)}
             </button>
           ))}
       </div>
+      {mode === 'crop' && <ImageCrop onClose={() => commands.update({ imageMode: null })} />}
+      {!mode && (
+        <div className="image-panel-hero">
+          {image ? (
+            <ThumbnailImage
+              src={image}
+              alt={t('Aktuelles Bild dieser Slide')}
+              style={{ objectPosition: FOCAL_POSITIONS[design?.imageFocal ?? 'center'] }}
+            />
+          ) : (
+            <>
+              <Icon icon={Image} size={24} />
+              {t('Noch kein Bild')}
+            </>
+          )}
+        </div>
+      )}
       {mode === 'replace' && (
         <ImageTiles
           choices={imageChoices(slide, props)}
@@ -114,7 +115,6 @@ export function ImagePanel(): JSX.Element {
           onUpload={commands.uploadImage}
         />
       )}
-      {mode === 'crop' && design && image && <ImageCrop onClose={() => setMode(null)} />}
       {mode === 'create' && <NewImage />}
       {design && image && design.imagePlacement !== 'none' && (
         <RangeRow

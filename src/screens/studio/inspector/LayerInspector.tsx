@@ -1,6 +1,6 @@
 import './LayerInspector.css'
 import { Copy, FlipHorizontal2, FlipVertical2, Trash } from 'lucide'
-import { type JSX, lazy, Suspense } from 'react'
+import { type JSX, lazy, Suspense, useEffect, useRef } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
@@ -305,8 +305,9 @@ function LineTools({ layer }: { layer: LineLayer }): JSX.Element {
 
 function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
   const { t } = useLocale()
-  const { colors, commands } = useEditor()
+  const { colors, state } = useEditor()
   const { change, steps } = useLayerChange(layer)
+  const wish = state.stickerWish?.id === layer.id ? state.stickerWish.number : 0
   const style = normalizeStickerStyle(layer)
   const restyle = (changes: object) => change(stickerStylePatch(layer, changes))
   const flips = [
@@ -348,11 +349,25 @@ function StickerTools({ layer }: { layer: ImageLayer }): JSX.Element {
         onChange={(behindText) => restyle({ behindText })}
       />
       <OpacityRow layer={layer} />
-      <CollapsibleSection title={t('Sticker ersetzen')} defaultOpen={false}>
+      <OtherStickers key={wish} layer={layer} isWanted={wish > 0} />
+    </>
+  )
+}
+
+function OtherStickers({ layer, isWanted }: { layer: ImageLayer; isWanted: boolean }): JSX.Element {
+  const { t } = useLocale()
+  const { commands } = useEditor()
+  const part = useRef<HTMLDivElement>(null)
+  useEffect(() => {
+    if (isWanted) part.current?.scrollIntoView()
+  }, [isWanted])
+  return (
+    <div ref={part}>
+      <CollapsibleSection title={t('Sticker ersetzen')} defaultOpen={isWanted}>
         <Suspense fallback={null}>
           <StickerPanel mode="replace" onInsert={(item, on) => commands.replaceSticker(layer.id, item, on)} />
         </Suspense>
       </CollapsibleSection>
-    </>
+    </div>
   )
 }

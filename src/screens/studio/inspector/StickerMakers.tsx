@@ -1,5 +1,5 @@
 import { ImageUp, Scissors, Sparkles } from 'lucide'
-import { type DragEvent, type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { lastingFetch } from '../../../clients/workspace-scope.ts'
@@ -7,6 +7,7 @@ import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
+import { FileDrop } from '../../../kit/FileDrop.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { StatusProgress } from '../../../kit/status/StatusProgress.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
@@ -178,7 +179,6 @@ function CutOutMaker({
   const chooser = useRef<HTMLInputElement>(null)
   const [source, setSource] = useState<'file' | 'slide' | null>(null)
   const [error, setError] = useState('')
-  const [isOver, setIsOver] = useState(false)
 
   const cutOut = async (from: 'file' | 'slide', photo: () => Promise<object>) => {
     if (source) return
@@ -205,11 +205,6 @@ function CutOutMaker({
       setError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
     else void cutOut('file', async () => ({ data: await readPhoto(file), name: file.name }))
   }
-  const dropped = (event: DragEvent) => {
-    event.preventDefault()
-    setIsOver(false)
-    cutOutFile(event.dataTransfer.files[0])
-  }
   return (
     <div className="sticker-cutout">
       <input
@@ -222,23 +217,16 @@ function CutOutMaker({
           target.value = ''
         }}
       />
-      <button
-        type="button"
+      <FileDrop
         className="sticker-drop"
-        data-over={isOver || undefined}
         disabled={source !== null}
-        onClick={() => chooser.current?.click()}
-        onDragOver={(event) => {
-          event.preventDefault()
-          setIsOver(true)
-        }}
-        onDragLeave={() => setIsOver(false)}
-        onDrop={dropped}
+        chooser={chooser}
+        onFiles={([file]) => cutOutFile(file)}
       >
         <Icon icon={ImageUp} size={16} />
         {t(source === 'file' ? 'Wird freigestellt …' : 'Bild hierher ziehen')}
         <small>{t('oder auswählen · PNG, JPEG, WebP')}</small>
-      </button>
+      </FileDrop>
       {OWN_PHOTO.test(slide.image) && (
         <Button
           size="compact"

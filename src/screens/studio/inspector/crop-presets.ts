@@ -1,35 +1,44 @@
 import { clamp } from '../../../models/core/numbers.ts'
-import type { SlideDesign } from '../../../models/slide/slide-types.ts'
+import { cropFromFocal, cropWindow, imageFrame } from '../../../models/slide/photo-crop.ts'
+import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
+import type { Frame, PhotoCrop, SlideDesign } from '../../../models/slide/slide-types.ts'
 
 export type FocalPreset = NonNullable<SlideDesign['imageFocal']>
 
-/** The photo fills a square stage; the frame shows which 4:5 part of it the slide takes. */
-export const CROP_STAGE = 280
-export const CROP_FRAME = { width: 192, height: 240 }
-
-/** Where the frame stands for each preset. On equal distance the earlier one wins. */
-export const PRESET_CORNERS: Readonly<Record<FocalPreset, Readonly<{ x: number; y: number }>>> = {
-  left: { x: 0, y: 20 },
-  center: { x: 44, y: 20 },
-  right: { x: 88, y: 20 },
-  top: { x: 44, y: 0 },
-  bottom: { x: 44, y: 40 },
+/** A photo in the area of the slide that it fills. */
+export interface PlacedPhoto {
+  width: number
+  height: number
+  placement: SlideDesign['imagePlacement']
 }
 
-/** The frame stays on the stage. */
-export function draggedCorner(preset: FocalPreset, dx: number, dy: number): { x: number; y: number } {
-  const { x, y } = PRESET_CORNERS[preset]
-  return {
-    x: clamp(x + dx, 0, CROP_STAGE - CROP_FRAME.width),
-    y: clamp(y + dy, 0, CROP_STAGE - CROP_FRAME.height),
-  }
+/** The part of the photo that the slide shows, in fractions of the photo; `null` where the slide shows none. */
+export function shownPart({ width, height, placement }: PlacedPhoto, crop: PhotoCrop): Frame | null {
+  const area = imageFrame(placement)
+  if (!area) return null
+  const { sx, sy, sw, sh } = cropWindow(
+    width,
+    height,
+    area.width * SLIDE_WIDTH,
+    area.height * SLIDE_HEIGHT,
+    crop,
+  )
+  return { x: sx / width, y: sy / height, width: sw / width, height: sh / height }
 }
 
-export function nearestPreset(corner: { x: number; y: number }): FocalPreset {
+/** The frame stays on the photo. */
+export function movedPart(part: Frame, dx: number, dy: number): Frame {
+  return { ...part, x: clamp(part.x + dx, 0, 1 - part.width), y: clamp(part.y + dy, 0, 1 - part.height) }
+}
+
+/** On equal distance the present one stays, else the earlier one wins. */
+export function nearestPreset(photo: PlacedPhoto, part: Frame, present: FocalPreset): FocalPreset {
   const distance = (preset: FocalPreset) => {
-    const { x, y } = PRESET_CORNERS[preset]
-    return Math.hypot(x - corner.x, y - corner.y)
+    const other = shownPart(photo, cropFromFocal(preset)) ?? part
+    const dx = other.x + other.width / 2 - part.x - part.width / 2
+    const dy = other.y + other.height / 2 - part.y - part.height / 2
+    return Math.round(Math.hypot(dx * photo.width, dy * photo.height))
   }
-  const presets = Object.keys(PRESET_CORNERS) as FocalPreset[]
+  const presets: FocalPreset[] = [present, 'left', 'center', 'right', 'top', 'bottom']
   return presets.reduce((nearest, preset) => (distance(preset) < distance(nearest) ? preset : nearest))
 }
