@@ -231,6 +231,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
       if (opened?.id === removed.id) opened = undefined
       // An open page would go on writing to the login that is about to be cleared.
       views.closeViewOf(removed)
+      preflight.announce(removed.workspaceId, checkOf(removed, { status: 'disconnected' }))
       return removed
     },
 

@@ -1,5 +1,5 @@
 import type { WebContentsView } from 'electron'
-import type { AccountPreflight, AccountProfile } from '../../src/models/bridge/account-types.ts'
+import type { AccountCheck, AccountPreflight, AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import type { Finding, inspectAccount } from './account-inspection.ts'
 import { ACCOUNT_ORIGINS } from './account-platforms.ts'
@@ -37,8 +37,8 @@ interface Check extends BackgroundTask {
 
 export interface Preflight {
   snapshot(workspaceId: string): Promise<AccountPreflight>
-  /** Sends the brand's snapshot to the interface. */
-  announce(workspaceId: string): void
+  /** Sends the brand's snapshot to the interface, with the last word on an account that is gone. */
+  announce(workspaceId: string, gone?: AccountCheck): void
   start(request: JsonRecord & { canWarm?: () => boolean }): Promise<AccountPreflight>
   /** Of one brand, or of some profiles, or everything. */
   cancel(request?: JsonRecord): { workspaceId?: string; cancelled: true }
@@ -61,9 +61,9 @@ export function createPreflight(options: PreflightOptions, results: CheckResults
     }
   }
 
-  function announce(workspaceId: string): void {
+  function announce(workspaceId: string, gone?: AccountCheck): void {
     snapshot(workspaceId)
-      .then(options.onPreflight)
+      .then((known) => options.onPreflight(gone ? { ...known, profiles: [...known.profiles, gone] } : known))
       .catch(() => {})
   }
 

@@ -2,6 +2,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createApiChannelRoutes, createApiChannelServices } from './channels/api-channel-routes.ts'
+import { channelIssue } from './channels/registry.ts'
 import { youtube } from './channels/youtube.ts'
 import { MEDIA_OPTIMIZATION_VERSION, verifyOptimizedImage } from './media-optimization.ts'
 import type { PlannedTimes } from './post-facts.ts'
@@ -47,6 +48,7 @@ export function createPublishing({
     /** What Shorts need: the channel's one way to send, and the checks of their pictures and music. */
     shorts: {
       send: youtube.send,
+      asksForSignIn: (short: object) => channelIssue('youtube', short)?.kind === 'reconnect',
       uploadImages: { optimizationVersion: MEDIA_OPTIMIZATION_VERSION, verify: verifyOptimizedImage },
       licensedMusic: (selection: MusicRequest) => resolveMusic(selection, video),
     },

@@ -12,7 +12,10 @@ import { createYoutubeRoutes } from './youtube-routes.ts'
 import { createYoutubeWorkflow, type WorkflowOptions } from './youtube-workflow.ts'
 
 interface YoutubeOptions
-  extends Pick<WorkflowOptions, 'send' | 'renderSlideshow' | 'renderProject' | 'uploadImages'>,
+  extends Pick<
+      WorkflowOptions,
+      'send' | 'asksForSignIn' | 'renderSlideshow' | 'renderProject' | 'uploadImages'
+    >,
     Pick<RecreationParts, 'licensedMusic'> {
   core: ServiceCore
   workspaceFor: (id: string) => Workspace

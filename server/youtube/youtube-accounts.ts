@@ -208,6 +208,14 @@ export function createYoutubeAccounts({
       })
     },
 
+    /** The credentials that Google still took when they were last used. */
+    signedIn(): string[] {
+      const working = (file.read() as Registry).accounts.flatMap(({ connectionState, credentialId }) =>
+        credentialId && connectionState !== 'reconnect-required' ? [credentialId] : [],
+      )
+      return [...new Set(working)]
+    },
+
     /** Whoever uses a credential says whether Google still takes it. */
     noteSignIn(credentialId: string, works: boolean): void {
       const isNews = ({ connectionState, ...account }: YoutubeAccount) =>

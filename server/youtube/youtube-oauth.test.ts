@@ -69,6 +69,18 @@ test('the chosen channel of an account is connected, and its sign-in renewed unt
   expect(stateOf(), 'known everywhere').toBe('reconnect-required')
 })
 
+test('whoever takes the permission back at Google has all of their channels asked to sign in again', async () => {
+  youtube.treatment.channels = ['UCkaffee1234', 'UCteeteetee1'].map((id) => ({ id, title: id }))
+  for (const { id: channelId } of youtube.treatment.channels) {
+    await room.signIn.confirm({ id: await consent(), channelId, ...owner })
+  }
+  const states = () => room.accounts.list(owner).accounts.map(({ connectionState }) => connectionState)
+  expect(states()).toEqual(['connected', 'connected'])
+  youtube.revoke()
+  await expect(room.signIn.tokenProvider(room.accounts.resolve('', owner))).rejects.toThrow()
+  await expect.poll(states).toEqual(['reconnect-required', 'reconnect-required'])
+})
+
 const ends = [
   {
     name: 'a Google account without a channel',

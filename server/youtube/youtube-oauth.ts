@@ -75,7 +75,7 @@ const hasEnded = ({ status }: Flow) => ['connected', 'cancelled', 'error'].inclu
 
 interface OAuthOptions {
   clientId: string
-  accounts: Pick<YoutubeAccounts, 'connectVerified' | 'select' | 'noteSignIn'>
+  accounts: Pick<YoutubeAccounts, 'connectVerified' | 'select' | 'noteSignIn' | 'signedIn'>
   fetchImpl?: FetchImpl
   keychainFactory?: (entry: { service: string; account: string }) => Keychain
   now?: () => number
@@ -316,16 +316,29 @@ export function createYoutubeOAuth({
     /** A fresh access token. Nothing is kept: a revoked sign-in shows at once, and everywhere. */
     async tokenProvider({ credentialId }: Pick<YoutubeAccount, 'credentialId'>): Promise<string> {
       if (!credentialId) throw new AppError('YouTube OAuth credential is missing.')
+      const works = accounts.signedIn()
       try {
-        const token = await freshToken(credentialId)
-        accounts.noteSignIn(credentialId, true)
-        return token
+        return await renew(credentialId)
       } catch (error) {
-        if ((error as AppError).code === RECONNECT) accounts.noteSignIn(credentialId, false)
+        // Whoever takes the permission back at Google takes it from all channels of their account.
+        if ((error as AppError).code === RECONNECT && works.includes(credentialId)) {
+          for (const other of accounts.signedIn()) renew(other).catch(() => {})
+        }
         throw error
       }
     },
     scopes: [...YOUTUBE_OAUTH_SCOPES],
+  }
+
+  async function renew(credentialId: string): Promise<string> {
+    try {
+      const token = await freshToken(credentialId)
+      accounts.noteSignIn(credentialId, true)
+      return token
+    } catch (error) {
+      if ((error as AppError).code === RECONNECT) accounts.noteSignIn(credentialId, false)
+      throw error
+    }
   }
 
   async function freshToken(credentialId: string): Promise<string> {

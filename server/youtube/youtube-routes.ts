@@ -20,7 +20,7 @@ interface YoutubeRoutesOptions {
   history: () => readonly PublicRecord[]
   workspaceFor: (id: string) => Workspace
   /** Asks Google for a token, which also notes whether the sign-in still works. Costs none of the daily requests. */
-  renewToken?: (account: YoutubeAccount) => Promise<unknown>
+  renewToken?: (account: Pick<YoutubeAccount, 'credentialId'>) => Promise<unknown>
   store: Pick<DocumentStore, 'put'>
   now: () => string
 }
@@ -64,10 +64,11 @@ export function createYoutubeRoutes({
     Record<string, (input: JsonRecord, channelId: string, workspace: Workspace) => Reply | Promise<Reply>>
   > = {
     verify: (_input, channelId, { id }) => verify(channelId, id),
-    async look(_input, channelId, { id: workspaceId }) {
-      const account = accounts.resolve(channelId, { workspaceId })
+    /** Whether Google still takes the sign-ins of all the brand's channels. */
+    async look(_input, _channelId, { id: workspaceId }) {
+      const known = accounts.list({ workspaceId }).accounts.filter(({ credentialId }) => credentialId)
       // Without an answer, what was known still holds.
-      if (account.credentialId) await renewToken?.(account).catch(() => {})
+      await Promise.all(known.map((account) => renewToken?.(account).catch(() => {})))
       return { value: accounts.list({ workspaceId }) }
     },
     add: ({ title }, channelId, { id: workspaceId }) => ({

@@ -186,6 +186,38 @@ test('a reel gets its video whatever becomes of the YouTube sign-in; a Short alo
   expect(told()).toMatchObject({ code: 'signed-in-again', kind: 'retry-safe' })
 })
 
+const refusals: { name: string; mood: typeof youtube.treatment.mood; told: string }[] = [
+  {
+    name: 'before the upload, for want of a right',
+    mood: ({ name }) =>
+      name.startsWith('POST') && name.includes('/upload/')
+        ? { status: 403, body: { error: { errors: [{ reason: 'insufficientPermissions' }] } } }
+        : undefined,
+    told: 'retry-safe',
+  },
+  {
+    name: 'in the midst of the upload',
+    mood: ({ name }) =>
+      name.startsWith('PUT') ? { status: 401, body: { error: { code: 401 } } } : undefined,
+    told: 'unknown',
+  },
+]
+test.each(refusals)(
+  'a Short that YouTube refused $name asks for a sign-in until there is one',
+  async ({ mood, told }) => {
+    const room = await openRoom()
+    const short = room.publication()
+    await room.workflow.enqueue(short.id)
+    youtube.treatment.mood = mood
+    release(room, short)
+    await expect.poll(() => statusOf(room, short)).toMatch(/failed|upload-ambiguous/)
+    const kind = () => channelIssue('youtube', room.workflow.history()[0])?.kind
+    expect(kind()).toBe('reconnect')
+    room.connect()
+    expect(kind()).toBe(told)
+  },
+)
+
 test('a reel without YouTube is rendered and never uploaded; its video moves with the library', async () => {
   const room = await openRoom()
   const reel = room.publication(

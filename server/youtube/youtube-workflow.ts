@@ -46,6 +46,8 @@ export interface WorkflowOptions {
   publisher: Pick<ShortPublisher, 'publish' | 'reconcile' | 'verifyAccount' | 'readState'>
   /** The channel's one way to send; it hands the publisher's own record back. */
   send: (request: { transport: unknown; payload: object }) => Promise<{ raw?: unknown } | null>
+  /** Whether only a new sign-in helps a Short that has stopped. */
+  asksForSignIn: (record: WorkRecord) => boolean
   renderSlideshow: (request: SlideshowRender) => Promise<PublishingVideo>
   renderProject: (request: ProjectRender) => Promise<PublishingVideo>
   uploadImages: UploadImageChecks
@@ -73,7 +75,7 @@ export interface WorkflowParts extends WorkflowOptions {
  * `uploading` is only ever read back.
  */
 export function createYoutubeWorkflow(options: WorkflowOptions) {
-  const { data, store, now, publisher, accountResolver, onChange } = options
+  const { data, store, now, publisher, accountResolver, asksForSignIn, onChange } = options
   const records = openWorkRecords({ data, now, onChange })
   const parts: WorkflowParts = {
     ...options,
@@ -93,10 +95,11 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
 
   const update = (id: string, fields: Partial<WorkRecord>) => records.update(id, fields)
 
-  /** A Short that failed for want of a sign-in says so only until its channel is signed in again. */
+  /** A Short that stopped for want of a sign-in says so only until its channel is signed in again. */
   function sinceSignIn(record: WorkRecord): WorkRecord {
-    const { status, authFailure, failurePhase, youtubeChannelId, workspaceId, updatedAt } = record
-    if (status !== 'failed' || !authFailure || failurePhase !== 'before-upload') return record
+    const { status, youtubeChannelId, workspaceId, updatedAt } = record
+    const hasStopped = status === 'failed' || status === 'upload-ambiguous'
+    if (!hasStopped || !asksForSignIn(record)) return record
     try {
       const account = accountResolver(youtubeChannelId ?? '', {
         workspaceId: workspaceId ?? LEGACY_WORKSPACE_ID,

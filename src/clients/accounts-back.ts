@@ -2,7 +2,7 @@ import type { AccountPreflight } from '../models/bridge/account-types.ts'
 import { accountHandle, isVerifiedAccountStatus } from '../models/publishing/account-handle.ts'
 import type { ListedChannel, ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { ChannelIssue } from '../models/publishing/publication-types.ts'
-import { desktopBridge } from './desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from './desktop-bridge.ts'
 
 // The service keeps why a post stopped. Only the desktop program knows that its account is signed in again.
 
@@ -18,7 +18,7 @@ const keyOf = (...account: string[]) => account.join(' ')
 
 let isFollowing = false
 
-/** Tells when an account is back or gone, also of what was found before this page was there. A phone hears nothing. */
+/** Tells when an account is back or gone, also of what was found before this page was there. */
 export function followAccountsBack(workspaceId: string, onNews: (workspaceId: string) => void): void {
   const desktop = desktopBridge()
   if (!desktop?.onAccountPreflight) return
@@ -29,6 +29,30 @@ export function followAccountsBack(workspaceId: string, onNews: (workspaceId: st
   isFollowing = true
   desktop.getAccountPreflight?.({ workspaceId }).then(learn, () => {})
 }
+
+const ASK_AGAIN_MS = 30_000
+const lastAsked = new Map<string, number>()
+
+/** A phone hears nothing by itself. It asks the computer while a post seems to lack its account. */
+export function askForAccounts(
+  workspaceId: string,
+  posts: readonly ListedPublication[],
+  onNews: (workspaceId: string) => void,
+): void {
+  const isWanted = posts.some(({ channels }) => Object.values(channels ?? {}).some(lacksAccount))
+  if (!runsOnPhone() || !isWanted || Date.now() - (lastAsked.get(workspaceId) ?? 0) < ASK_AGAIN_MS) return
+  lastAsked.set(workspaceId, Date.now())
+  const learn = (news: AccountPreflight) => {
+    take(news)
+    if (posts.some((post) => withAccountsBack(post) !== post)) onNews(workspaceId)
+  }
+  desktopBridge()
+    ?.getAccountPreflight?.({ workspaceId })
+    .then(learn, () => {})
+}
+
+const lacksAccount = (state: ListedChannel | null | undefined) =>
+  state?.status === 'blocked' && state.issue?.kind === 'reconnect'
 
 function take({ workspaceId, profiles }: AccountPreflight): boolean {
   let isNews = false
@@ -47,10 +71,10 @@ export function withAccountsBack(post: ListedPublication): ListedPublication {
   const isBack = (channel: string, state: ListedChannel) => {
     const handle = accountHandle(post.accountTargets?.[channel]?.expectedHandle)
     const seenAt = signedIn.get(keyOf(post.workspaceId ?? 'main', channel, handle)) ?? 0
-    return state.issue?.kind === 'reconnect' && seenAt > Date.parse(state.updatedAt ?? '')
+    return seenAt > Date.parse(state.updatedAt ?? '')
   }
   const back = Object.entries(post.channels ?? {}).flatMap(([channel, state]) =>
-    state?.status === 'blocked' && isBack(channel, state)
+    state && lacksAccount(state) && isBack(channel, state)
       ? [[channel, { ...state, issue: ACCOUNT_BACK }]]
       : [],
   )

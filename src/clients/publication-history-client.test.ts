@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 interface Request {
-  answer: (...publications: { id: string; status?: string }[]) => Promise<void>
+  answer: (
+    ...publications: { id: string; status?: string; channels?: object; accountTargets?: object }[]
+  ) => Promise<void>
   fail: (message: string) => Promise<void>
 }
 
@@ -107,4 +109,25 @@ test('a failed read is told, and the next one is made all the same', async () =>
   expect(peekPublicationHistory()).toEqual([{ id: 'a' }])
   await vi.advanceTimersByTimeAsync(30_000)
   expect(requests).toHaveLength(3)
+})
+
+test('a phone learns from the computer that the account of a stopped post is signed in again', async () => {
+  const account = { platform: 'tiktok', expectedHandle: 'kaffee' }
+  const check = { ...account, profileId: 'p', status: 'connected', handle: 'kaffee', checkedAt: '2026-01-02' }
+  const getAccountPreflight = async () => ({ workspaceId: 'main', profiles: [check], pendingProfileIds: [] })
+  Object.assign(window, { vazuvedDesktop: { __mobileAccessShim: true, getAccountPreflight } })
+  const { subscribePublicationHistory } = await load()
+  let told: string | undefined
+  subscribePublicationHistory({
+    workspaceId: 'main',
+    listener({ value }) {
+      told = value?.[0]?.channels?.tiktok?.issue?.kind
+    },
+  })
+  await settle()
+  const stopped = { status: 'blocked', issue: { kind: 'reconnect' }, updatedAt: '2026-01-01' }
+  const post = { id: 'a', channels: { tiktok: stopped }, accountTargets: { tiktok: account } }
+  await requests[0]?.answer(post)
+  await requests[1]?.answer(post)
+  expect(told).toBe('retry-safe')
 })

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { AppError } from '../models/core/app-error.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { PublicationRecord } from '../models/publishing/publication-types.ts'
-import { followAccountsBack, withAccountsBack } from './accounts-back.ts'
+import { askForAccounts, followAccountsBack, withAccountsBack } from './accounts-back.ts'
 import { apiRequest } from './json-request.ts'
 import { changesConnected, subscribeChanges } from './live-events.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
@@ -56,8 +56,12 @@ async function requestList(workspaceId: string): Promise<PublicationHistory> {
     timeoutMs: REQUEST_TIMEOUT_MS,
     failure: 'Veröffentlichungsstatus konnte nicht geladen werden.',
   })
-  if (Array.isArray(publications)) return (publications as PublicationHistory).map(withAccountsBack)
-  throw new AppError('Veröffentlichungsstatus ist unvollständig. Bitte erneut laden.')
+  if (!Array.isArray(publications)) {
+    throw new AppError('Veröffentlichungsstatus ist unvollständig. Bitte erneut laden.')
+  }
+  const list = (publications as PublicationHistory).map(withAccountsBack)
+  askForAccounts(workspaceId, list, invalidatePublicationHistory)
+  return list
 }
 
 function readShared(workspaceId: string, force: boolean): Promise<PublicationHistory> {

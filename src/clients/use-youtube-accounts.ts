@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { subscribeChanges } from './live-events.ts'
 import {
   invalidateYouTubeAccounts,
+  lookAtYouTubeSignIns,
   peekYouTubeAccounts,
   readYouTubeAccounts,
   type YouTubeAccounts,
@@ -48,10 +49,12 @@ export function useYouTubeNews(
     if (!isNeeded) return
     let isCurrent = true
     const read = () =>
-      void readYouTubeAccounts({ workspaceId }).then(
-        (accounts) => isCurrent && tell(accounts),
-        () => isCurrent && tell(undefined),
-      )
+      void readYouTubeAccounts({ workspaceId })
+        .then(
+          (accounts) => isCurrent && tell(accounts),
+          () => isCurrent && tell(undefined),
+        )
+        .then(() => lookAtYouTubeSignIns(workspaceId))
     read()
     const stop = watch({ workspaceId, readAgain: read })
     return () => {

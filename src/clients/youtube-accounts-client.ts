@@ -3,11 +3,13 @@ import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
+import { mayAsk } from './may-ask.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
 
 // A brand's YouTube channels. Every screen may ask as often as it likes: replies are shared, and kept for a minute.
 
 const FRESH_MS = 60_000
+const LOOK_AGAIN_MS = 300_000
 const TIMEOUT_MS = 15_000
 const MAX_BRANDS = 8
 const FAILED = 'YouTube-Konten konnten nicht geladen werden.'
@@ -57,6 +59,7 @@ interface Entry {
   generation: number
   value?: YouTubeAccounts
   freshUntil: number
+  looksAgainAt: number
   reading?: { generation: number; promise: Promise<YouTubeAccounts> }
   change?: Promise<unknown>
 }
@@ -65,7 +68,7 @@ interface Entry {
 const entries = new Map<string, Entry>()
 
 function entryOf(workspaceId: string): Entry {
-  const entry = entries.get(workspaceId) ?? { generation: 0, freshUntil: 0 }
+  const entry = entries.get(workspaceId) ?? { generation: 0, freshUntil: 0, looksAgainAt: 0 }
   entries.delete(workspaceId)
   entries.set(workspaceId, entry)
   for (const oldest of entries.keys()) {
@@ -166,9 +169,19 @@ async function readShared({
   }
 }
 
+/**
+ * Google tells nobody when it ends a sign-in. So the service asks, at most every five minutes, and tells every screen
+ * what it finds. Nobody waits for the answer.
+ */
+export function lookAtYouTubeSignIns(workspaceId: string): void {
+  const entry = entryOf(workspaceId)
+  if (!entry.value?.accounts.length || Date.now() < entry.looksAgainAt || !mayAsk('youtube-accounts')) return
+  entry.looksAgainAt = Date.now() + LOOK_AGAIN_MS
+  ask('youtube-accounts', workspaceId, { action: 'look' }).catch(() => {})
+}
+
 export type YouTubeChange =
-  /** `look` asks Google whether the sign-in still works. */
-  | { action: 'select' | 'unlink' | 'look'; channelId: string }
+  | { action: 'select' | 'unlink'; channelId: string }
   /** Without a channel, the chosen one. */
   | { action: 'verify'; channelId?: string }
 

@@ -57,6 +57,7 @@ export default {
   'Kanal entfernen': 'Remove channel',
   'Kanal aus dieser Marke entfernen': 'Remove channel from this brand',
   'Wird entfernt …': 'Removing …',
+  'Das neue Konto': 'The new account',
   'wird aus Radarez entfernt und auf diesem Mac abgemeldet.': 'will be removed from Radarez and signed out on this Mac.',
   'Deine Beiträge auf {platform} bleiben erhalten.': 'Your posts on {platform} stay.',
   'Das Konto konnte nicht entfernt werden.': 'The account could not be removed.',

@@ -133,21 +133,6 @@ async function inPublishing(page: Page, channel: WorldChannel): Promise<Shown> {
   })
 }
 
-/** The desktop program has one window: whoever removed an account there comes back to the other places. */
-async function comeBack({ settings, publish: dialog }: Windows): Promise<void> {
-  await Promise.all([
-    goTo(settings, 'help').then(async () => {
-      await settings.locator('.account-row').first().waitFor({ state: 'detached' })
-      await goTo(settings, ACCOUNTS)
-      await settings.locator('.account-row').last().waitFor()
-    }),
-    dialog.keyboard.press('Escape').then(async () => {
-      await dialog.locator('.api-channels').waitFor({ state: 'detached' })
-      await publish(dialog)
-    }),
-  ])
-}
-
 /** The list of activities asks for an account only as long as it is signed out. */
 async function expectStoppedPost({ settings }: Windows, channel: WorldChannel, works: boolean, told: string) {
   const activity = settings.locator('.activity-trigger').first()
@@ -336,7 +321,6 @@ async function changeChannel({ random, pick, log }: Life): Promise<void> {
   const found: [(typeof brands)[number], boolean][] = []
   for (const brand of brands) found.push([brand, await world.use(brand.id, channel)])
   const told = (name: string) => `${channel} of ${name} after: ${log.join(', ')}`
-  if (step === 'remove' && (channel === 'tiktok' || channel === 'instagram')) await comeBack(of.windows)
   await Promise.all(found.map(([brand, works]) => expectChannel(brand, channel, works, told(brand.name))))
   for (const [brand, works] of found) {
     // Both may post to the same account, which is back with the first of them.

@@ -208,8 +208,10 @@ async function runTurn(threadId: string, turn: FakeTurn, interrupted: Set<string
   else await wait(turn.delayMs ?? 0)
   if (interrupted.has(threadId)) return complete('interrupted')
   if (turn.error) {
-    notify('error', { error: { message: turn.error }, willRetry: false })
-    return complete('failed', { message: turn.error })
+    const { error: message, httpStatusCode } = turn
+    const info = httpStatusCode && { codexErrorInfo: { httpConnectionFailed: { httpStatusCode } } }
+    notify('error', { error: { message, ...info }, willRetry: false })
+    return complete('failed', { message, ...info })
   }
   notify('item/completed', { item: { id: 'i1', type: 'agentMessage', text: answer } })
   complete('completed')

@@ -8,6 +8,8 @@ export interface FakeTurn {
   answer?: string
   /** The failure it reports instead. */
   error?: string
+  /** What ChatGPT itself answered then, as the app server tells it. */
+  httpStatusCode?: number
   /** What it says before the answer: reconnect notices, noise that is no event. */
   events?: unknown[]
   /** How long the app server waits before it says that. */

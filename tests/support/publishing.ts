@@ -18,7 +18,8 @@ export function aSlidePicture(number: number, height = 1920): Promise<string> {
 }
 
 async function drawSlide(number: number, height: number): Promise<string> {
-  const background = { r: (number * 37) % 256, g: (number * 91) % 256, b: 120 }
+  // No two alike: what went out once isn't taken again.
+  const background = { r: (number * 37) % 256, g: (number * 91) % 256, b: (120 + (number >> 8)) % 256 }
   const bytes = await sharp({ create: { width: 1080, height, channels: 3, background } })
     .png()
     .toBuffer()

@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Keychain } from '../../server/core/secure-credentials.ts'
+import { channelIssue } from '../../server/publishing/channels/registry.ts'
 import { youtube as youtubeChannel } from '../../server/publishing/channels/youtube.ts'
 import { createYoutubeShortPublisher } from '../../server/youtube/short-publisher.ts'
 import { createYoutubeAccounts } from '../../server/youtube/youtube-accounts.ts'
@@ -78,6 +79,7 @@ export async function openYoutubeRoom({
     now,
     publisher,
     send: youtubeChannel.send,
+    asksForSignIn: (short) => channelIssue('youtube', short)?.kind === 'reconnect',
     accountResolver: accounts.resolve,
     uploadImages: { optimizationVersion: 'v1', verify: async () => true },
     renderProject: () => Promise.reject(new Error('not here')),

@@ -53,6 +53,14 @@ test('a computer too busy to say whether it is signed in sends nobody to sign in
   expect(await plan.generate({ prompt: 'Ideas' })).toMatchObject({ ok: true })
 })
 
+test('while ChatGPT is out of order, whoever asks hears so after one run', async () => {
+  const error = 'unexpected status 503 Service Unavailable'
+  const { codex, plan } = await aSignedInPlan({ appServer: [{ error, httpStatusCode: 503 }] })
+  await assert.rejects(plan.generate({ prompt: 'Write' }), { code: 'CHATGPT_FAILED' })
+  await assert.rejects(plan.generateImage({ prompt: 'A lake' }), { code: 'CHATGPT_FAILED' })
+  assert.deepEqual(await codex.calls('exec'), [])
+})
+
 test('an answer comes from the warm program, and from a run of its own when that one fails', async () => {
   const { codex, plan, leftovers } = await aSignedInPlan({
     appServer: [{ answer: 'Sure: ```json\n[1]\n```' }, { crash: true }],

@@ -3,7 +3,7 @@ import { writeFile } from 'node:fs/promises'
 import { isAbsolute, join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
-import { AppServerError } from '../codex/app-server-connection.ts'
+import { AppServerError, isOutage } from '../codex/app-server-connection.ts'
 import { appServerArgs, type CodexAppServer } from '../codex/codex-app-server.ts'
 import { codexEvents, isFatalCodexEvent } from '../codex/codex-errors.ts'
 import { type CodexIsolation, codexExecArgs, codexIsolation, WITHOUT_TOOLS } from '../codex/codex-exec.ts'
@@ -63,7 +63,7 @@ export async function runText(request: TextRun, appServer: CodexAppServer | null
     })
   } catch (error) {
     const failure = turnFailure(error)
-    if (failure.code !== 'CHATGPT_FAILED') throw failure
+    if (failure.code !== 'CHATGPT_FAILED' || isOutage(error)) throw failure
     return runExec(run)
   }
   return readAnswer(answer)

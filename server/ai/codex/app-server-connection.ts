@@ -22,6 +22,12 @@ export class AppServerError extends AppError {
   }
 }
 
+/** ChatGPT itself was out of order, which the program has tried several times: no run of its own does better. */
+export function isOutage(error: unknown): boolean {
+  const { codexErrorInfo } = recordOf(error instanceof AppServerError && error.detail)
+  return Object.values(recordOf(codexErrorInfo)).some((info) => Number(recordOf(info).httpStatusCode) >= 500)
+}
+
 export interface Listener {
   onNotification(method: string, params: JsonRecord): void
   onClosed(error: AppServerError): void

@@ -68,9 +68,9 @@ const providerSettings = overrides([
     `model_providers.${provider}.name="OpenAI"`,
     `model_providers.${provider}.requires_openai_auth=true`,
     `model_providers.${provider}.supports_websockets=${provider === socketsProvider}`,
+    `model_providers.${provider}.stream_max_retries=2`,
   ]),
   `model_providers.${socketsProvider}.websocket_connect_timeout_ms=2500`,
-  `model_providers.${socketsProvider}.stream_max_retries=2`,
 ])
 
 const perTurnSettings = ['model_reasoning_effort=', 'service_tier=', 'model=']

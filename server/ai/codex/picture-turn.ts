@@ -1,6 +1,6 @@
 import { isRecord } from '../../../src/models/core/json.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
-import { AppServerError } from './app-server-connection.ts'
+import { AppServerError, isOutage } from './app-server-connection.ts'
 import { appServerArgs, type CodexAppServer, type TurnReader } from './codex-app-server.ts'
 import { CodexImageError } from './codex-errors.ts'
 import type { CodexEffort, CodexModel } from './codex-models.ts'
@@ -64,7 +64,7 @@ export async function drawInTurn(options: PictureTurn): Promise<CodexPicture | n
     signal.throwIfAborted()
     stalled.signal.throwIfAborted()
     const failure = failureOf(error)
-    if (failure.code !== 'CODEX_IMAGE_FAILED' || watch.hasBegun()) throw failure
+    if (failure.code !== 'CODEX_IMAGE_FAILED' || watch.hasBegun() || isOutage(error)) throw failure
     return null
   } finally {
     clearTimeout(timer)

@@ -289,7 +289,7 @@ function RemovalDialog({
       {...work}
     >
       <p>
-        <strong>{accountHandleLabel(profile)}</strong>{' '}
+        <strong>{profile.expectedHandle ? accountHandleLabel(profile) : t('Das neue Konto')}</strong>{' '}
         {t('wird aus Radarez entfernt und auf diesem Mac abgemeldet.')}
       </p>
       <p>

@@ -65,16 +65,6 @@ export function YouTubeChannelConnection(props: YouTubeChannelConnectionProps): 
 const isRunning = (flow: YouTubeSignIn | null): flow is YouTubeSignIn & { id: string } =>
   Boolean(flow?.id) && (flow?.status === 'authorizing' || flow?.status === 'choosing-channel')
 
-const LOOK_AGAIN_MS = 300_000
-const lastLooks = new Map<string, number>()
-
-/** Once in five minutes for each channel, however often its row is shown. */
-function takeTurn(key: string): boolean {
-  if (Date.now() - (lastLooks.get(key) ?? 0) < LOOK_AGAIN_MS) return false
-  lastLooks.set(key, Date.now())
-  return true
-}
-
 const selectedOf = ({ selectedChannelId, accounts }: YouTubeAccounts) =>
   selectedChannelId || accounts.find(({ selected }) => selected)?.channelId || ''
 
@@ -125,13 +115,6 @@ function Connection({
       setLoading(false)
     }
   }
-  /** Like an account that is looked at when its page opens: a revoked sign-in must not read as connected. */
-  const lookAtSignIn = async (next: YouTubeAccounts | undefined) => {
-    const channelId = next && (selectedChannelId || selectedOf(next) || next.accounts[0]?.channelId)
-    if (!channelId || !takeTurn(`${workspaceId} ${channelId}`)) return
-    const answer = await updateYouTubeAccounts({ action: 'look', channelId }, workspaceId).catch(() => null)
-    if (answer) setKnown({ accounts: next.accounts, ...answer })
-  }
   const act = async (what: string, failure: string, action: () => Promise<void>) => {
     if (working) return
     setWorking(what)
@@ -145,7 +128,7 @@ function Connection({
   }
 
   const opened = useEffectEvent(() => {
-    void load().then(lookAtSignIn)
+    void load()
     // The service tells nobody but the desktop program.
     if (!desktopBridge()?.getYouTubeOAuthStatus) return
     readYouTubeOAuth(workspaceId).then(

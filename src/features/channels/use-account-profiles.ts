@@ -48,11 +48,13 @@ const canManage = (desktop: PageBridge | undefined) =>
   Boolean(desktop?.listAccountProfiles && desktop.inspectAccountProfile)
 
 const isAboutKnown = ({ profile, profiles = [] }: PreflightNews, known: readonly AccountProfile[]) =>
-  (profile ? [profile] : profiles).every(({ profileId, expectedHandle }) =>
-    known.some(
-      ({ id, ...own }) =>
-        id === profileId && accountHandle(own.expectedHandle) === accountHandle(expectedHandle),
-    ),
+  (profile ? [profile] : profiles).every(
+    ({ profileId, expectedHandle, status }) =>
+      status !== 'disconnected' &&
+      known.some(
+        ({ id, ...own }) =>
+          id === profileId && accountHandle(own.expectedHandle) === accountHandle(expectedHandle),
+      ),
   )
 
 const messageOf = (error: unknown, otherwise: string) =>
@@ -104,7 +106,7 @@ export function useAccountProfiles({
       const merge = () =>
         setStatuses((last) => mergePreflightStatuses(last, news, current.profiles, workspaceId))
       merge()
-      // A new account, or one that has got its name from whoever signed in.
+      // A new account, one that has got its name from whoever signed in, or one that was removed.
       if (!isAboutKnown(news, current.profiles)) void reload().then(merge, () => {})
       const { pendingProfileIds, profile } = news
       setChecking((last) => pendingProfileIds ?? last.filter((id) => id !== profile?.profileId))
