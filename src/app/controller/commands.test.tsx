@@ -128,6 +128,19 @@ test('a save that is cut off when the page is left takes nothing from what was t
   expect(kept?.payload.slides).toMatchObject([{ title: 'Mine, and more' }])
 })
 
+test('what is typed while a save hangs is on the device as soon as the page is hidden', async () => {
+  service.drafts = () => new Promise(() => {})
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Sent')
+  void app.commands.saveDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
+  type('Typed since')
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  const kept = unsavedDrafts(scopedStorage(localStorage, 'main'))
+  expect(kept.map(({ payload }) => payload.slides)).toMatchObject([[{ title: 'Typed since' }]])
+})
+
 test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
   const stored = new Map<unknown, JsonRecord>()
   let isLost = false
