@@ -322,6 +322,26 @@ test('new texts come in around what was edited meanwhile, incomplete ones not at
   expect(app.get().error).toContain('nicht alle 2 Slides')
 })
 
+test('a translation that is on its way is asked for once, and leaves what was typed in its last moment', async () => {
+  const translated = { ...aDraft('d1', ['Uno', 'Due']), updatedAt: 'later', language: 'es' }
+  const answer = Promise.withResolvers<unknown>()
+  service['drafts/translate'] = () => answer.promise
+  const template = { ...aDraft('d1', ['One', 'Two']), pendingTranslation: { from: 'en', to: 'es' } }
+  app.commands.loadDraft(template)
+  const translation = app.commands.translateDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts/translate')).toHaveLength(1))
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  app.commands.loadDraft(template)
+  expect(app.get().draft.translation.status).toBe('running')
+  await app.commands.translateDraft()
+  type('My own', 1)
+  answer.resolve({ draft: translated })
+  await translation
+  expect(titles()).toEqual(['Uno', 'My own'])
+  expect(app.get().draft).toMatchObject({ pendingTranslation: null, translation: { status: 'idle' } })
+  expect(bodiesOf('drafts/translate')).toHaveLength(1)
+})
+
 test('an idea gets all its slides while the service is away, and no name that its brand never had', async () => {
   service['studio/generate'] = () => {
     throw new TypeError('Failed to fetch')
