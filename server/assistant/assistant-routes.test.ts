@@ -134,7 +134,7 @@ test.each([
   expect(limitWords(text, most)).toBe(cut)
 })
 
-test('a used-up picture allowance is told as such', async () => {
+test('a used-up picture allowance is told as such, with a way on', async () => {
   expect((await service.ask('/api/agent/slide-image', { prompt: ' \n ' })).body.error).toBe(
     'Beschreib das Bild.',
   )
@@ -142,7 +142,10 @@ test('a used-up picture allowance is told as such', async () => {
     throw Object.assign(new Error('limit'), { code: 'CHATGPT_PLAN_LIMIT' })
   }
   const { status, body } = await service.ask('/api/agent/slide-image', { prompt: 'Ein Café' })
-  expect({ status, code: body.code }).toEqual({ status: 429, code: 'image-limit' })
+  expect({ status, body }).toMatchObject({
+    status: 429,
+    body: { code: 'image-limit', recovery: 'settings' },
+  })
 })
 
 test('a picture whose connection was lost while it was made is there for whoever asks again', async () => {
