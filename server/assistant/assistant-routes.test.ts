@@ -11,12 +11,14 @@ let service: ServedRoutes
 let asked: AiRequest[]
 /** What the model says, or why it can't. */
 let model: () => JsonRecord
+let drawn: Promise<void> | undefined
 
 const brand: Workspace = { ...workspaceMetadata({ id: 'main' }, null, { create: true }), brand: 'Acme' }
 
 beforeEach(async () => {
   asked = []
   model = () => ({})
+  drawn = undefined
   service = await serveRoutes(
     createAssistantRoutes({
       brands: {
@@ -28,8 +30,10 @@ beforeEach(async () => {
         asked.push(request)
         return { ...model(), provider: 'test' }
       },
-      async makePhoto({ prompt }) {
+      async makePhoto({ prompt, signal }) {
         asked.push({ prompt })
+        await drawn
+        signal?.throwIfAborted()
         return { url: '/media/a.png', assetId: 'a', ...model() }
       },
     }),
@@ -130,7 +134,7 @@ test.each([
   expect(limitWords(text, most)).toBe(cut)
 })
 
-test('a used-up picture allowance is told as such', async () => {
+test('a used-up picture allowance is told as such, with a way on', async () => {
   expect((await service.ask('/api/agent/slide-image', { prompt: ' \n ' })).body.error).toBe(
     'Beschreib das Bild.',
   )
@@ -138,5 +142,25 @@ test('a used-up picture allowance is told as such', async () => {
     throw Object.assign(new Error('limit'), { code: 'CHATGPT_PLAN_LIMIT' })
   }
   const { status, body } = await service.ask('/api/agent/slide-image', { prompt: 'Ein Café' })
-  expect({ status, code: body.code }).toEqual({ status: 429, code: 'image-limit' })
+  expect({ status, body }).toMatchObject({
+    status: 429,
+    body: { code: 'image-limit', recovery: 'settings' },
+  })
+})
+
+test('a picture whose connection was lost while it was made is there for whoever asks again', async () => {
+  const { promise, resolve: draw } = Promise.withResolvers<void>()
+  drawn = promise
+  const order = { prompt: 'Ein Café', requestId: 'one' }
+  const lost = fetch(`${service.url}/api/agent/slide-image`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify(order),
+    signal: AbortSignal.timeout(300),
+  })
+  await expect(lost).rejects.toThrow()
+  const again = service.ask('/api/agent/slide-image', order)
+  draw()
+  expect(await again).toMatchObject({ status: 200, body: { url: '/media/a.png' } })
+  expect(asked).toHaveLength(1)
 })

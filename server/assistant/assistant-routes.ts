@@ -3,12 +3,13 @@ import type { Locale } from '../../src/locales/translate.ts'
 import { imageLimitResponse, isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { oneLine } from '../../src/models/core/text.ts'
+import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { whenClientLeaves } from '../core/client-gone.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
+import { createAnsweredOnce } from './answered-once.ts'
 import { handleAgentTurn } from './assistant-turn.ts'
 import { handleAgentRewrite } from './editor-rewrite.ts'
 
@@ -18,14 +19,15 @@ export interface AssistantBrands {
   requestUiLocale(request: IncomingMessage): Locale
 }
 
+interface SlidePhoto {
+  url: string
+  assetId: string
+}
+
 interface AssistantRoutesOptions {
   brands: AssistantBrands
   generate: GenerateSelected
-  makePhoto: (request: {
-    prompt: string
-    workspaceId: string
-    signal: AbortSignal
-  }) => Promise<{ url: string; assetId: string }>
+  makePhoto: (request: { prompt: string; workspaceId: string; signal?: AbortSignal }) => Promise<SlidePhoto>
 }
 
 /** The most that each request may carry, in bytes. */
@@ -36,6 +38,8 @@ const LIMITS: Readonly<Record<string, number>> = {
 }
 
 export function createAssistantRoutes({ brands, generate, makePhoto }: AssistantRoutesOptions): RouteHandler {
+  const photoOf = createAnsweredOnce<SlidePhoto>()
+
   return async (request, response, { path }) => {
     const limit = LIMITS[path]
     if (!limit || request.method !== 'POST') return false
@@ -59,8 +63,13 @@ export function createAssistantRoutes({ brands, generate, makePhoto }: Assistant
     } else {
       const prompt = oneLine(input.prompt).slice(0, 1200)
       if (!prompt) throw new AppError('Beschreib das Bild.')
+      const photo = { prompt, workspaceId: workspace.id }
+      const requestId = textForm(input.requestId)
       try {
-        json(response, 200, await makePhoto({ prompt, workspaceId: workspace.id, signal }))
+        const made = requestId
+          ? photoOf(`${workspace.id}:${requestId}`, () => makePhoto(photo))
+          : makePhoto({ ...photo, signal })
+        json(response, 200, await made)
       } catch (error) {
         const limit = isImageLimitError(error)
         if (!limit.limited) throw error

@@ -15,11 +15,13 @@ let store: CoreStore
 let server: Server
 /** What a person does while the AI works. */
 let meanwhile: () => void
+let answered: Promise<void> | undefined
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'radarez-translate-'))
   store = openDocumentStore({ file: join(folder, 'library.sqlite') })
   meanwhile = () => {}
+  answered = undefined
   const brand: Workspace = workspaceMetadata({ id: 'main' }, null, { create: true })
   const route = createTranslateRoute({
     store,
@@ -27,6 +29,7 @@ beforeEach(async () => {
     now: () => 'now',
     async translateDraft({ draft, to, from }) {
       meanwhile()
+      await answered
       const slides = draft.slides.map((slide) => ({ ...slide, title: `${slide.title} ${from}>${to}` }))
       const translated = { ...draft, title: 'Translated', caption: 'Caption', language: to, slides }
       return { draft: translated, kept: 0, languageCheck: { ok: true, detected: null }, engine: 'test' }
@@ -69,6 +72,17 @@ test('a caption written during the translation stays', async () => {
     archivedAt: 'heute',
     slides: [{ title: 'Hallo en>fr', design: { titleWidth: 1 } }],
   })
+})
+
+test('two windows that ask for the same translation get one, and pay once', async () => {
+  const { promise, resolve: answer } = Promise.withResolvers<void>()
+  answered = promise
+  let calls = 0
+  meanwhile = () => calls++
+  const both = [translate('fr'), translate('fr')]
+  setTimeout(answer, 200)
+  expect((await Promise.all(both)).map(({ status }) => status)).toEqual([200, 200])
+  expect(calls).toBe(1)
 })
 
 test('slides edited during the translation are not overwritten', async () => {

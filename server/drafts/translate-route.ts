@@ -28,6 +28,44 @@ export function createTranslateRoute({
   translateDraft,
   now,
 }: TranslateRouteOptions): RouteHandler {
+  type Request = Parameters<TranslateDraft>[0]
+  const running = new Set<{ request: Request; reply: ReturnType<typeof translate> }>()
+
+  /** Whoever asks again, from another window or after a reload, waits for the same answer. */
+  function translateOnce(request: Request): ReturnType<typeof translate> {
+    const { draft, to } = request
+    const isSame = ({ request: other }: { request: Request }) =>
+      other.to === to && other.draft.id === draft.id && isDeepStrictEqual(other.draft.slides, draft.slides)
+    const asked = [...running].find(isSame)
+    if (asked) return asked.reply
+    const translation = { request, reply: translate(request) }
+    running.add(translation)
+    return translation.reply.finally(() => running.delete(translation))
+  }
+
+  async function translate(request: Request) {
+    const { draft, to } = request
+    const { draft: translated, ...report } = await translateDraft(request)
+    await readyToHyphenate(to)
+    const current = store.get<Draft>('draft', draft.id)
+    if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
+      throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
+    }
+    const { pendingTranslation: _done, ...rest } = current
+    const saved = store.put('draft', {
+      ...rest,
+      title: current.title === draft.title ? translated.title : current.title,
+      caption: current.caption === draft.caption ? translated.caption : current.caption,
+      language: translated.language,
+      // A template's frames were drawn around the text it came with.
+      slides: isRecord(draft.pendingTranslation)
+        ? inLanguage(to, () => translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true })))
+        : translated.slides,
+      updatedAt: changeTime(now(), current.updatedAt),
+    })
+    return { draft: saved, ...report }
+  }
+
   return async (request, response, { path }) => {
     if (path !== '/api/drafts/translate' || request.method !== 'POST') return false
     const input = await body(request, 4096)
@@ -44,25 +82,7 @@ export function createTranslateRoute({
     if (!to) throw new AppError('Diese Sprache wird nicht unterstützt.')
     const from = normalizeContentLanguage(pending?.from) ?? 'en'
 
-    const { draft: translated, ...report } = await translateDraft({ draft, to, from, workspaceId })
-    await readyToHyphenate(to)
-    const current = store.get<Draft>('draft', draft.id)
-    if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
-      throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
-    }
-    const { pendingTranslation: _done, ...rest } = current
-    const saved = store.put('draft', {
-      ...rest,
-      title: current.title === draft.title ? translated.title : current.title,
-      caption: current.caption === draft.caption ? translated.caption : current.caption,
-      language: translated.language,
-      // A template's frames were drawn around the text it came with.
-      slides: pending
-        ? inLanguage(to, () => translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true })))
-        : translated.slides,
-      updatedAt: changeTime(now(), current.updatedAt),
-    })
-    json(response, 200, { draft: saved, ...report })
+    json(response, 200, await translateOnce({ draft, to, from, workspaceId }))
     return true
   }
 }

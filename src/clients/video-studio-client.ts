@@ -26,6 +26,8 @@ export interface SavedProject {
 
 /** Browsers end requests that outlive their page and are longer than this. */
 const MAX_KEEPALIVE_LENGTH = 60_000
+/** A line that died in silence never answers, and later saves would wait for it. */
+const SAVE_TIMEOUT_MS = 20_000
 
 export async function saveProject(
   draftId: string,
@@ -36,7 +38,10 @@ export async function saveProject(
   const body = { project, baseRevision }
   const outlives = keepalive && JSON.stringify(body).length < MAX_KEEPALIVE_LENGTH
   try {
-    const saved = await ask<{ project: VideoProject }>(projectPath(draftId), body, { keepalive: outlives })
+    const saved = await ask<{ project: VideoProject }>(projectPath(draftId), body, {
+      keepalive: outlives,
+      timeoutMs: SAVE_TIMEOUT_MS,
+    })
     return { project: saved.project, conflict: false }
   } catch (error) {
     const stored = error instanceof AppError && error.status === 409 ? error.details.project : undefined

@@ -128,6 +128,19 @@ test('a save that is cut off when the page is left takes nothing from what was t
   expect(kept?.payload.slides).toMatchObject([{ title: 'Mine, and more' }])
 })
 
+test('what is typed while a save hangs is on the device as soon as the page is hidden', async () => {
+  service.drafts = () => new Promise(() => {})
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Sent')
+  void app.commands.saveDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
+  type('Typed since')
+  vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  const kept = unsavedDrafts(scopedStorage(localStorage, 'main'))
+  expect(kept.map(({ payload }) => payload.slides)).toMatchObject([[{ title: 'Typed since' }]])
+})
+
 test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
   const stored = new Map<unknown, JsonRecord>()
   let isLost = false
@@ -307,6 +320,26 @@ test('new texts come in around what was edited meanwhile, incomplete ones not at
   expect(await app.commands.generate({ ai: false })).toBe(false)
   expect(titles()).toEqual(['My own', 'Uno'])
   expect(app.get().error).toContain('nicht alle 2 Slides')
+})
+
+test('a translation that is on its way is asked for once, and leaves what was typed in its last moment', async () => {
+  const translated = { ...aDraft('d1', ['Uno', 'Due']), updatedAt: 'later', language: 'es' }
+  const answer = Promise.withResolvers<unknown>()
+  service['drafts/translate'] = () => answer.promise
+  const template = { ...aDraft('d1', ['One', 'Two']), pendingTranslation: { from: 'en', to: 'es' } }
+  app.commands.loadDraft(template)
+  const translation = app.commands.translateDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts/translate')).toHaveLength(1))
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  app.commands.loadDraft(template)
+  expect(app.get().draft.translation.status).toBe('running')
+  await app.commands.translateDraft()
+  type('My own', 1)
+  answer.resolve({ draft: translated })
+  await translation
+  expect(titles()).toEqual(['Uno', 'My own'])
+  expect(app.get().draft).toMatchObject({ pendingTranslation: null, translation: { status: 'idle' } })
+  expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })
 
 test('an idea gets all its slides while the service is away, and no name that its brand never had', async () => {

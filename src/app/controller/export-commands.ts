@@ -15,6 +15,8 @@ import { draftBrand } from './brand-facts.ts'
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const MOST_IMAGE_BYTES = 12_000_000
+/** Long enough for a phone; edits of others wait for it. */
+const UPLOAD_TIMEOUT_MS = 120_000
 
 interface StoredOriginals {
   files: { index: number; url: string }[]
@@ -103,7 +105,7 @@ export function createExportCommands(app: AppController): ExportCommands {
         const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
           'vault',
           { data, name: file.name },
-          { workspaceId, fetchImpl: lastingFetch },
+          { workspaceId, fetchImpl: lastingFetch, timeoutMs: UPLOAD_TIMEOUT_MS },
         )
         placeAsset(app, asset)
         if (!isLatest()) return

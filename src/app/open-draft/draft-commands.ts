@@ -2,6 +2,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
+import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -11,7 +12,7 @@ import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
+import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -34,15 +35,16 @@ import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } 
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
-const EDITED_MEANWHILE = 'Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.'
 const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.'
 
 export function createDraftCommands(app: AppController): DraftCommands {
   const { commands } = app
   const device = deviceStorage(app.workspace.id)
+  const translating = new Set<string>()
 
   function loadDraft(draft: Draft): void {
-    replaceEditor(app, draft.id, storedFields(app, draft))
+    const translation = { status: translating.has(draft.id) ? 'running' : 'idle' } as const
+    replaceEditor(app, draft.id, { ...storedFields(app, draft), translation })
     app.update({ dialog: { kind: 'none' } })
     changeDraft(app, app.get().draft.editor, {
       savedSignature: openDraftSignature(app.get()),
@@ -107,10 +109,18 @@ export function createDraftCommands(app: AppController): DraftCommands {
     commands.changePage('studio', { keepEditor: true })
   }
 
+  /** Whoever left the slideshow meanwhile, and is back, sees the same. */
+  function showTranslation(draftId: string, translation: TranslationState): void {
+    if (translation.status === 'running') translating.add(draftId)
+    else translating.delete(draftId)
+    const { draft } = app.get()
+    if (draft.draftId === draftId) changeDraft(app, draft.editor, { translation })
+  }
+
   async function translateDraft(): Promise<void> {
-    const { editor, draftId, pendingTranslation, translation } = app.get().draft
-    if (!draftId || !pendingTranslation || translation.status === 'running') return
-    changeDraft(app, editor, { translation: { status: 'running' } })
+    const { draftId, pendingTranslation } = app.get().draft
+    if (!draftId || !pendingTranslation || translating.has(draftId)) return
+    showTranslation(draftId, { status: 'running' })
     try {
       if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
       const { draft, kept } = await apiRequest<{ draft: Draft; kept?: number }>(
@@ -118,27 +128,32 @@ export function createDraftCommands(app: AppController): DraftCommands {
         { draftId, language: pendingTranslation.to },
         { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },
       )
-      if (app.get().draft.editor !== editor) return commands.placeDrafts([draft])
-      if (hasUnsavedEdits(app.get())) throw new Error(EDITED_MEANWHILE)
-      const state = app.get()
-      const { slideIndex } = state.draft
-      const fields = { ...storedFields(app, draft), slideIndex }
-      // The slideshow stays open, with all that can be undone.
-      receive(app, editor, 'answer', {
-        ...fields,
-        savedSignature: openDraftSignature({ ...state, draft: { ...state.draft, ...fields } }),
-        stored: draft,
-        unanswered: [],
-        translation: { status: 'idle' },
-      })
+      const isOpen = app.get().draft.draftId === draftId
+      if (isOpen) showTranslated(draft)
+      showTranslation(draftId, { status: 'idle' })
       commands.placeDrafts([draft])
-      if (kept) commands.notify(TEXTS_KEPT, { count: kept })
+      if (kept && isOpen) commands.notify(TEXTS_KEPT, { count: kept })
     } catch (error) {
       const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
-      changeDraft(app, editor, {
-        translation: { status: 'failed', error: message, recovery: recoveryOf(error) },
-      })
+      showTranslation(draftId, { status: 'failed', error: message, recovery: recoveryOf(error) })
     }
+  }
+
+  /** The slideshow stays open, with all that can be undone. What was typed in the last moment stays as it is. */
+  function showTranslated(stored: Draft): void {
+    const state = app.get()
+    const { editor, slideIndex, stored: base } = state.draft
+    const asStored = { ...storedFields(app, stored), slideIndex }
+    const edits =
+      base && hasUnsavedEdits(state)
+        ? joinEdits({ base, mine: draftPayload(state), theirs: stored, mineWins: true })
+        : null
+    receive(app, editor, 'answer', {
+      ...(edits ? { ...editedFields(app, stored, edits), slideIndex } : asStored),
+      savedSignature: openDraftSignature({ ...state, draft: { ...state.draft, ...asStored } }),
+      stored,
+      unanswered: [],
+    })
   }
 
   return {

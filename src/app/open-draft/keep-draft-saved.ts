@@ -30,8 +30,11 @@ export function keepDraftSaved(app: AppController): () => void {
   }
 
   const saveNow = () => void autosaver.flush()
+  // A phone may end a hidden page without a word, and a save that waits for its answer has only what it began with.
   const saveWhenHidden = () => {
-    if (document.hidden) saveNow()
+    if (!document.hidden) return
+    if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
+    saveNow()
   }
   // A page that goes takes its requests with it, and an interface that breaks its unsaved edits.
   const leave = () => {

@@ -14,6 +14,8 @@ import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from 
 export const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
 
 const UPLOAD_WAIT_MS = 20_000
+/** A line that died in silence never answers. What was sent may have arrived all the same. */
+const SAVE_TIMEOUT_MS = 20_000
 /** Someone who keeps typing while the draft is left must not hold it open for ever. */
 const SAVES_BEFORE_LEAVING = 3
 
@@ -124,7 +126,7 @@ export function sendDraft(
   { base: _base, unanswered: _unanswered, ...draft }: DraftPayload,
   workspaceId: string,
 ): Promise<Draft> {
-  return apiRequest<Draft>('drafts', draft, { workspaceId })
+  return apiRequest<Draft>('drafts', draft, { workspaceId, timeoutMs: SAVE_TIMEOUT_MS })
 }
 
 /** What is stored, when a save was refused because it would have replaced edits made elsewhere. */

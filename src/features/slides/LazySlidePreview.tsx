@@ -1,4 +1,5 @@
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { SlideCanvas } from '../../render/SlideCanvas.tsx'
@@ -20,11 +21,13 @@ export function LazySlidePreview({
   className?: string
 }) {
   const { t } = useLocale()
+  const { attempt, missed } = useAnotherTry()
   const [box, near] = useNearViewport<HTMLSpanElement>()
   return (
     <span ref={box} className={className}>
       {near && (
         <SlideCanvas
+          key={attempt}
           t={t}
           slide={slide}
           index={index}
@@ -34,6 +37,7 @@ export function LazySlidePreview({
           brand={brand}
           language={language}
           thumbnail
+          onError={missed}
         />
       )}
     </span>

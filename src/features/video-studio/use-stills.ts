@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { base64Of } from '../../clients/video-studio-client.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -59,6 +60,7 @@ const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 export function useStills(project: VideoProject, look: SlideLook): Stills {
   const [shown, setShown] = useState<Stills>({ assets: new Map(), thumbnails: new Map(), rendering: 0 })
   const cache = useRef<Map<string, Still>[]>([])
+  const { attempt, missed } = useAnotherTry()
   const keys = variantKeys(project, look)
 
   const show = (wanted: readonly string[], rendering: number) => {
@@ -96,6 +98,7 @@ export function useStills(project: VideoProject, look: SlideLook): Stills {
       }).catch((error: unknown) => {
         // The other slides can still be seen.
         failures.push(error)
+        missed()
         return null
       })
       const asset = assets?.get(index)
@@ -123,6 +126,6 @@ export function useStills(project: VideoProject, look: SlideLook): Stills {
     return () => {
       isCancelled = true
     }
-  }, [signature])
+  }, [signature, attempt])
   return shown
 }

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
+import type { Recovery } from './recovery.ts'
 
 export const IMAGE_LIMIT_CODE = 'image-limit'
 
@@ -103,8 +104,15 @@ export function imageLimitResponse(limit: ImageLimit): {
   error: string
   code: typeof IMAGE_LIMIT_CODE
   imageLimit: PublicImageLimit | null
+  /** Another provider may still make pictures. */
+  recovery: Recovery
 } {
-  return { error: imageLimitMessage(limit), code: IMAGE_LIMIT_CODE, imageLimit: publicImageLimit(limit) }
+  return {
+    error: imageLimitMessage(limit),
+    code: IMAGE_LIMIT_CODE,
+    imageLimit: publicImageLimit(limit),
+    recovery: 'settings',
+  }
 }
 
 /** Null for anything that is no record. */

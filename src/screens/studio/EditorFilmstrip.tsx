@@ -20,6 +20,9 @@ import { CheckBadge } from './inspector/CheckBadge.tsx'
 
 const DRAG_THRESHOLD_PX = 4
 const SETTLE_MS = 250
+/** Near an end of the strip, a dragged slide scrolls it. */
+const SCROLL_ZONE_PX = 48
+const SCROLL_STEP_PX = 12
 
 interface Artwork {
   theme: DraftTheme
@@ -192,8 +195,10 @@ const FilmstripItem = memo(
       const step = { ArrowUp: -1, ArrowLeft: -1, ArrowDown: 1, ArrowRight: 1 }[key] as -1 | 1 | undefined
       const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
       if (hasCommand && !altKey && key.toLowerCase() === 'd') commands.duplicateSlide(index)
-      else if (!hasCommand && (key === 'Delete' || key === 'Backspace')) commands.removeSlide(index)
-      else if (!hasCommand && altKey && step) {
+      else if (!hasCommand && (key === 'Delete' || key === 'Backspace')) {
+        commands.removeSlide(index)
+        focusThumbnail(Math.min(index, Math.max(count - 2, 0)))
+      } else if (!hasCommand && altKey && step) {
         commands.moveSlide(index, step)
         if (index + step >= 0 && index + step < count) focusThumbnail(index + step)
       } else if (!hasCommand && !altKey && step && (isVertical || isPhoneStrip())) {
@@ -265,6 +270,17 @@ const Thumbnail = memo(function Thumbnail({
   return <DraftArtwork draft={{ ...artwork, slides }} slideIndex={index} maxWidth={240} />
 })
 
+/** Whether the pointer is near an end of the strip, and there was more to see. */
+function scrollAtEnd(strip: HTMLElement, { clientX, clientY }: MouseEvent, vertical: boolean): boolean {
+  const { top, bottom, left, right } = strip.getBoundingClientRect()
+  const [at, start, end] = vertical ? [clientY, top, bottom] : [clientX, left, right]
+  const step = at < start + SCROLL_ZONE_PX ? -SCROLL_STEP_PX : at > end - SCROLL_ZONE_PX ? SCROLL_STEP_PX : 0
+  const side = vertical ? 'scrollTop' : 'scrollLeft'
+  const before = strip[side]
+  strip[side] += step
+  return strip[side] !== before
+}
+
 /** Ordering slides by dragging them. */
 function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: EditorCommands) {
   const [drag, setDrag] = useState<FilmDrag | null>(null)
@@ -272,6 +288,7 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
     if (event.button !== 0 || (event.target as Element).closest('.film-menu')) return
     const { pointerId, clientX, clientY } = event
     let current: FilmDrag | null = null
+    let scrolling = 0
 
     const placeAt = (next: globalThis.PointerEvent): FilmDrag | null => {
       const root = list.current
@@ -294,10 +311,18 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       if (next.pointerId !== pointerId) return
       if (!current && Math.hypot(next.clientX - clientX, next.clientY - clientY) < DRAG_THRESHOLD_PX) return
       next.preventDefault()
-      current = placeAt(next)
+      follow(next)
+    }
+    const follow = (pointer: globalThis.PointerEvent) => {
+      cancelAnimationFrame(scrolling)
+      current = placeAt(pointer)
       setDrag(current)
+      if (current && list.current && scrollAtEnd(list.current, pointer, current.vertical)) {
+        scrolling = requestAnimationFrame(() => follow(pointer))
+      }
     }
     const stop = () => {
+      cancelAnimationFrame(scrolling)
       window.removeEventListener('pointermove', move, true)
       window.removeEventListener('pointerup', drop, true)
       window.removeEventListener('pointercancel', stop, true)

@@ -1,5 +1,6 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
+import { lastingFetch, requestId } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -91,9 +92,12 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       deck.goTo(index)
       report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
       const failure = 'Das Bild konnte nicht erstellt werden.'
-      const body = { prompt: trimmed(prompt) }
+      // A phone that sleeps while it is made loses the connection, not the picture.
+      const body = { prompt: trimmed(prompt), requestId: requestId() }
       const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch }
-      const { url: image } = await apiRequest<{ url?: string }>('agent/slide-image', body, options)
+      const { url: image } = await untilAnswered(() =>
+        apiRequest<{ url?: string }>('agent/slide-image', body, options),
+      )
       if (!image) throw new AppError(failure)
       let now = index
       const answered = await deck.answerSlide(asked, (current, at) => {

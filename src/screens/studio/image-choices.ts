@@ -1,5 +1,6 @@
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { sourceFileForSlide } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 
@@ -40,8 +41,12 @@ export function imageChoices(
   return [...choices.filter(({ url }) => url === image), ...choices.filter(({ url }) => url !== image)]
 }
 
+/** The newest first: what was uploaded lately is what one looks for. */
 export function vaultImages(vault: readonly JsonRecord[]): ImageChoice[] {
-  return vault.flatMap(({ url, name }) =>
+  const newestFirst = vault.toSorted((one, other) =>
+    textForm(other.createdAt).localeCompare(textForm(one.createdAt)),
+  )
+  return newestFirst.flatMap(({ url, name }) =>
     typeof url === 'string' && url ? [{ url, label: typeof name === 'string' ? name : '' }] : [],
   )
 }

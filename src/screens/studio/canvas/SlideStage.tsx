@@ -13,7 +13,8 @@ import {
   useState,
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { changesConnected, subscribeChanges } from '../../../clients/live-events.ts'
+import { changesConnected } from '../../../clients/live-events.ts'
+import { useAnotherTry } from '../../../clients/use-another-try.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
@@ -172,20 +173,10 @@ const StagePicture = memo(
   function StagePicture({ slide, editor }: { slide: Slide; editor: Editor }): JSX.Element {
     const { t } = useLocale()
     const { slides, slideIndex, theme, brand, studioImage, fail } = editor.props
-    const [attempt, setAttempt] = useState(0)
-    const isMissing = useRef(false)
-    useEffect(
-      () =>
-        subscribeChanges((frame) => {
-          if (frame !== 'hello' || !isMissing.current) return
-          isMissing.current = false
-          setAttempt((last) => last + 1)
-        }),
-      [],
-    )
+    const { attempt, missed } = useAnotherTry()
     // While the service is away no photo can be had, which the header says already.
     const miss = (message: string) => {
-      isMissing.current = true
+      missed()
       if (changesConnected()) fail(message)
     }
     return (
