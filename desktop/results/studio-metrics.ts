@@ -175,7 +175,7 @@ export function createStudioMetricsSync(options: StudioSyncOptions) {
         break
       }
       const earlier = known[profileId]
-      if (!force && earlier?.okAt && now() - earlier.okAt < minAgeMs) {
+      if (!force && earlier?.okAt && Math.abs(now() - earlier.okAt) < minAgeMs) {
         results.push({ profileId, status: 'fresh' })
         continue
       }

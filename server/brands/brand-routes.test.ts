@@ -62,6 +62,13 @@ test('what can not be saved is said, and nothing is', async () => {
   expect((await service.request('/api/state')).body.settings).toEqual(before)
 })
 
+test('a logo whose file is gone keeps nobody from changing the rest of the brand', async () => {
+  const logo = '/media/00000000-0000-0000-0000-000000000000.png'
+  await service.request('/api/workspaces', { body: { id: 'faceless', name: 'Faceless', logo } })
+  const { body } = await settings({ brand: 'Renamed', logo }, 'faceless')
+  expect(body).toMatchObject({ brand: 'Renamed', logo })
+})
+
 test('a brand takes its own records along in an export', async () => {
   await service.request('/api/drafts', { body: { id: 'a', slides: [{ title: 'A' }] } })
   await service.request('/api/drafts', { body: { id: 'b', slides: [{ title: 'B' }] }, workspace: 'acme' })

@@ -93,9 +93,10 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
   }
 
   async function saveSettings(request: IncomingMessage, input: JsonRecord): Promise<JsonRecord> {
-    const { id } = workspaceFor(workspaceFromRequest(request, input))
+    const { id, logo } = workspaceFor(workspaceFromRequest(request, input))
     const aiFields = chosenAi(input, options.ai, id)
-    if (input.logo) {
+    // One that the brand has already keeps nobody from changing the rest.
+    if (input.logo && input.logo !== logo) {
       const name = textForm(input.logo).split('/').at(-1) ?? ''
       const exists = await options.media.has(name).catch(() => false)
       if (!exists) throw new AppError('Das Logo ist nicht mehr vorhanden. Analysiere die Website erneut.')

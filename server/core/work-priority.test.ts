@@ -17,8 +17,11 @@ test('a search that has lost its worker keeps no creation waiting', () => {
   const adaptations = [{ id: 'c1', status: 'pending', createdAt: hoursAgo(1) }]
   const search = { id: 's', status: 'running', createdAt: hoursAgo(1), updatedAt: hoursAgo(0.02) }
   const lost = { ...search, updatedAt: hoursAgo(0.03) }
+  const fromBeforeTheClockWasSetBack = { ...search, updatedAt: hoursAgo(-24) }
   expect(researchPriority({ jobs: [search], adaptations, at: now }).researchJob).toBe(search)
-  expect(researchPriority({ jobs: [lost], adaptations, at: now }).blocked).toBe(false)
+  for (const job of [lost, fromBeforeTheClockWasSetBack]) {
+    expect(researchPriority({ jobs: [job], adaptations, at: now }).blocked).toBe(false)
+  }
 })
 
 test('a creation is never in its own way', () => {

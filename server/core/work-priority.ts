@@ -38,9 +38,10 @@ export function activeAdaptation(adaptations: readonly JsonRecord[], at = Date.n
   return holding.sort(byCreation)[0] ?? null
 }
 
-/** Whether somebody is reading pages for a search. */
+/** Whether somebody is reading pages for a search. A time still to come is from before the clock was set back. */
 export function hasWorker({ status, updatedAt, createdAt }: JsonRecord, at = Date.now()): boolean {
-  return status === 'running' && at - Date.parse(String(updatedAt ?? createdAt)) < SILENT_RESEARCH_MS
+  const lastSign = Date.parse(String(updatedAt ?? createdAt))
+  return status === 'running' && Math.abs(at - lastSign) < SILENT_RESEARCH_MS
 }
 
 interface LaneWork {

@@ -91,7 +91,7 @@ export function createBridgeRoutes(options: BridgeRoutesOptions): RouteHandler {
     const workerId = workerIdOf(request)
     const job = researchJobs().find((each) => each.status === 'running' && each.workerId === workerId)
     if (!job || job.updatedAt === RUN_AT_ONCE) return
-    if (!(Date.now() - Date.parse(job.updatedAt ?? '') < renewalMs)) {
+    if (!(Math.abs(Date.now() - Date.parse(job.updatedAt ?? '')) < renewalMs)) {
       store.put('job', { ...job, updatedAt: now() })
     }
   }

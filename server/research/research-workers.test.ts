@@ -20,6 +20,9 @@ test("what a person asked for goes to the desktop program while it is there, and
   time += 11_000
   expect(workers.status()).toMatchObject({ transport: 'chrome', updateRequired: true })
   expect(workers.mayClaim(workers.seen(extension), wish)).toBe(true)
-  time += 70_000
-  expect(workers.status()).toMatchObject({ connected: false, transport: null })
+  for (const passed of [70_000, -86_400_000]) {
+    workers.heartbeat(desktop)
+    time += passed
+    expect(workers.status()).toMatchObject({ connected: false, transport: null })
+  }
 })

@@ -44,7 +44,7 @@ export function createResearchWorkers({ clock = Date.now } = {}): ResearchWorker
   let autoResearch = false
   let workerProtocol: number | null = null
 
-  const isFresh = (seenAt: number | null) => seenAt !== null && clock() - seenAt < freshnessMs
+  const isFresh = (seenAt: number | null) => seenAt !== null && Math.abs(clock() - seenAt) < freshnessMs
 
   function preferred(): ResearchWorker | null {
     const fresh = [...workers.values()].filter(({ lastSeen }) => isFresh(lastSeen))

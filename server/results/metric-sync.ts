@@ -131,7 +131,7 @@ export function createMetricSync({
     }
     const previous = results.refreshRecord(workspaceId).platforms[channel]
     const at = now()
-    if (previous?.at && at - Date.parse(previous.at) < waitMs) {
+    if (previous?.at && Math.abs(at - Date.parse(previous.at)) < waitMs) {
       return { result: { status: 'fresh', at: previous.at } }
     }
     try {
@@ -379,7 +379,7 @@ export function createMetricSync({
     const sync = results.refreshRecord(workspaceId).sync?.[channel]
     const last = Date.parse((isOfLogin(sync, connection) && sync?.at) || '') || 0
     const lastTry = backgroundTries.get(`${workspaceId}:${channel}`) ?? 0
-    return at - last >= BACKGROUND_SNAPSHOT_MS && at - lastTry >= BACKGROUND_RETRY_MS
+    return Math.abs(at - last) >= BACKGROUND_SNAPSHOT_MS && Math.abs(at - lastTry) >= BACKGROUND_RETRY_MS
   }
 
   async function runInBackground(workspaceIds: readonly string[]) {
@@ -402,7 +402,8 @@ export function createMetricSync({
 
   async function backgroundSnapshot(workspaceIds: readonly string[], { force = false } = {}) {
     if (!background) {
-      if (!force && now() - lastCheck < BACKGROUND_CHECK_MS) return { ran: [], skipped: 'checked-recently' }
+      if (!force && Math.abs(now() - lastCheck) < BACKGROUND_CHECK_MS)
+        return { ran: [], skipped: 'checked-recently' }
       lastCheck = now()
       background = runInBackground([...new Set(workspaceIds)]).finally(() => {
         background = undefined

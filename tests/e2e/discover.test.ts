@@ -74,6 +74,8 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.keyboard.press('Enter')
   const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “night routine”' })
   await progress.waitFor()
+  // Pressed once too often, it ends nothing.
+  await page.keyboard.press('Enter')
   // Until it has found something, what is stored on the topic shows.
   await page.getByText(/^\d+ slideshows found/).waitFor()
   await progress.getByRole('button', { name: 'Stop' }).click()

@@ -6,6 +6,7 @@ import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
+import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import type { AppController, ResearchCommands } from './app-types.ts'
 
 export function createResearchCommands(app: AppController): ResearchCommands {
@@ -45,8 +46,8 @@ export function createResearchCommands(app: AppController): ResearchCommands {
 
     captureOriginals: (source) =>
       commands.run(async () => {
-        // Not the brand's topic: a search for that would keep these pictures waiting, and they each other.
-        const keyword = source.handle || app.get().keyword
+        // Not the brand's topic or the creator: a search for the same would keep these pictures waiting.
+        const keyword = discoveryCardTitle(source)
         await post('jobs', { keyword, target: 1, postUrls: [source.url] })
         const bridge = desktopBridge()
         bridge?.runPendingResearch?.().catch(() => {})

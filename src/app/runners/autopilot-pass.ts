@@ -49,7 +49,7 @@ export function decideAutopilotItem(
   const isElsewhere =
     autopilot?.status === 'preparing' &&
     autopilot.runnerId !== runnerId &&
-    now - Date.parse(autopilot.at ?? '') < OTHER_RUNNER_MS
+    Math.abs(now - Date.parse(autopilot.at ?? '')) < OTHER_RUNNER_MS
   if (isElsewhere) return { action: 'skip' }
   const hasTexts = handled || isRecord(draft?.publishCopy)
   if (Date.parse(slotAt) - now < LEAD_TO_PREPARE_MS) {

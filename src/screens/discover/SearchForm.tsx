@@ -76,7 +76,11 @@ function actionOf(text: string, isLink: boolean, research: Research): FormAction
       look: 'neutral',
       hidden: research.hasProgress,
       disabled: submitting,
-      run: () => research.steer('cancel'),
+      // Enter in the field ends only what a button there offers to end. Why a link has to wait is said.
+      run: () => {
+        if (!research.hasProgress) research.steer('cancel')
+        else if (isLink) void research.start(text)
+      },
     }
   }
   if (research.isTopicActive) {

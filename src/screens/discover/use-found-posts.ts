@@ -14,6 +14,8 @@ import type { Research } from './use-research.ts'
 export const PORTION = 24
 export const MOST_CARDS = 240
 const MOST_LABELS = 24
+/** The service looks for no more; the latest stand last. */
+const MOST_SAVED = 1000
 
 export interface FoundPosts {
   result: DiscoveryAnswer | null
@@ -53,7 +55,7 @@ function discoverParams(
     sort: state.ranking,
     includeRelated: flag(state.includeRelated),
     onlyPreview: flag(state.onlyPreview),
-    saved: isSaved ? savedIds.join(',') : '',
+    saved: isSaved ? savedIds.slice(-MOST_SAVED).join(',') : '',
     jobId,
     onlyJob: flag(jobId !== ''),
     preset: flag(presetQuery !== null),

@@ -23,6 +23,17 @@ const TYPING_PAUSE_MS = 280
 const TARGET = 20
 const TIKTOK = 'https://www.tiktok.com/'
 
+interface LinkFailure {
+  text: string
+  /** Another search was in the way: it says nothing any more once that has ended. */
+  isBusy: boolean
+}
+const noFailure: LinkFailure = { text: '', isBusy: false }
+const BUSY: LinkFailure = {
+  text: 'Gerade läuft schon eine Suche. Stoppe sie oder warte kurz.',
+  isBusy: true,
+}
+
 export interface Research {
   task: LocalJobTask
   job: LocalJob | null
@@ -73,7 +84,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const task = useLocalJob('public-research')
   const tabs = useSearchTabs(storage)
   const [openedJobId] = useState(state.jobId)
-  const [linkError, setLinkError] = useState('')
+  const [linkFailure, setLinkFailure] = useState(noFailure)
   /** A refused start that its person has gone on from. */
   const [leftFailure, setLeftFailure] = useState('')
   const typing = useRef(0)
@@ -137,7 +148,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     const answer = await requestLinkResearch(text)
     const { value } = answer
     if (!value) {
-      setLinkError(answer.error)
+      setLinkFailure({ text: answer.error, isBusy: answer.inTheWay !== undefined })
       if (answer.inTheWay) showInTheWay(answer.inTheWay)
       return
     }
@@ -149,17 +160,18 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const start: Research['start'] = async (given) => {
     const text = given.trim()
     isWriting.current = false
-    setLinkError('')
     setLeftFailure('')
     const canStart = !task.submitting && !isTopicActive
-    if (looksLikeLink(text)) return canStart ? readLink(text) : undefined
+    const isLink = looksLikeLink(text)
+    setLinkFailure(isLink && isTopicActive ? BUSY : noFailure)
+    if (isLink) return canStart ? readLink(text) : undefined
     if (text && canStart) await startFresh(text)
     else change({ linkFocus: '' })
   }
 
   const steer: Research['steer'] = (action) => {
     // It may have said what is steered now.
-    setLinkError('')
+    setLinkFailure(noFailure)
     void task.start({ keyword: jobKeyword || textForm(job?.keyword) || keyword, jobId: job?.id, action })
   }
 
@@ -220,7 +232,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
       !looksLikeLink(typed) &&
       typed.toLowerCase() !== jobKeyword.toLowerCase(),
     // Whoever types something else has left the link behind.
-    linkError: looksLikeLink(typed) ? linkError : '',
+    linkError: looksLikeLink(typed) && (!linkFailure.isBusy || isActive) ? linkFailure.text : '',
     failure: task.error === leftFailure ? '' : task.error,
     readAgain: link ? () => void readLink(link) : null,
     hasProgress: showsSearch && job !== null && (hasJobTab || job.jobKind !== 'research'),
