@@ -338,6 +338,24 @@ test('texts that arrive after another draft was opened are stored in their own',
   expect(stored).toMatchObject({ d1: { slides: [{ title: 'Late' }] } })
 })
 
+test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
+  service['templates/apply'] = () => new Promise(() => {})
+  const apply = () => {
+    const template = { kind: 'starter', id: 'mindset-late' } as const
+    changeDraft(app, app.get().draft.editor, { topic: 'Ruhige Abende', template })
+    void app.commands.applyTemplate()
+    return vi.mocked(fetch).mock.lastCall?.[1]?.signal
+  }
+  const left = apply()
+  app.commands.resetEditor()
+  expect(left?.aborted).toBe(false)
+
+  const stopped = apply()
+  expect(app.get().draft.studioBusy).toBe(true)
+  app.commands.stopWriting()
+  expect(stopped?.aborted).toBe(true)
+})
+
 test('first texts of an idea that was left are not wanted any more', async () => {
   await app.commands.createPost('Three soups for cold days')
   service['studio/generate'] = () => new Promise(() => {})

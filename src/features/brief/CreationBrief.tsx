@@ -259,6 +259,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   isOwnPhoto={state.collectionPhotos.length > 0}
                   facts={state.facts}
                   brand={brand.brand}
+                  isPlanned={state.makesImages && form.series === 1}
                 />
               )}
             </div>
@@ -282,6 +283,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   {t(problem)}
                 </p>
               )}
+              {props.studioBusy && <Button onClick={props.onStopWriting}>{t('Stoppen')}</Button>}
               {secondary && (
                 <Button disabled={props.studioBusy || onPhone} onClick={() => void createWithoutAi()}>
                   {t(secondary.label)}

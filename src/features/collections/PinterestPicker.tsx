@@ -52,6 +52,14 @@ export function PinterestPicker({
   const [importError, setImportError] = useState('')
   /** Made by an import that then failed; the next try goes there too. */
   const created = useRef('')
+  /** What arrives after it was closed lies in the collection, and decides nothing any more. */
+  const isOpen = useRef(true)
+  useEffect(() => {
+    isOpen.current = true
+    return () => {
+      isOpen.current = false
+    }
+  }, [])
   const search = usePictureSearch()
   const words = text.trim()
 
@@ -73,7 +81,8 @@ export function PinterestPicker({
       if (target === NEW && !created.current) {
         created.current = (await createCollection(name.trim() || words || t('Pinterest'))).id
       }
-      onImported(await importAll(target === NEW ? created.current : target, picked))
+      const answer = await importAll(target === NEW ? created.current : target, picked)
+      if (isOpen.current) onImported(answer)
     } catch (error) {
       setImportError(messageOf(error))
     } finally {

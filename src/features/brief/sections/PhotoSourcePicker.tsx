@@ -16,6 +16,7 @@ import { addToCollection, createCollection } from '../../collections/collections
 import { PhotoInput } from '../../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../collections/PinterestPicker.tsx'
 import { uploadPhotos, uploadProblem } from '../../collections/upload-photos.ts'
+import type { Setter } from '../../frame/screen-props.ts'
 
 const NEW = 'new'
 const thumb = (name: string) => `/ui/starter/thumbs/${name}.jpg`
@@ -23,7 +24,7 @@ const PINTEREST_PHOTOS = ['travel-1', 'food-1', 'mindful-1', 'home-2a'].map(thum
 
 interface PhotoSourcePickerProps {
   value: CreatorOptions
-  onChange: (options: CreatorOptions) => void
+  onChange: Setter<CreatorOptions>
   ai: boolean
   generateImages: boolean
   setGenerateImages: (generateImages: boolean) => void
@@ -56,20 +57,23 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const shown = origin ?? (templateMode ? 'template' : ai && generateImages ? 'ai' : 'text')
   const newName = topicTitle(topic, 60) || t('Meine Fotos')
 
+  /** Counted, so that photos which took their time give way to a choice made meanwhile. */
+  const choices = useRef(0)
   const settle = () => {
+    choices.current += 1
     setListOpen(false)
     setProblem('')
   }
   const chooseNone = (makesImages: boolean | null) => {
     settle()
     if (makesImages !== null) setGenerateImages(makesImages)
-    const { photos: _, ...rest } = value
-    onChange(rest)
+    onChange(({ photos: _, ...rest }) => rest)
   }
   const chooseCollection = (collectionId: string, from: PhotoOrigin) => {
     settle()
     setGenerateImages(false)
-    onChange({ ...value, photos: { source: 'collection', collectionId, origin: from } })
+    const photos = { source: 'collection', collectionId, origin: from } as const
+    onChange((options) => ({ ...options, photos }))
   }
   const openUpload = (target: string) => {
     settle()
@@ -84,6 +88,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
     target !== NEW && target === chosen?.id ? (origin ?? usual) : usual
 
   const upload = async (files: File[], wanted: string) => {
+    const asked = choices.current
     setUploading(true)
     setProblem('')
     try {
@@ -95,7 +100,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
           photos.urls.map((url) => ({ url, source: 'upload' })),
         )
         await reloadCollections()
-        chooseCollection(target, originFor(wanted, 'upload'))
+        if (choices.current === asked) chooseCollection(target, originFor(wanted, 'upload'))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {
