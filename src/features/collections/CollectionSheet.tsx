@@ -13,6 +13,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { useProblem } from '../../kit/use-problem.ts'
 import type { ImageCollection, ItemOrigin } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import {
@@ -51,7 +52,7 @@ export function CollectionSheet({
   const [name, setName] = useState(collection.name)
   /** What runs: the id of a photo, or the kind of work. */
   const [running, setRunning] = useState('')
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
   const [asksToDelete, setAsksToDelete] = useState(false)
   const { id, items } = collection
   /** A phone uses what there is; it is kept on the computer. */

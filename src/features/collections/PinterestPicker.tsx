@@ -11,6 +11,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Select } from '../../kit/Select.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
+import { useIsShown, useProblem } from '../../kit/use-problem.ts'
 import {
   type ImageCollection,
   MAX_COLLECTION_IMPORT,
@@ -49,17 +50,10 @@ export function PinterestPicker({
   const [target, setTarget] = useState(initialCollectionId || collections[0]?.id || NEW)
   const [name, setName] = useState(defaultName)
   const [importing, setImporting] = useState(false)
-  const [importError, setImportError] = useState('')
+  const [importError, setImportError] = useProblem()
   /** Made by an import that then failed; the next try goes there too. */
   const created = useRef('')
-  /** What arrives after it was closed lies in the collection, and decides nothing any more. */
-  const isOpen = useRef(true)
-  useEffect(() => {
-    isOpen.current = true
-    return () => {
-      isOpen.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   const search = usePictureSearch()
   const words = text.trim()
 
@@ -82,9 +76,10 @@ export function PinterestPicker({
         created.current = (await createCollection(name.trim() || words || t('Pinterest'))).id
       }
       const answer = await importAll(target === NEW ? created.current : target, picked)
-      if (isOpen.current) onImported(answer)
+      // The pictures lie in the collection, too, where nobody waits for them any more.
+      if (isShown.current) onImported(answer)
     } catch (error) {
-      setImportError(messageOf(error))
+      setImportError(t(messageOf(error)))
     } finally {
       setImporting(false)
     }

@@ -12,6 +12,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
+import { useProblem } from '../../kit/use-problem.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import type { Recovery } from '../../models/ai/recovery.ts'
@@ -75,7 +76,7 @@ function Choices({
   const { collections, reload } = useCollections()
   const chooser = useRef<HTMLInputElement>(null)
   const [running, setRunning] = useState<Option | null>(null)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
   const [picking, setPicking] = useState(false)
   const [ownOpen, setOwnOpen] = useState(false)
   const [laterOpen, setLaterOpen] = useState(false)

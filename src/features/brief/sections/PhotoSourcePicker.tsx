@@ -7,6 +7,7 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { PictureChoice, PictureChoices } from '../../../kit/PictureChoice.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
+import { useProblem } from '../../../kit/use-problem.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { collectionPhotoOrder, slidePhotos } from '../../../models/creator/create-form.ts'
@@ -49,7 +50,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const [listOpen, setListOpen] = useState(false)
   const [pickerTarget, setPickerTarget] = useState<string | null>(null)
   const [uploading, setUploading] = useState(false)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
 
   const usable = (collections ?? []).filter(({ items }) => items.length > 0)
   const chosen = collections?.find(({ id }) => id === value.photos?.collectionId)
