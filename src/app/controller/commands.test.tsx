@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
-import { readWorkspaceView, saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
+import {
+  readWorkspaceView,
+  saveWorkspaceView,
+  scopedStorage,
+  setActiveWorkspace,
+} from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -480,6 +485,18 @@ test('a slideshow with images is planned first; three variants are made at once'
     ['Bird calls', 'statement'],
     ['Bird calls', 'moment'],
   ])
+})
+
+test('what was started for a brand is made for it, though another one is opened before all is sent', async () => {
+  await app.commands.createPost('Bird calls')
+  service['public-adapt'] = () => {
+    setActiveWorkspace({ id: 'other', name: 'Other' })
+    return { job: { id: 'c1', status: 'pending' } }
+  }
+  await app.commands.startCreation({ variants: 3 })
+  setActiveWorkspace({ id: 'main', name: 'Loma' })
+  const brands = sent.filter(({ path }) => path === 'public-adapt').map(({ brand }) => brand)
+  expect(brands).toEqual(['main', 'main', 'main'])
 })
 
 test('another try names the slideshow and nothing else, and a refusal is said', async () => {

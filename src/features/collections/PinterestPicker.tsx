@@ -78,6 +78,9 @@ export function PinterestPicker({
       const answer = await importAll(target === NEW ? created.current : target, picked)
       // The pictures lie in the collection, too, where nobody waits for them any more.
       if (isShown.current) onImported(answer)
+      else if (answer.failed.length > 0) {
+        setImportError(t('{n} Bilder konnten nicht geladen werden.', { n: answer.failed.length }))
+      }
     } catch (error) {
       setImportError(t(messageOf(error)))
     } finally {
