@@ -2,6 +2,7 @@ import './PinterestPicker.css'
 import { Check } from 'lucide'
 import { type JSX, type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
@@ -69,13 +70,14 @@ export function PinterestPicker({
       pins.some(({ id }) => id === pin.id) ? pins.filter(({ id }) => id !== pin.id) : [...pins, pin],
     )
   const add = async () => {
+    const road = roadToBrand()
     setImporting(true)
     setImportError('')
     try {
       if (target === NEW && !created.current) {
-        created.current = (await createCollection(name.trim() || words || t('Pinterest'))).id
+        created.current = (await createCollection(name.trim() || words || t('Pinterest'), road)).id
       }
-      const answer = await importAll(target === NEW ? created.current : target, picked)
+      const answer = await importAll(target === NEW ? created.current : target, picked, road)
       // The pictures lie in the collection, too, where nobody waits for them any more.
       if (isShown.current) onImported(answer)
       else if (answer.failed.length > 0) {
@@ -192,10 +194,10 @@ export function PinterestPicker({
 }
 
 /** The service takes so many at a time; pictures that are in the collection already are passed over. */
-async function importAll(collectionId: string, pins: readonly Pin[]): Promise<PinImport> {
+async function importAll(collectionId: string, pins: readonly Pin[], road: BrandRoad): Promise<PinImport> {
   let whole: PinImport | undefined
   for (let start = 0; start < pins.length; start += MAX_COLLECTION_IMPORT) {
-    const part = await importPins(collectionId, pins.slice(start, start + MAX_COLLECTION_IMPORT))
+    const part = await importPins(collectionId, pins.slice(start, start + MAX_COLLECTION_IMPORT), road)
     whole = {
       collection: part.collection,
       added: part.added + (whole?.added ?? 0),

@@ -1,4 +1,5 @@
 import './ImageLimitChooser.css'
+import { roadToBrand } from '../../clients/workspace-scope.ts'
 import '../../kit/PictureChoice.css'
 import { Clock, type IconNode, RefreshCw, Upload } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
@@ -96,13 +97,14 @@ function Choices({
   const withPhotos = collections?.filter(({ items }) => items.length > 0)
 
   async function run(option: Option, work: () => Promise<FilledFrom>): Promise<void> {
+    const road = roadToBrand()
     setRunning(option)
     setProblem('')
     try {
       const failure = 'Die Fotos konnten nicht eingesetzt werden.'
       const { left, ...photos } = await work()
       const body = { draftId, jobId, ...photos }
-      const { draft } = await apiRequest<{ draft: Draft }>('image-limit/fill', body, { failure })
+      const { draft } = await apiRequest<{ draft: Draft }>('image-limit/fill', body, { ...road, failure })
       onFilled(draft)
       // The slideshow may open in place of this page.
       if (left) showToast({ tone: 'warn', message: left })

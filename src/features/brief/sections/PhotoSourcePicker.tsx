@@ -13,10 +13,9 @@ import { messageOf } from '../../../models/core/app-error.ts'
 import { collectionPhotoOrder, slidePhotos } from '../../../models/creator/create-form.ts'
 import type { CreatorOptions, PhotoOrigin } from '../../../models/creator/creator-looks.ts'
 import { topicTitle } from '../../../models/creator/topic-title.ts'
-import { addToCollection, createCollection } from '../../collections/collections-client.ts'
 import { PhotoInput } from '../../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../collections/PinterestPicker.tsx'
-import { uploadPhotos, uploadProblem } from '../../collections/upload-photos.ts'
+import { collectPhotos, uploadProblem } from '../../collections/upload-photos.ts'
 import type { Setter } from '../../frame/screen-props.ts'
 
 const NEW = 'new'
@@ -93,15 +92,10 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
     setUploading(true)
     setProblem('')
     try {
-      const photos = await uploadPhotos(files)
-      if (photos.urls.length > 0) {
-        const target = wanted === NEW ? (await createCollection(newName)).id : wanted
-        await addToCollection(
-          target,
-          photos.urls.map((url) => ({ url, source: 'upload' })),
-        )
+      const photos = await collectPhotos(files, wanted === NEW ? { newName } : { id: wanted })
+      if (photos.collectionId) {
         await reloadCollections()
-        if (choices.current === asked) chooseCollection(target, originFor(wanted, 'upload'))
+        if (choices.current === asked) chooseCollection(photos.collectionId, originFor(wanted, 'upload'))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {
