@@ -82,12 +82,19 @@ test('new ideas replace the old ones once they have come, never before', async (
   expect(found().titles).toEqual(['Neu', 'Anders'])
 })
 
-test('half a search keeps its ideas and says what went wrong', async () => {
+test('half a search keeps its ideas, and another try asks for the other half alone', async () => {
   ideas.start(input)
   asked[0]!.fail('Kein Netz.')
   asked[1]!.answer('Abendtee')
   await ideas.wait(input)
   expect(found()).toEqual({ status: 'partial', error: 'Kein Netz.', titles: ['Abendtee'] })
+
+  ideas.start(input, { goOn: true })
+  expect(asked.length).toBe(3)
+  asked[2]!.answer('Tasse')
+  await ideas.wait(input)
+  expect(found()).toEqual({ status: 'completed', error: null, titles: ['Abendtee', 'Tasse'] })
+  expect(ideas.start(input, { goOn: true }).status).toBe('completed')
 })
 
 test('a cancelled search keeps what it has, and its late answers never reach the next one', async () => {

@@ -25,6 +25,8 @@ export interface IdeasRecord extends IdeasInput {
   recovery?: Recovery | null
   /** Its ideas are those of an earlier search, until the first new ones arrive. */
   earlier?: boolean
+  /** The halves of the search that nobody has answered yet. */
+  open?: readonly number[]
   createdAt: string
   updatedAt: string
 }
@@ -35,7 +37,8 @@ export interface IdeaJobs {
   latest(workspaceId: string, language: string): IdeasRecord | null
   /** Puts right a record whose search ended with the service. */
   settle(record: IdeasRecord): IdeasRecord
-  start(input: IdeasInput, options?: { regenerate?: boolean }): IdeasRecord
+  /** `regenerate` looks for other ideas, `goOn` for those that a search didn't get to. */
+  start(input: IdeasInput, options?: { regenerate?: boolean; goOn?: boolean }): IdeasRecord
   cancel(id: string): IdeasRecord | null
   busy(): boolean
   /** Resolves when the search that is under way has ended. */
@@ -50,6 +53,7 @@ interface IdeaJobsOptions {
 
 const maxIdeas = 6
 const ideasPerBatch = 3
+const bothBatches = [0, 1]
 
 /** Looks for topics in the background. A search belongs to the service and outlives the screen that began it. */
 export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJobs {
@@ -77,7 +81,7 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
     return record && settle(record)
   }
 
-  function take(record: IdeasRecord, answer: Awaited<ReturnType<GenerateSelected>>): void {
+  function take(record: IdeasRecord, batch: number, answer: Awaited<ReturnType<GenerateSelected>>): void {
     const ideas = record.earlier ? [] : [...record.ideas]
     const titles = new Set(ideas.map(({ title }) => title.toLowerCase()))
     // Checked by the task.
@@ -90,6 +94,7 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
     save(record, {
       ideas,
       earlier: false,
+      open: record.open?.filter((each) => each !== batch),
       brandSummary: textForm(answer.brandSummary),
       provider: textForm(answer.provider) || null,
       model: textForm(answer.model) || null,
@@ -100,12 +105,12 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
     const failures: ReturnType<typeof failureFields>[] = []
     const current = () => (signal.aborted ? null : find(id))
     const { workspaceId } = input
-    const batches = [0, 1].map(async (ideaBatch) => {
+    const batches = (find(id)?.open ?? bothBatches).map(async (ideaBatch) => {
       try {
         const request = { task: 'content-ideas', ...input, ideaCount: ideasPerBatch, ideaBatch }
         const answer = await generate(request, { workspaceId, signal })
         const record = current()
-        if (record) take(record, answer)
+        if (record) take(record, ideaBatch, answer)
       } catch (cause) {
         failures.push(failureFields(cause))
       }
@@ -129,17 +134,22 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
       return newest ? settle(newest) : null
     },
     settle,
-    start(input, { regenerate = false } = {}) {
+    start(input, { regenerate = false, goOn = false } = {}) {
       const id = idOf(input)
       const known = read(input)
-      if (known && (runs.has(id) || (known.ideas.length > 0 && !regenerate))) return known
+      const hasIdeas = known !== null && known.ideas.length > 0
+      const isHalf = goOn && hasIdeas && !known.earlier
+      const open = isHalf ? (known.open ?? bothBatches) : bothBatches
+      const isWanted = !hasIdeas || regenerate || (goOn && open.length > 0)
+      if (known && (runs.has(id) || !isWanted)) return known
       const at = now()
       const record = store.put<IdeasRecord>('creator-ideas', {
         id,
         ...input,
         // Nobody loses ideas to a search that finds none.
         ideas: known?.ideas ?? [],
-        earlier: true,
+        earlier: !isHalf,
+        open,
         brandSummary: '',
         status: 'running',
         error: null,

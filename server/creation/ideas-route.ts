@@ -26,7 +26,7 @@ export function createIdeasRoute(ideas: IdeaJobs, brands: CreationRoutesOptions[
       benefit: benefit.trim().slice(0, 1000),
       language,
     }
-    if (starts) ideas.start(input, { regenerate: given.regenerate === true })
+    if (starts) ideas.start(input, { regenerate: given.regenerate === true, goOn: given.goOn === true })
     // Whoever names no benefit asks for the brand's ideas, not for those of one description.
     const find = () => ideas.read(input) ?? ('benefit' in given ? null : ideas.latest(workspace.id, language))
     const record = starts && given.async !== true ? await ideas.wait(input) : find()

@@ -5,7 +5,11 @@ import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
 import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
-import { type CreatorOptions, normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
+import {
+  type CreatorOptions,
+  creatorStyleHasNoImages,
+  normalizeCreatorOptions,
+} from '../../src/models/creator/creator-looks.ts'
 import { carouselLexiconMetadata } from '../../src/models/creator/editorial-lexicon.ts'
 import { offlineDeck } from '../../src/models/creator/offline-deck.ts'
 import { outlineOf } from '../../src/models/creator/offline-outline.ts'
@@ -71,8 +75,9 @@ export function createStudioGeneration({
   }
 
   /** Looks before any text is written whether there are photos, and takes them when it is. */
-  function photosFor({ photos }: CreatorOptions, workspaceId: string): (count: number) => string[] {
-    if (!photos) return () => []
+  function photosFor({ photos, style }: CreatorOptions, workspaceId: string): (count: number) => string[] {
+    // A note has none, though a collection was chosen before it.
+    if (!photos || creatorStyleHasNoImages(style)) return () => []
     if (collections.owned(photos.collectionId, workspaceId).items.length === 0) {
       throw new AppError('Die Bildsammlung ist leer. Füge zuerst Bilder hinzu.')
     }

@@ -99,8 +99,10 @@ test('without an AI an idea becomes a slideshow with photos of its subject', asy
   const collection = { photos: { source: 'collection', collectionId: 'ic-own' } }
   const own = await write({ slideCount: 2, creatorOptions: collection })
   expect(own.body.slides[0].image).toBe('/media/own.jpg')
-  const note = await write({ slideCount: 2, creatorOptions: { style: 'notes' } })
-  expect(note.body.slides[0].image).toBe('')
+  // Its collection was chosen for another look, and may be gone by now.
+  const gone = { photos: { source: 'collection', collectionId: 'ic-gone' } }
+  const note = await write({ slideCount: 2, creatorOptions: { style: 'notes', ...gone } })
+  expect(note.body.slides?.[0].image).toBe('')
 })
 
 test.each([

@@ -6,7 +6,7 @@ import { desktopBridge } from './desktop-bridge.ts'
 import { followWork } from './follow-work.ts'
 import { apiRequest } from './json-request.ts'
 import { subscribeChanges } from './live-events.ts'
-import { activeWorkspaceId, scopedStorage, workspaceFetch } from './workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
 export type LocalJobKind = 'public-research' | 'public-adapt'
@@ -61,21 +61,30 @@ export async function localRequest(
   kind: LocalJobKind,
   body?: JsonRecord | null,
   jobId?: string,
+  workspaceId?: string,
 ): Promise<JobAnswer> {
-  return (await requestJob(kind, { body, jobId })).answer
+  return (await requestJob(kind, { body, jobId, workspaceId })).answer
+}
+
+interface JobRequest {
+  body?: JsonRecord | null
+  jobId?: string
+  /** The brand that it is for, when another one may be open by now. */
+  workspaceId?: string
+  signal?: AbortSignal
 }
 
 async function requestJob(
   kind: LocalJobKind,
-  { body, jobId }: { body?: JsonRecord | null; jobId?: string },
+  request: JobRequest,
 ): Promise<{ text: string; answer: JobAnswer }> {
-  const { ok, status, text } = await send(kind, { body, jobId })
+  const { ok, status, text } = await send(kind, request)
   return { text, answer: parseAnswer(ok, status, text) }
 }
 
 async function send(
   kind: LocalJobKind,
-  { body, jobId, signal }: { body?: JsonRecord | null; jobId?: string; signal?: AbortSignal },
+  { body, jobId, workspaceId, signal }: JobRequest,
 ): Promise<{ ok: boolean; status: number; text: string }> {
   const headers: Record<string, string> = { Accept: 'application/json' }
   const timeout = AbortSignal.timeout(REQUEST_TIMEOUT_MS)
@@ -88,7 +97,9 @@ async function send(
     init.method = 'POST'
     init.body = JSON.stringify(body)
   }
-  const response = await workspaceFetch(address, init)
+  // What is to be begun or stopped arrives, though its brand is left at once.
+  const road = init.method === 'POST' ? lastingFetch : workspaceFetch
+  const response = await road(address, init, workspaceId)
   return { ok: response.ok, status: response.status, text: await response.text() }
 }
 
@@ -114,6 +125,7 @@ export interface JobFollower {
 }
 
 export function createJobFollower(kind: LocalJobKind): JobFollower {
+  const workspaceId = activeWorkspaceId()
   const memory = createJobMemory(kind)
   const listeners = new Set<() => void>()
   const delivered = new Set<string>()
@@ -149,7 +161,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     let lastJob = followed
     let lastText = ''
     const work = followWork({
-      read: (signal) => send(kind, { jobId: followed.id, signal }),
+      read: (signal) => send(kind, { jobId: followed.id, workspaceId, signal }),
       take({ ok, status, text }) {
         if (ok && text === lastText) update({ error: refusal })
         else {
@@ -195,7 +207,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     // The answer of an earlier search must never stand for a new one.
     update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
     try {
-      const { answer } = await requestJob(kind, { body })
+      const { answer } = await requestJob(kind, { body, workspaceId })
       if (version !== ownVersion) return undefined
       // It may end anew.
       if (answer.job && !terminal(answer.job.status)) delivered.delete(answer.job.id)
@@ -270,7 +282,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   async function findRunning(): Promise<void> {
     const ownVersion = version
     try {
-      const answer = await runningJob(kind)
+      const answer = await runningJob(kind, workspaceId)
       if (version !== ownVersion) return
       refusal = answer?.job ? '' : NOTHING_RUNS
       if (answer?.job) {
@@ -285,7 +297,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   async function resumeActive(): Promise<void> {
     const ownVersion = version
     try {
-      const { answer } = await requestJob(kind, {})
+      const { answer } = await requestJob(kind, { workspaceId })
       if (version !== ownVersion || !answer.job?.id) return
       accept(answer)
       poll()
@@ -295,11 +307,13 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   }
 }
 
-async function runningJob(kind: LocalJobKind): Promise<JobAnswer | null> {
-  if (kind === 'public-adapt') return localRequest(kind, {})
-  const { searches } = await apiRequest<{ searches?: unknown }>('research/searches')
+async function runningJob(kind: LocalJobKind, workspaceId: string): Promise<JobAnswer | null> {
+  if (kind === 'public-adapt') return localRequest(kind, {}, undefined, workspaceId)
+  const { searches } = await apiRequest<{ searches?: unknown }>('research/searches', undefined, {
+    workspaceId,
+  })
   const running = recordsOf(searches).find(({ status }) => !terminal(status))
-  return running ? localRequest(kind, null, String(running.id)) : null
+  return running ? localRequest(kind, null, String(running.id), workspaceId) : null
 }
 
 function wakeResearch(): void {

@@ -1,13 +1,15 @@
 import type { JsonRecord } from '../models/core/json.ts'
 import { apiRequest } from './json-request.ts'
+import type { BrandRoad } from './workspace-scope.ts'
 
 /** A picture of the brand, as the service stored it. */
 export type PictureAsset = JsonRecord & { id: string; url: string; name: string }
 
 /** Adds a picture from this device to the brand's own. */
-export async function uploadPicture(file: File): Promise<PictureAsset> {
+export async function uploadPicture(file: File, road?: BrandRoad): Promise<PictureAsset> {
   const name = file.name.replace(/\.[a-z\d]+$/i, '').slice(0, 80) || 'Bild'
-  return apiRequest<PictureAsset>('vault', { data: await readAsDataUrl(file), name }, { timeoutMs: 20_000 })
+  const body = { data: await readAsDataUrl(file), name }
+  return apiRequest<PictureAsset>('vault', body, { ...road, timeoutMs: 20_000 })
 }
 
 function readAsDataUrl(file: Blob): Promise<string> {

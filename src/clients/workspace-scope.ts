@@ -75,6 +75,14 @@ export function workspaceFetch(
 export const lastingFetch: typeof workspaceFetch = (input, options = {}, workspaceId = activeWorkspaceId()) =>
   reach(input, options, { workspaceId, endsWithBrand: false })
 
+export interface BrandRoad {
+  workspaceId: string
+  fetchImpl: typeof workspaceFetch
+}
+
+/** For work of several requests: each reaches the brand that is open now, whatever is opened meanwhile. */
+export const roadToBrand = (): BrandRoad => ({ workspaceId: activeWorkspaceId(), fetchImpl: lastingFetch })
+
 async function reach(
   input: string | URL | Request,
   options: RequestInit,

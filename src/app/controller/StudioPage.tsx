@@ -124,6 +124,7 @@ function OpenEditor({ app }: { app: AppController }) {
       onDiscover={() => commands.changePage('discover')}
       onTemplateDraft={commands.openTemplateDraft}
       onApplyTemplate={commands.applyTemplate}
+      onStopWriting={commands.stopWriting}
       onCreateImages={commands.startCreation}
       imageGenerationBusy={submitting}
       generate={commands.generate}

@@ -287,6 +287,8 @@ export interface TextCommands {
   /** True when new texts came into the open draft. */
   generate(options?: { ai?: boolean; variants?: number; slideCount?: number }): Promise<boolean>
   applyTemplate(): Promise<boolean>
+  /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
+  stopWriting(): void
   useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>
   makeMore(origin: MakeMoreOrigin): Promise<void>
 }

@@ -1,6 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BrandState } from '../../clients/state-reader.ts'
-import { readWorkspaceView, saveWorkspaceView, scopedStorage } from '../../clients/workspace-scope.ts'
+import {
+  readWorkspaceView,
+  saveWorkspaceView,
+  scopedStorage,
+  setActiveWorkspace,
+} from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -371,6 +376,24 @@ test('texts that arrive after another draft was opened are stored in their own',
   expect(stored).toMatchObject({ d1: { slides: [{ title: 'Late' }] } })
 })
 
+test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
+  service['templates/apply'] = () => new Promise(() => {})
+  const apply = () => {
+    const template = { kind: 'starter', id: 'mindset-late' } as const
+    changeDraft(app, app.get().draft.editor, { topic: 'Ruhige Abende', template })
+    void app.commands.applyTemplate()
+    return vi.mocked(fetch).mock.lastCall?.[1]?.signal
+  }
+  const left = apply()
+  app.commands.resetEditor()
+  expect(left?.aborted).toBe(false)
+
+  const stopped = apply()
+  expect(app.get().draft.studioBusy).toBe(true)
+  app.commands.stopWriting()
+  expect(stopped?.aborted).toBe(true)
+})
+
 test('first texts of an idea that was left are not wanted any more', async () => {
   await app.commands.createPost('Three soups for cold days')
   service['studio/generate'] = () => new Promise(() => {})
@@ -495,6 +518,18 @@ test('a slideshow with images is planned first; three variants are made at once'
     ['Bird calls', 'statement'],
     ['Bird calls', 'moment'],
   ])
+})
+
+test('what was started for a brand is made for it, though another one is opened before all is sent', async () => {
+  await app.commands.createPost('Bird calls')
+  service['public-adapt'] = () => {
+    setActiveWorkspace({ id: 'other', name: 'Other' })
+    return { job: { id: 'c1', status: 'pending' } }
+  }
+  await app.commands.startCreation({ variants: 3 })
+  setActiveWorkspace({ id: 'main', name: 'Loma' })
+  const brands = sent.filter(({ path }) => path === 'public-adapt').map(({ brand }) => brand)
+  expect(brands).toEqual(['main', 'main', 'main'])
 })
 
 test('another try names the slideshow and nothing else, and a refusal is said', async () => {

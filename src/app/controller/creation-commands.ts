@@ -201,7 +201,7 @@ async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<
   let count = 0
   for (const body of bodies) {
     try {
-      await localRequest('public-adapt', body)
+      await localRequest('public-adapt', body, undefined, app.workspace.id)
       count += 1
     } catch (error) {
       app.commands.fail(error)

@@ -16,7 +16,7 @@ import { makeMoreDefaults, writeTextSeries } from '../../models/creator/series.t
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
-import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
+import { type EditorContext, mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
@@ -55,6 +55,9 @@ export function createTextCommands(app: AppController): TextCommands {
       workspaceId: app.workspace.id,
       fetchImpl: lastingFetch,
     })
+
+  /** Leaving the brief ends its texts, but no slideshow that the service saves. */
+  const applying = new WeakMap<EditorContext, AbortController>()
 
   /** Runs the one text generation that an editor may have. */
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
@@ -138,7 +141,8 @@ export function createTextCommands(app: AppController): TextCommands {
       return false
     }
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
-    if (error) commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
+    if (error && !signal.aborted)
+      commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
     const [first] = saved as unknown as Draft[]
     if (!first) return false
     showDesign(app, first, topic)
@@ -153,9 +157,11 @@ export function createTextCommands(app: AppController): TextCommands {
   /** The service saves what it makes, so whoever leaves the brief finds it among the drafts. */
   async function applyTemplate(): Promise<boolean> {
     const state = app.get()
+    const handle = new AbortController()
+    applying.set(state.draft.editor, handle)
     const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
     const { photos } = creatorOptions
-    const answer = await request<{ draft?: Draft; notice?: { code?: string } | null }>('templates/apply', {
+    const input = {
       template,
       topic: topic.trim(),
       language: draftBrand(state).language,
@@ -163,7 +169,9 @@ export function createTextCommands(app: AppController): TextCommands {
       ...(photos?.source === 'collection'
         ? { images: 'collection', collectionId: photos.collectionId }
         : { images: 'starter' }),
-    })
+    }
+    type Answer = { draft?: Draft; notice?: { code?: string } | null }
+    const answer = await request<Answer>('templates/apply', input, { signal: handle.signal })
     if (!answer.draft) return false
     commands.placeDrafts([answer.draft])
     if (app.get().draft.editor !== editor) {
@@ -193,6 +201,12 @@ export function createTextCommands(app: AppController): TextCommands {
       const { editor, template, topic } = app.get().draft
       if (editor.rewrite || !template || topic.trim().length < IDEA_MIN_LENGTH || !aiIsReady()) return false
       return inEditor(applyTemplate)
+    },
+
+    stopWriting() {
+      const { editor } = app.get().draft
+      editor.rewrite?.abort()
+      applying.get(editor)?.abort()
     },
 
     async useTemplate(reference, mode = 'create') {

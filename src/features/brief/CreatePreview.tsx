@@ -22,6 +22,8 @@ interface CreatePreviewProps {
   /** What was chosen, in words. */
   facts?: string
   brand?: string
+  /** A storyboard comes first. */
+  isPlanned?: boolean
 }
 
 /** What the choices of the brief will look like, before any AI is asked. */
@@ -35,6 +37,7 @@ export const CreatePreview = memo(function CreatePreview({
   isOwnPhoto = false,
   facts = '',
   brand = '',
+  isPlanned = true,
 }: CreatePreviewProps): JSX.Element {
   const { t } = useLocale()
   const titleId = useId()
@@ -72,7 +75,9 @@ export const CreatePreview = memo(function CreatePreview({
           </li>
         ))}
       </ol>
-      <p className="create-preview-note">{t('Texte und Bildideen schreibt die KI im Storyboard.')}</p>
+      {isPlanned && (
+        <p className="create-preview-note">{t('Texte und Bildideen schreibt die KI im Storyboard.')}</p>
+      )}
     </section>
   )
 })

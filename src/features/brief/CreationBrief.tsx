@@ -8,6 +8,7 @@ import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { clampSlideCount, IDEA_MAX_LENGTH, type PrimaryActionId } from '../../models/creator/create-form.ts'
 import {
@@ -43,6 +44,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const { t } = useLocale()
   const idea = useRef<HTMLTextAreaElement>(null)
   const [opening, setOpening] = useState(false)
+  const isShown = useIsShown()
   const [problem, setProblem] = useState('')
   const [choosing, setChoosing] = useState(false)
   const [touched, setTouched] = useState(false)
@@ -73,7 +75,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     try {
       const { formats } = state
       const options = { formats, language: brand.language, brand: brand.brand ?? '' }
-      props.onTemplateDraft(await openTemplateExample(template, options))
+      const draft = await openTemplateExample(template, options)
+      if (isShown.current) props.onTemplateDraft(draft)
     } catch (error) {
       setProblem(messageOf(error))
     } finally {
@@ -259,6 +262,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   isOwnPhoto={state.collectionPhotos.length > 0}
                   facts={state.facts}
                   brand={brand.brand}
+                  isPlanned={state.makesImages && form.series === 1}
                 />
               )}
             </div>
@@ -282,6 +286,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   {t(problem)}
                 </p>
               )}
+              {props.studioBusy && <Button onClick={props.onStopWriting}>{t('Stoppen')}</Button>}
               {secondary && (
                 <Button disabled={props.studioBusy || onPhone} onClick={() => void createWithoutAi()}>
                   {t(secondary.label)}

@@ -3,6 +3,7 @@ import { Images, Scissors, Trash2, Upload, X } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -13,6 +14,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { useProblem } from '../../kit/use-problem.ts'
 import type { ImageCollection, ItemOrigin } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import {
@@ -23,7 +25,7 @@ import {
   renameCollection,
 } from './collections-client.ts'
 import { PhotoInput } from './PhotoInput.tsx'
-import { uploadPhotos, uploadProblem } from './upload-photos.ts'
+import { collectPhotos, uploadProblem } from './upload-photos.ts'
 
 export const ITEM_ORIGIN_LABELS: Readonly<Record<ItemOrigin, string>> = {
   pinterest: 'Pinterest',
@@ -51,7 +53,7 @@ export function CollectionSheet({
   const [name, setName] = useState(collection.name)
   /** What runs: the id of a photo, or the kind of work. */
   const [running, setRunning] = useState('')
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
   const [asksToDelete, setAsksToDelete] = useState(false)
   const { id, items } = collection
   /** A phone uses what there is; it is kept on the computer. */
@@ -88,14 +90,7 @@ export function CollectionSheet({
   }
   const upload = (files: File[]) =>
     run('upload', async () => {
-      const photos = await uploadPhotos(files)
-      if (photos.urls.length > 0) {
-        await addToCollection(
-          id,
-          photos.urls.map((url) => ({ url, source: 'upload' })),
-        )
-      }
-      return uploadProblem(photos, t)
+      return uploadProblem(await collectPhotos(files, { id }), t)
     })
   const remove = async () => {
     if (await run('delete', () => deleteCollection(id))) onClose()
@@ -180,8 +175,9 @@ export function CollectionSheet({
                     disabled={running !== ''}
                     onClick={() =>
                       void run(item.id, async () => {
-                        const { url } = await cutOut(item.url)
-                        await addToCollection(id, [{ url, source: 'cutout' }])
+                        const road = roadToBrand()
+                        const { url } = await cutOut(item.url, road)
+                        await addToCollection(id, [{ url, source: 'cutout' }], road)
                       })
                     }
                   />

@@ -2,6 +2,7 @@ import './PinterestPicker.css'
 import { Check } from 'lucide'
 import { type JSX, type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
@@ -11,6 +12,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Select } from '../../kit/Select.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
+import { useIsShown, useProblem } from '../../kit/use-problem.ts'
 import {
   type ImageCollection,
   MAX_COLLECTION_IMPORT,
@@ -49,9 +51,10 @@ export function PinterestPicker({
   const [target, setTarget] = useState(initialCollectionId || collections[0]?.id || NEW)
   const [name, setName] = useState(defaultName)
   const [importing, setImporting] = useState(false)
-  const [importError, setImportError] = useState('')
+  const [importError, setImportError] = useProblem()
   /** Made by an import that then failed; the next try goes there too. */
   const created = useRef('')
+  const isShown = useIsShown()
   const search = usePictureSearch()
   const words = text.trim()
 
@@ -67,15 +70,21 @@ export function PinterestPicker({
       pins.some(({ id }) => id === pin.id) ? pins.filter(({ id }) => id !== pin.id) : [...pins, pin],
     )
   const add = async () => {
+    const road = roadToBrand()
     setImporting(true)
     setImportError('')
     try {
       if (target === NEW && !created.current) {
-        created.current = (await createCollection(name.trim() || words || t('Pinterest'))).id
+        created.current = (await createCollection(name.trim() || words || t('Pinterest'), road)).id
       }
-      onImported(await importAll(target === NEW ? created.current : target, picked))
+      const answer = await importAll(target === NEW ? created.current : target, picked, road)
+      // The pictures lie in the collection, too, where nobody waits for them any more.
+      if (isShown.current) onImported(answer)
+      else if (answer.failed.length > 0) {
+        setImportError(t('{n} Bilder konnten nicht geladen werden.', { n: answer.failed.length }))
+      }
     } catch (error) {
-      setImportError(messageOf(error))
+      setImportError(t(messageOf(error)))
     } finally {
       setImporting(false)
     }
@@ -185,10 +194,10 @@ export function PinterestPicker({
 }
 
 /** The service takes so many at a time; pictures that are in the collection already are passed over. */
-async function importAll(collectionId: string, pins: readonly Pin[]): Promise<PinImport> {
+async function importAll(collectionId: string, pins: readonly Pin[], road: BrandRoad): Promise<PinImport> {
   let whole: PinImport | undefined
   for (let start = 0; start < pins.length; start += MAX_COLLECTION_IMPORT) {
-    const part = await importPins(collectionId, pins.slice(start, start + MAX_COLLECTION_IMPORT))
+    const part = await importPins(collectionId, pins.slice(start, start + MAX_COLLECTION_IMPORT), road)
     whole = {
       collection: part.collection,
       added: part.added + (whole?.added ?? 0),

@@ -1,6 +1,7 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import type { PictureAsset } from '../../clients/picture-upload.ts'
+import type { BrandRoad } from '../../clients/workspace-scope.ts'
 import type { CollectionItem, ImageCollection, PinImport } from '../../models/collections/image-collection.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { clamp } from '../../models/core/numbers.ts'
@@ -10,39 +11,46 @@ const TIMEOUT_MS = 20_000
 /** Sixty pictures take longer than any other request. */
 const IMPORT_TIMEOUT_MS = 300_000
 
-const ask = <Answer>(path: string, body?: object, timeoutMs = TIMEOUT_MS) =>
-  apiRequest<Answer>(path, body, { timeoutMs })
-const change = <Answer = ImageCollection>(
-  id: string,
-  action: string,
-  body: object = {},
-  timeoutMs?: number,
-) => ask<Answer>(`collections/${encodeURIComponent(id)}/${action}`, body, timeoutMs)
+interface Way extends Partial<BrandRoad> {
+  timeoutMs?: number
+}
+
+const ask = <Answer>(path: string, body?: object, way: Way = {}) =>
+  apiRequest<Answer>(path, body, { timeoutMs: TIMEOUT_MS, ...way })
+const change = <Answer = ImageCollection>(id: string, action: string, body: object = {}, way?: Way) =>
+  ask<Answer>(`collections/${encodeURIComponent(id)}/${action}`, body, way)
 
 export const readCollections = () => ask<{ collections?: ImageCollection[] }>('collections')
-export const createCollection = (name: string) => ask<ImageCollection>('collections', { name })
+export const createCollection = (name: string, road?: BrandRoad) =>
+  ask<ImageCollection>('collections', { name }, road)
 export const renameCollection = (id: string, name: string) => change(id, 'rename', { name })
 export const deleteCollection = (id: string) => change<{ deleted: true }>(id, 'delete')
 /** Adds photos that are stored already. */
-export const addToCollection = (id: string, items: Pick<CollectionItem, 'url' | 'source'>[]) =>
-  change(id, 'add', { items })
+export const addToCollection = (
+  id: string,
+  items: Pick<CollectionItem, 'url' | 'source'>[],
+  road?: BrandRoad,
+) => change(id, 'add', { items }, road)
 export const removeFromCollection = (id: string, itemIds: string[]) => change(id, 'remove', { itemIds })
 
-export function importPins(id: string, pins: readonly Pin[]): Promise<PinImport> {
+export function importPins(id: string, pins: readonly Pin[], road?: BrandRoad): Promise<PinImport> {
   const wanted = pins.map(({ pinUrl, imageUrl, fallbackUrl, alt }) => ({
     pinUrl,
     imageUrl,
     fallbackUrl,
     alt,
   }))
-  return change<PinImport>(id, 'import', { pins: wanted }, IMPORT_TIMEOUT_MS)
+  return change<PinImport>(id, 'import', { pins: wanted }, { ...road, timeoutMs: IMPORT_TIMEOUT_MS })
 }
 
 /** The subject of a photo, without what is around it. */
-export async function cutOut(mediaUrl: string): Promise<PictureAsset> {
+export async function cutOut(mediaUrl: string, road?: BrandRoad): Promise<PictureAsset> {
   const body = { mediaUrl, name: 'Freigestellt' }
   // The first cut-out of a session takes its time.
-  const { asset } = await ask<{ asset: PictureAsset }>('stickers/cutout', body, 60_000)
+  const { asset } = await ask<{ asset: PictureAsset }>('stickers/cutout', body, {
+    ...road,
+    timeoutMs: 60_000,
+  })
   return asset
 }
 

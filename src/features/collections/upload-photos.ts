@@ -1,6 +1,8 @@
 import { uploadPicture } from '../../clients/picture-upload.ts'
+import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { addToCollection, createCollection } from './collections-client.ts'
 
 export const PHOTO_TYPES = 'image/png,image/jpeg,image/webp'
 /** Photos of one upload. */
@@ -16,6 +18,8 @@ interface UploadRules {
   maxBytes?: number
   /** German, when no file can be taken. */
   refusal?: string
+  /** Of the brand that they are for. */
+  road?: BrandRoad
 }
 
 /** Stores photos one after another. A bad one doesn't keep the others out. */
@@ -25,6 +29,7 @@ export async function uploadPhotos(
     limit = UPLOAD_LIMIT,
     maxBytes = Number.POSITIVE_INFINITY,
     refusal = 'Nur PNG, JPEG und WebP sind erlaubt.',
+    road = roadToBrand(),
   }: UploadRules = {},
 ): Promise<PhotoUpload> {
   const isPhoto = ({ type, size }: File) => PHOTO_TYPES.split(',').includes(type) && size <= maxBytes
@@ -40,12 +45,29 @@ export async function uploadPhotos(
   }
   for (const photo of photos.slice(0, limit)) {
     try {
-      upload.urls.push((await uploadPicture(photo)).url)
+      upload.urls.push((await uploadPicture(photo, road)).url)
     } catch (error) {
       upload.failed.push({ name: photo.name, message: messageOf(error) })
     }
   }
   return upload
+}
+
+/** Stores photos and adds them to a collection, which is made for them where there is none yet. */
+export async function collectPhotos(
+  files: Iterable<File>,
+  target: { id: string } | { newName: string },
+): Promise<PhotoUpload & { collectionId: string }> {
+  const road = roadToBrand()
+  const upload = await uploadPhotos(files, { road })
+  if (upload.urls.length === 0) return { ...upload, collectionId: '' }
+  const { id } = 'id' in target ? target : await createCollection(target.newName, road)
+  await addToCollection(
+    id,
+    upload.urls.map((url) => ({ url, source: 'upload' })),
+    road,
+  )
+  return { ...upload, collectionId: id }
 }
 
 type Translate = (german: string, values?: TextValues) => string

@@ -1,4 +1,5 @@
 import './ImageLimitChooser.css'
+import { roadToBrand } from '../../clients/workspace-scope.ts'
 import '../../kit/PictureChoice.css'
 import { Clock, type IconNode, RefreshCw, Upload } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
@@ -12,6 +13,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
+import { useProblem } from '../../kit/use-problem.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import type { Recovery } from '../../models/ai/recovery.ts'
@@ -75,7 +77,7 @@ function Choices({
   const { collections, reload } = useCollections()
   const chooser = useRef<HTMLInputElement>(null)
   const [running, setRunning] = useState<Option | null>(null)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
   const [picking, setPicking] = useState(false)
   const [ownOpen, setOwnOpen] = useState(false)
   const [laterOpen, setLaterOpen] = useState(false)
@@ -95,13 +97,14 @@ function Choices({
   const withPhotos = collections?.filter(({ items }) => items.length > 0)
 
   async function run(option: Option, work: () => Promise<FilledFrom>): Promise<void> {
+    const road = roadToBrand()
     setRunning(option)
     setProblem('')
     try {
       const failure = 'Die Fotos konnten nicht eingesetzt werden.'
       const { left, ...photos } = await work()
       const body = { draftId, jobId, ...photos }
-      const { draft } = await apiRequest<{ draft: Draft }>('image-limit/fill', body, { failure })
+      const { draft } = await apiRequest<{ draft: Draft }>('image-limit/fill', body, { ...road, failure })
       onFilled(draft)
       // The slideshow may open in place of this page.
       if (left) showToast({ tone: 'warn', message: left })

@@ -226,6 +226,8 @@ export interface CreateBriefProps {
   template: TemplateReference | null
   setTemplate: Setter<TemplateReference | null>
   onApplyTemplate: () => Promise<boolean>
+  /** While `studioBusy`. */
+  onStopWriting: () => void
   runLanguage: string | null
   setRunLanguage: Setter<string | null>
   ai: boolean

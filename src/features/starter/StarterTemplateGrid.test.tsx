@@ -1,6 +1,6 @@
 import '../../kit/tokens.css'
 import { useState } from 'react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { StarterTemplateGrid } from './StarterTemplateGrid.tsx'
@@ -39,4 +39,17 @@ test('where templates are only chosen, several can be and nothing is made of the
   for (const card of page.getByRole('listitem').elements()) expect(card.textContent).toContain('Travel · ')
   expect(requests).toEqual([])
   window.fetch = realFetch
+})
+
+test('a template that opens once its person is elsewhere calls nobody back', async () => {
+  const opened = Promise.withResolvers<Response>()
+  const fetching = vi.spyOn(window, 'fetch').mockReturnValue(opened.promise)
+  const onOpen = vi.fn()
+  const screen = await render(<StarterTemplateGrid contentLanguage="en" limit={1} onOpen={onOpen} />)
+  await page.getByRole('listitem').getByRole('button').click()
+  await screen.unmount()
+  opened.resolve(Response.json({ id: 'd1' }))
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(onOpen).not.toHaveBeenCalled()
+  fetching.mockRestore()
 })

@@ -10,6 +10,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Pills } from '../../kit/Pills.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { normalizeContentLanguage, shownLanguageName } from '../../models/language/content-language.ts'
 import { type StarterCard, starterCatalog } from '../../models/starter/starter-gallery.ts'
@@ -58,6 +59,8 @@ export function StarterTemplateGrid({
     .filter(([id]) => cards.some((card) => card.niche === id))
     .map(([id, label]) => ({ value: id as StarterNicheId, label: label[locale] }))
 
+  const isShown = useIsShown()
+
   async function open(card: StarterCard): Promise<void> {
     if (opening) return
     setOpening(card.id)
@@ -65,7 +68,8 @@ export function StarterTemplateGrid({
     try {
       const request = { id: card.id, language: contentLanguage }
       const draft = await apiRequest<Draft>('starter-templates/use', request, { failure: NOT_OPENED })
-      onOpen?.(draft)
+      // Whoever went elsewhere finds it among the drafts.
+      if (isShown.current) onOpen?.(draft)
     } catch (error) {
       setFailure({ card, message: (error instanceof Error && error.message) || NOT_OPENED })
     } finally {

@@ -17,6 +17,7 @@ import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import { textForm } from '../../models/core/text.ts'
 import { creationStatus, makeStatus } from '../../models/status/status.ts'
 import { clockTime, type ProgressState, progressState, secondsBetween } from './progress-state.ts'
@@ -33,6 +34,7 @@ function statusOf({ job, hasJob, isUnreachable, hasFailed }: ProgressState) {
 export default function AdaptationProgress(props: AdaptationProgressProps): JSX.Element {
   const { task, source, onRetry, onOpenDraft } = props
   const { t } = useLocale()
+  const isShown = useIsShown()
   const state = progressState(task, source)
   const { job, reply, isLimitOpen, imageCount } = state
   const status = statusOf(state)
@@ -58,7 +60,7 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
           jobId={job.id}
           reason={job.errorDetail}
           recovery={job.recovery}
-          onFilled={onOpenDraft}
+          onFilled={(draft) => isShown.current && onOpenDraft(draft)}
           onRetry={onRetry}
         />
       ) : (

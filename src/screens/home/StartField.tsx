@@ -1,6 +1,6 @@
 import './StartField.css'
 import { ArrowRight, Compass, Lightbulb, Link } from 'lucide'
-import { type FormEvent, useEffect, useRef, useState } from 'react'
+import { type FormEvent, useRef, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { wishFor } from '../../clients/page-wishes.ts'
@@ -9,6 +9,7 @@ import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import {
   detectStartIntent,
   INTENT_ACTIONS,
@@ -41,13 +42,7 @@ export function StartField({
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState({ message: '', canRetry: false })
   /** Whoever goes elsewhere while a link is looked up is not called away from there. */
-  const isShown = useRef(true)
-  useEffect(() => {
-    isShown.current = true
-    return () => {
-      isShown.current = false
-    }
-  }, [])
+  const isShown = useIsShown()
   const intent = detectStartIntent(text)
   const name = t('TikTok-Link, Nische oder Idee')
 

@@ -20,6 +20,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import { textForm } from '../../models/core/text.ts'
 import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
@@ -41,6 +42,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
   const { task, onBack, onOpenDraft, onRetry } = props
   const { t } = useLocale()
   const setup = useAiSetup()
+  const isShown = useIsShown()
   const comparison = useComparison(props)
   const { job, reply, remix, draft, isFinished, isRunning, selected, chosen, flags } = comparison
   const { busy, canEdit, unlocked, positions } = comparison
@@ -114,7 +116,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
           jobId={job.id}
           reason={job.errorDetail}
           recovery={job.recovery}
-          onFilled={onOpenDraft}
+          onFilled={(draft) => isShown.current && onOpenDraft(draft)}
           onRetry={onRetry}
         />
       )}

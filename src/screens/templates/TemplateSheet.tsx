@@ -8,6 +8,7 @@ import { Button } from '../../kit/Button.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -41,6 +42,7 @@ export function TemplateSheet({
   const { t } = useLocale()
   const [deck, setDeck] = useState<PreviewDeck | null>(null)
   const [busy, setBusy] = useState(false)
+  const isShown = useIsShown()
   const [problem, setProblem] = useState('')
   const { kind, id } = template
   useEffect(() => {
@@ -59,7 +61,9 @@ export function TemplateSheet({
     setBusy(true)
     setProblem('')
     try {
-      onOpenDraft(await openTemplateExample(template, { formats: format ? [format] : [], language, brand }))
+      const formats = format ? [format] : []
+      const draft = await openTemplateExample(template, { formats, language, brand })
+      if (isShown.current) onOpenDraft(draft)
     } catch (error) {
       setProblem(messageOf(error))
       setBusy(false)

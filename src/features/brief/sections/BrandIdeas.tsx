@@ -25,7 +25,7 @@ export function BrandIdeas({
           icon={Sparkles}
           busy={isRunning && !hasIdeas}
           aria-expanded={hasIdeas ? open : undefined}
-          onClick={() => (hasIdeas ? toggle() : void start(false))}
+          onClick={() => (hasIdeas ? toggle() : void start('goOn'))}
         >
           {label()}
         </Button>
@@ -34,7 +34,7 @@ export function BrandIdeas({
             icon={RefreshCw}
             label={t('Neue Ideen erstellen')}
             disabled={isRunning}
-            onClick={() => void start(true)}
+            onClick={() => void start('regenerate')}
           />
         )}
       </div>
@@ -57,7 +57,7 @@ export function BrandIdeas({
       {error && (
         <p className="brief-problem" role="alert">
           {t(error)} <RecoveryButton recovery={recovery} size="compact" />{' '}
-          <button type="button" className="brief-link" onClick={() => void start(true)}>
+          <button type="button" className="brief-link" onClick={() => void start('goOn')}>
             {t('Erneut versuchen')}
           </button>
         </p>

@@ -7,15 +7,16 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { PictureChoice, PictureChoices } from '../../../kit/PictureChoice.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
+import { useProblem } from '../../../kit/use-problem.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { collectionPhotoOrder, slidePhotos } from '../../../models/creator/create-form.ts'
 import type { CreatorOptions, PhotoOrigin } from '../../../models/creator/creator-looks.ts'
 import { topicTitle } from '../../../models/creator/topic-title.ts'
-import { addToCollection, createCollection } from '../../collections/collections-client.ts'
 import { PhotoInput } from '../../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../collections/PinterestPicker.tsx'
-import { uploadPhotos, uploadProblem } from '../../collections/upload-photos.ts'
+import { collectPhotos, uploadProblem } from '../../collections/upload-photos.ts'
+import type { Setter } from '../../frame/screen-props.ts'
 
 const NEW = 'new'
 const thumb = (name: string) => `/ui/starter/thumbs/${name}.jpg`
@@ -23,7 +24,7 @@ const PINTEREST_PHOTOS = ['travel-1', 'food-1', 'mindful-1', 'home-2a'].map(thum
 
 interface PhotoSourcePickerProps {
   value: CreatorOptions
-  onChange: (options: CreatorOptions) => void
+  onChange: Setter<CreatorOptions>
   ai: boolean
   generateImages: boolean
   setGenerateImages: (generateImages: boolean) => void
@@ -48,7 +49,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const [listOpen, setListOpen] = useState(false)
   const [pickerTarget, setPickerTarget] = useState<string | null>(null)
   const [uploading, setUploading] = useState(false)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
 
   const usable = (collections ?? []).filter(({ items }) => items.length > 0)
   const chosen = collections?.find(({ id }) => id === value.photos?.collectionId)
@@ -56,20 +57,23 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const shown = origin ?? (templateMode ? 'template' : ai && generateImages ? 'ai' : 'text')
   const newName = topicTitle(topic, 60) || t('Meine Fotos')
 
+  /** Counted, so that photos which took their time give way to a choice made meanwhile. */
+  const choices = useRef(0)
   const settle = () => {
+    choices.current += 1
     setListOpen(false)
     setProblem('')
   }
   const chooseNone = (makesImages: boolean | null) => {
     settle()
     if (makesImages !== null) setGenerateImages(makesImages)
-    const { photos: _, ...rest } = value
-    onChange(rest)
+    onChange(({ photos: _, ...rest }) => rest)
   }
   const chooseCollection = (collectionId: string, from: PhotoOrigin) => {
     settle()
     setGenerateImages(false)
-    onChange({ ...value, photos: { source: 'collection', collectionId, origin: from } })
+    const photos = { source: 'collection', collectionId, origin: from } as const
+    onChange((options) => ({ ...options, photos }))
   }
   const openUpload = (target: string) => {
     settle()
@@ -84,18 +88,14 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
     target !== NEW && target === chosen?.id ? (origin ?? usual) : usual
 
   const upload = async (files: File[], wanted: string) => {
+    const asked = choices.current
     setUploading(true)
     setProblem('')
     try {
-      const photos = await uploadPhotos(files)
-      if (photos.urls.length > 0) {
-        const target = wanted === NEW ? (await createCollection(newName)).id : wanted
-        await addToCollection(
-          target,
-          photos.urls.map((url) => ({ url, source: 'upload' })),
-        )
+      const photos = await collectPhotos(files, wanted === NEW ? { newName } : { id: wanted })
+      if (photos.collectionId) {
         await reloadCollections()
-        chooseCollection(target, originFor(wanted, 'upload'))
+        if (choices.current === asked) chooseCollection(photos.collectionId, originFor(wanted, 'upload'))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {

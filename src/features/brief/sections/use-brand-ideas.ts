@@ -88,13 +88,14 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
         end()
         follow()
       },
-      async start(regenerate: boolean): Promise<void> {
+      /** Other ideas, or those that a search which broke off didn't get to. */
+      async start(wanted: 'regenerate' | 'goOn'): Promise<void> {
         end()
         const start = new AbortController()
         const { signal } = start
         starting.current = start
         setState(({ ideas }) => ({ ideas, isRunning: true, error: '', recovery: null, open: true }))
-        const body = { brand, benefit, language, regenerate, async: true }
+        const body = { brand, benefit, language, [wanted]: true, async: true }
         try {
           const failure = 'Ideen konnten nicht gestartet werden.'
           const answer = await apiRequest<IdeasAnswer>('studio/ideas', body, {

@@ -6,10 +6,10 @@ import { useBrandContentLanguage } from '../../../clients/brand-content-language
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
 import { CollectionSheet } from '../../../features/collections/CollectionSheet.tsx'
-import { addToCollection, createCollection } from '../../../features/collections/collections-client.ts'
+import { createCollection } from '../../../features/collections/collections-client.ts'
 import { PhotoInput } from '../../../features/collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../../features/collections/PinterestPicker.tsx'
-import { uploadPhotos, uploadProblem } from '../../../features/collections/upload-photos.ts'
+import { collectPhotos, uploadProblem } from '../../../features/collections/upload-photos.ts'
 import { PostLanguagePicker } from '../../../features/language/PostLanguagePicker.tsx'
 import { CreatorOptionsChooser } from '../../../features/templates/CreatorOptionsChooser.tsx'
 import { LookChooser } from '../../../features/templates/LookChooser.tsx'
@@ -305,17 +305,13 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
     setIsUploading(true)
     setProblem('')
     try {
-      const photos = await uploadPhotos(files)
-      if (photos.urls.length > 0) {
-        const isOwn = value.images === 'collection' && backgroundSourceOf(value, collections) === 'upload'
-        const name = t('Eigene Fotos · {name}', { name: value.name || t('Automation') }).slice(0, 80)
-        const target = (isOwn && value.collections?.hook) || (await createCollection(name)).id
-        await addToCollection(
-          target,
-          photos.urls.map((url) => ({ url, source: 'upload' })),
-        )
+      const isOwn = value.images === 'collection' && backgroundSourceOf(value, collections) === 'upload'
+      const id = isOwn && value.collections?.hook
+      const newName = t('Eigene Fotos · {name}', { name: value.name || t('Automation') }).slice(0, 80)
+      const photos = await collectPhotos(files, id ? { id } : { newName })
+      if (photos.collectionId) {
         await reloadCollections()
-        change(linked(value, target))
+        change(linked(value, photos.collectionId))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {

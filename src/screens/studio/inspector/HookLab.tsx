@@ -34,10 +34,13 @@ interface Hook {
   type: string
   text: string
 }
-type Run =
-  | { status: 'running'; handle: AbortController }
-  | { status: 'done'; hooks: Hook[] }
-  | { status: 'failed'; error: string; recovery: Recovery | null }
+interface Run {
+  /** What was proposed last stays until there is something new. */
+  hooks: Hook[]
+  /** While AI writes others. */
+  handle?: AbortController
+  failure?: { error: string; recovery: Recovery | null }
+}
 
 const runs = createLastingState<Run>()
 
@@ -49,18 +52,16 @@ export function HookLab(): JSX.Element {
   const isPaidByPlan = aiBilling(useAiSetup()) === 'subscription'
   const { slideKeys } = props.editor
   const run = useLastingState(runs, slideKeys, slideKey)
-  const [applied, setApplied] = useState('')
   const [language, setLanguage] = useState<string | null>(null)
   const hook = plainText(slides[0]?.title).trim()
-  const isRunning = run?.status === 'running'
+  const isRunning = run?.handle !== undefined
 
   const start = useEffectEvent(async () => {
-    if (run?.status === 'running') run.handle.abort()
+    run?.handle?.abort()
     const handle = new AbortController()
-    const own: Run = { status: 'running', handle }
+    const own: Run = { hooks: run?.hooks ?? [], handle }
     const end = (result: Run) =>
       runs.get(slideKeys, slideKey) === own && runs.set(slideKeys, slideKey, result)
-    setApplied('')
     runs.set(slideKeys, slideKey, own)
     const body = {
       hook,
@@ -78,13 +79,13 @@ export function HookLab(): JSX.Element {
         failure: 'Hook-Varianten konnten nicht erstellt werden.',
         fetchImpl: lastingFetch,
       })
-      end({ status: 'done', hooks: answer.variants ?? [] })
+      end({ hooks: answer.variants ?? [] })
     } catch (error) {
       const isLate = error instanceof DOMException && error.name === 'TimeoutError'
       const message = isLate
         ? 'Die KI hat zu lange gebraucht. Versuche es noch einmal.'
         : messageOf(error) || 'Hook-Varianten konnten nicht erstellt werden.'
-      end({ status: 'failed', error: message, recovery: recoveryOf(error) })
+      end({ hooks: own.hooks, failure: { error: message, recovery: recoveryOf(error) } })
     }
   })
   const [request, setRequest] = useState(0)
@@ -100,7 +101,6 @@ export function HookLab(): JSX.Element {
   const apply = ({ text }: Hook) => {
     commands.seal()
     commands.updateSlide({ title: text.slice(0, HOOK_LENGTH) }, 0)
-    setApplied(text)
   }
   const ask = () => setRequest((count) => count + 1)
   return (
@@ -119,28 +119,31 @@ export function HookLab(): JSX.Element {
         disabled={isRunning || cloud}
         onChange={setLanguage}
       />
-      {run?.status === 'failed' && (
+      {run?.failure && (
         <p role="alert" className="hook-lab-error">
-          {t(run.error)} <RecoveryButton recovery={run.recovery} size="compact" />
+          {t(run.failure.error)} <RecoveryButton recovery={run.failure.recovery} size="compact" />
         </p>
       )}
-      {run?.status === 'done' ? (
+      {run && run.hooks.length > 0 ? (
         <>
-          {run.hooks.map((variant) => (
-            <button
-              key={variant.text}
-              type="button"
-              className="hook-lab-choice"
-              aria-pressed={applied === variant.text}
-              onClick={() => apply(variant)}
-            >
-              <small>{t(TYPES[variant.type] ?? 'Neugier')}</small>
-              {variant.text}
-              <span>{applied === variant.text ? <Icon icon={Check} size={14} /> : t('Übernehmen')}</span>
-            </button>
-          ))}
-          <Button look="plain" size="compact" onClick={ask}>
-            {t('Neue Varianten')}
+          {run.hooks.map((variant) => {
+            const isApplied = hook === variant.text
+            return (
+              <button
+                key={variant.text}
+                type="button"
+                className="hook-lab-choice"
+                aria-pressed={isApplied}
+                onClick={() => apply(variant)}
+              >
+                <small>{t(TYPES[variant.type] ?? 'Neugier')}</small>
+                {variant.text}
+                <span>{isApplied ? <Icon icon={Check} size={14} /> : t('Übernehmen')}</span>
+              </button>
+            )
+          })}
+          <Button look="plain" size="compact" busy={isRunning} onClick={ask}>
+            {t(isRunning ? 'Hooks entstehen …' : 'Neue Varianten')}
           </Button>
         </>
       ) : (
