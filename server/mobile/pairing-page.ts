@@ -50,7 +50,8 @@ export function pairingPage(locale: Locale): string {
   const texts = ${scriptTexts}
   const status = document.getElementById('status')
   async function pair() {
-    const token = location.hash.slice(1)
+    // Whoever opens Radarez after a pairing has ended is led here, and brings the name of a page along.
+    const token = (/^#([\\w-]{43})$/.exec(location.hash) || [])[1]
     history.replaceState(null, '', location.pathname)
     if (!token) return texts.noToken
     const headers = { 'Content-Type': 'application/json' }

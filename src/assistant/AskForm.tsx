@@ -13,12 +13,15 @@ interface AskFormProps {
   onSubmit: (message: MessageOf<'ask'>, values: Record<string, string>) => void
 }
 
+/** What was entered into forms that wait: closing the chat keeps it. */
+const entered = new WeakMap<object, Record<string, string>>()
+
 /** What the assistant can't decide alone, asked as a small form. Once sent, it shows what was answered. */
 export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
   const { t } = useLocale()
   const { ask, values: sent } = message
   const [values, setValues] = useState<Record<string, string>>(
-    () => sent ?? Object.fromEntries(ask.fields.map(({ id, value }) => [id, value])),
+    () => sent ?? entered.get(ask) ?? Object.fromEntries(ask.fields.map(({ id, value }) => [id, value])),
   )
   const isIncomplete = ask.fields.some(({ id, required }) => required && !values[id]?.trim())
   const submit = (event: FormEvent) => {
@@ -33,7 +36,13 @@ export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
           key={field.id}
           field={field}
           value={values[field.id] ?? ''}
-          onChange={(value) => setValues((current) => ({ ...current, [field.id]: value }))}
+          onChange={(value) =>
+            setValues((current) => {
+              const next = { ...current, [field.id]: value }
+              entered.set(ask, next)
+              return next
+            })
+          }
           disabled={Boolean(sent)}
         />
       ))}

@@ -16,12 +16,12 @@ import { RecoveryButton } from '../features/ai/RecoveryButton.tsx'
 import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
 import { Button } from '../kit/Button.tsx'
 import { trapTab } from '../kit/floating/focus.ts'
-import { isTopLayer, pushLayer } from '../kit/floating/layer-stack.ts'
 import { prefersReducedMotion, usePhoneLayout } from '../kit/floating/media-queries.ts'
+import { useLayer } from '../kit/floating/use-layer.ts'
 import { type Presence, usePresence } from '../kit/floating/use-presence.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
-import { isModalOpen, useModalOpen } from '../kit/modal-stack.ts'
+import { useModalOpen } from '../kit/modal-stack.ts'
 import { AskForm } from './AskForm.tsx'
 import { type AssistantBrands, assistantChat, offerBrands } from './assistant-chat.ts'
 import { ConsentCard } from './ConsentCard.tsx'
@@ -114,7 +114,11 @@ function ChatPanel({ session, chat, slot, state, onClose }: ChatPanelProps): JSX
   const field = useRef<HTMLTextAreaElement>(null)
   // On phones it lies over a shade: what is behind can't be reached.
   const isModal = usePhoneLayout()
-  useEscape(state === 'open' ? onClose : undefined, chat.busy === null)
+  useLayer(state === 'open', onClose, (event) => {
+    if (chat.busy !== null) return
+    event.stopPropagation()
+    onClose()
+  })
   const subtitle = chat.status || t('Dein Assistent · stellt alles für dich ein')
   return (
     <>
@@ -358,21 +362,3 @@ function useTopEdge(slot: HTMLElement | undefined): number {
 
 const topEdge = (slot: HTMLElement | undefined) =>
   slot ? Math.max(8, slot.getBoundingClientRect().bottom + 8) : 56
-
-function useEscape(onClose: (() => void) | undefined, enabled: boolean): void {
-  useEffect(() => {
-    if (!onClose) return
-    const layer = {}
-    const leave = pushLayer(layer)
-    const closeOnEscape = (event: globalThis.KeyboardEvent) => {
-      if (event.key !== 'Escape' || !enabled || isModalOpen() || !isTopLayer(layer)) return
-      event.stopPropagation()
-      onClose()
-    }
-    window.addEventListener('keydown', closeOnEscape, { capture: true })
-    return () => {
-      leave()
-      window.removeEventListener('keydown', closeOnEscape, { capture: true })
-    }
-  }, [onClose, enabled])
-}

@@ -79,7 +79,25 @@ export function isUnanswered(messages: readonly ChatMessage[]): boolean {
 }
 
 const STORE_KEY = 'radarez:agent-chat'
+const TYPED_KEY = 'radarez:agent-typed'
 const KEPT_MESSAGES = 40
+
+/** Words that were not sent yet stay in the field, also when the page is loaded anew. */
+export function storeTyped(typed: string): void {
+  try {
+    sessionStorage.setItem(TYPED_KEY, typed)
+  } catch {
+    // They then last as long as the page.
+  }
+}
+
+export function restoreTyped(): string {
+  try {
+    return sessionStorage.getItem(TYPED_KEY) ?? ''
+  } catch {
+    return ''
+  }
+}
 
 export function storeChat(messages: readonly ChatMessage[], brand: string): void {
   try {

@@ -11,7 +11,9 @@ import {
   type MessageOf,
   type RunStep,
   restoreChat,
+  restoreTyped,
   storeChat,
+  storeTyped,
 } from './chat-messages.ts'
 
 export type Mood = 'idle' | 'thinking' | 'working' | 'happy' | 'sad'
@@ -54,7 +56,13 @@ function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promi
 /** The assistant's chat: one turn at a time, each with its actions, questions and failures. */
 export function createChatSession({ ask, runActions, t }: ChatParts) {
   let brand = activeWorkspaceId()
-  let state: ChatState = { messages: restoreChat(brand), busy: null, status: '', mood: 'idle', typed: '' }
+  let state: ChatState = {
+    messages: restoreChat(brand),
+    busy: null,
+    status: '',
+    mood: 'idle',
+    typed: restoreTyped(),
+  }
   const listeners = new Set<() => void>()
   /** Actions that wait for a yes or no, by the message that asks. */
   const questions = new Map<string, (answer: boolean) => void>()
@@ -69,6 +77,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     }
     state = { ...state, ...change }
     if (change.messages) storeChat(change.messages, brand)
+    if (change.typed !== undefined) storeTyped(change.typed)
     for (const listener of [...listeners]) listener()
   }
 

@@ -6,10 +6,21 @@ import { type JsonRecord, recordOf } from '../models/core/json.ts'
 export const HISTORY_MARK = 'radarez-page'
 const FURTHEST_KEY = 'radarez:history-max'
 const STEP_GAP_MS = 500
+const CATCHER = 'catchesBack'
 
 export type HistoryDirection = 'back' | 'forward'
 
+interface Entry {
+  state: JsonRecord
+  hash: string
+}
+
 let lastIndex = 0
+/** What the entry that was taken in last looks like, and those that lie ahead of it. */
+let shown: Entry = { state: {}, hash: '' }
+let ahead: Entry[] = []
+/** Where a button of the page has asked to go. */
+let askedFor = -1
 let lastStepAt = Number.NEGATIVE_INFINITY
 
 /** "#settings?section=ai" gives "settings". */
@@ -49,6 +60,13 @@ export interface PageChange {
   hash?: string
 }
 
+/** Takes in the entry on which the window stands. */
+function takeIn(index: number): void {
+  lastIndex = index
+  shown = { state: entryState(), hash: location.hash }
+  tellPosition()
+}
+
 /** Notes a change of page; a move to the page already shown adds no entry. */
 export function recordPage(
   page: string,
@@ -56,18 +74,21 @@ export function recordPage(
 ): 'push' | 'replace' | 'none' {
   if (!page) return 'none'
   const push = !replace && page !== from
-  const index = indexOf(entryState()) + (push ? 1 : 0)
-  const state = { [HISTORY_MARK]: true, page, index }
+  const isOnCatcher = standsOnCatcher()
+  const index = indexOf(entryState()) + (push && !isOnCatcher ? 1 : 0)
+  const state = { [HISTORY_MARK]: true, page, index, ...(isOnCatcher && !push && { [CATCHER]: true }) }
   try {
-    if (push) history.pushState(state, '', hash)
+    if (push && !isOnCatcher) history.pushState(state, '', hash)
     else history.replaceState(state, '', hash)
   } catch {
     return 'none'
   }
   // Pushing drops every entry ahead, so the furthest place may also become a nearer one.
-  if (push) writeFurthest(index)
-  lastIndex = index
-  tellPosition()
+  if (push) {
+    writeFurthest(index)
+    ahead = []
+  }
+  takeIn(index)
   return push ? 'push' : 'replace'
 }
 
@@ -80,9 +101,12 @@ export function knownPlace(): number {
 export function syncHistoryEntry(): number {
   const state = entryState()
   if (state[HISTORY_MARK]) {
-    lastIndex = indexOf(state)
-    tellPosition()
-    return lastIndex
+    const index = indexOf(state)
+    const steps = index - lastIndex
+    if (steps === -1) ahead = [shown, ...ahead]
+    else if (steps !== 0) ahead = ahead.slice(steps > 0 ? steps : ahead.length)
+    takeIn(index)
+    return index
   }
   const index = lastIndex + 1
   try {
@@ -91,8 +115,8 @@ export function syncHistoryEntry(): number {
     return lastIndex
   }
   writeFurthest(index)
-  lastIndex = index
-  tellPosition()
+  ahead = []
+  takeIn(index)
   return index
 }
 
@@ -118,8 +142,9 @@ const listeners = new Set<() => void>()
 
 /** Where the window stands among the app's own entries; the same object until that changes. */
 export function historyPosition(): HistoryPosition {
-  const index = indexOf(entryState())
-  const next = { index, canBack: index > 0, canForward: index < readFurthest() }
+  const place = indexOf(entryState())
+  const index = standsOnCatcher() ? place - 1 : place
+  const next = { index, canBack: index > 0, canForward: place < readFurthest() }
   if (next.index !== position.index || next.canForward !== position.canForward) position = next
   return position
 }
@@ -148,13 +173,66 @@ export function replaceHash(fragment: string): void {
   if (newURL !== oldURL) window.dispatchEvent(new HashChangeEvent('hashchange', { oldURL, newURL }))
 }
 
+/** For buttons of the page: they lead back whatever lies over it, unlike the browser's own "Back". */
+export function leadBack(): void {
+  askedFor = indexOf(entryState()) - 1
+  history.back()
+}
+
+/** Whether a button of the page led here. Asked once, on arrival. */
+export function wasAskedFor(place: number): boolean {
+  const was = place === askedFor
+  askedFor = -1
+  return was
+}
+
+/**
+ * Where no page came before, "Back" would leave the app instead of closing what lies over the page. This entry looks
+ * like the page and catches the step. A change of page takes its place.
+ */
+export function addCatcher(page: string): void {
+  // What lies ahead is lost with a new entry, and must be known to be put back.
+  if (historyPosition().canBack || standsOnCatcher() || readFurthest() > ahead.length) return
+  const later = ahead
+  recordPage(page, { hash: location.hash })
+  history.replaceState({ ...entryState(), [CATCHER]: true }, '')
+  takeIn(1)
+  ahead = later
+}
+
+export function standsOnCatcher(): boolean {
+  return entryState()[CATCHER] === true
+}
+
+/** Steps off the catcher, and puts back what lay ahead. The returned function is called on arrival. */
+export function leaveCatcher(): () => void {
+  const { [CATCHER]: _, ...state } = entryState()
+  const { hash } = location
+  const { scrollY } = window
+  const later = ahead.map((entry, place) => ({ ...entry, state: { ...entry.state, index: place + 1 } }))
+  for (const [place, entry] of later.entries()) {
+    if (place === 0) history.replaceState(entry.state, '', entry.hash)
+    else history.pushState(entry.state, '', entry.hash)
+  }
+  history.go(-Math.max(1, later.length))
+  return () => {
+    history.replaceState({ ...state, index: 0 }, '', hash)
+    writeFurthest(later.length)
+    takeIn(0)
+    ahead = later
+    window.scrollTo({ top: scrollY, behavior: 'instant' })
+  }
+}
+
 /**
  * One step through the history. Steps that follow each other too closely are dropped:
  * a swipe can arrive twice, from the page and from the desktop program.
  */
-export function stepHistory(direction: HistoryDirection, now = performance.now()): boolean {
-  if (now - lastStepAt < STEP_GAP_MS) return false
+export function stepHistory(direction: HistoryDirection, isTaken = () => false): void {
+  const now = performance.now()
+  if (now - lastStepAt < STEP_GAP_MS) return
   lastStepAt = now
-  history.go(direction === 'back' ? -1 : 1)
-  return true
+  if (isTaken()) return
+  if (direction === 'back') leadBack()
+  else history.forward()
 }

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
+import { type Layer, pushLayer } from './floating/layer-stack.ts'
 
-interface OpenDialog {
+interface OpenDialog extends Layer {
   host: HTMLElement
   /** Asks the dialog to close, as Escape does. False when its person goes on with it. */
   leave: () => Promise<boolean>
@@ -21,8 +22,10 @@ export function enterModalStack(host: HTMLElement, leave: OpenDialog['leave']): 
   }
   const dialog = { host, leave }
   dialogs.push(dialog)
+  const leaveLayers = pushLayer(dialog)
   changed()
   return () => {
+    leaveLayers()
     dialogs.splice(dialogs.indexOf(dialog), 1)
     changed()
   }
@@ -56,7 +59,7 @@ export function isTopModal(host: HTMLElement): boolean {
 /** Asks for a guide over the open dialog, which stays: the detail is { guide: string | null }. */
 export const HELP_OVER_DIALOG = 'radarez:help-over-dialog'
 
-/** Whether a dialog is open. Popovers, sheets and the assistant's panel are none. */
+/** Whether a dialog is open. All that may lie over the page is known to the layer stack. */
 export function isModalOpen(): boolean {
   return dialogs.length > 0
 }
@@ -77,8 +80,7 @@ export function useModalOpen(): boolean {
   return useSyncExternalStore(subscribeModals, isModalOpen)
 }
 
-/** Called whenever a dialog has opened or closed. */
-export function subscribeModals(listener: () => void): () => void {
+function subscribeModals(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }

@@ -142,9 +142,10 @@ test('the assistant publishes the open slideshow, and nothing does so again by i
   await publishing(page).waitFor()
   await page.keyboard.press('Escape')
   await publishing(page).waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Close assistant' }).click()
 
   await page.goBack()
-  await page.getByRole('button', { name: 'New slideshow' }).waitFor()
+  await expect.poll(() => new URL(page.url()).hash).toBe('#workspace')
   await page.goForward()
   await page.getByRole('button', { name: 'Publish' }).waitFor()
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
@@ -182,11 +183,11 @@ const ways: {
   desktop?: boolean
   prepare?: (page: Page) => Promise<() => unknown>
   leave?: (page: Page) => Promise<unknown>
-  /** The page that shows once the typed text was given up. */
+  /** The page that shows once the typed text was given up: “Back” has closed the dialog, and no more. */
   leadsTo?: string
 }[] = [
   { name: 'Back' },
-  { name: 'the back gesture of a phone', width: 390, leadsTo: '#plan' },
+  { name: 'the back gesture of a phone', width: 390 },
   {
     name: 'a link on a phone',
     width: 390,
@@ -216,7 +217,7 @@ const ways: {
   },
 ]
 const back = (page: Page) => page.goBack()
-for (const { name, width = 1440, desktop, prepare, leave = back, leadsTo = '#workspace' } of ways) {
+for (const { name, width = 1440, desktop, prepare, leave = back, leadsTo = '#plan' } of ways) {
   test(`what is typed in a dialog goes by ${name} only after a question`, async () => {
     // On a phone it is the first page: there, the gesture would leave the app.
     const { page } = await openPage(`${service.url}/${width < 600 ? '#plan' : ''}`, { width, desktop })
@@ -235,19 +236,74 @@ for (const { name, width = 1440, desktop, prepare, leave = back, leadsTo = '#wor
   })
 }
 
-test('after a dialog on the first page of a phone, one gesture leaves the app', async () => {
-  const { page } = await openPage(`${service.url}/#plan`, { width: 390 })
-  const isFirst = () => page.evaluate(() => history.state.index)
-  for (const close of [() => page.keyboard.press('Escape'), () => page.goBack()]) {
-    await page.getByRole('button', { name: 'Create automation' }).click()
-    await typed(page).waitFor()
-    expect(await isFirst()).toBe(1)
-    await close()
-    await typed(page).waitFor({ state: 'detached' })
-    await expect.poll(isFirst).toBe(0)
-  }
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).first()
+
+/** What lies over the page on which a window was opened. */
+const layers: {
+  name: string
+  width: number
+  open: (page: Page) => Promise<unknown>
+  sign: (page: Page) => ReturnType<Page['locator']>
+}[] = [
+  ...[390, 1440].map((width) => ({
+    name: 'the assistant',
+    width,
+    async open(page: Page) {
+      await button(page, 'Open assistant').click()
+      await page.getByRole('dialog', { name: 'Assistant' }).getByRole('textbox').fill('Five bird calls')
+    },
+    sign: (page: Page) => page.getByRole('dialog', { name: 'Assistant' }),
+  })),
+  {
+    name: 'a sheet',
+    width: 390,
+    open: (page) => button(page, 'Activity').click(),
+    sign: (page) => page.getByRole('dialog', { name: 'Activity' }),
+  },
+  {
+    name: 'a dialog',
+    width: 390,
+    open: (page) => button(page, 'Create automation').click(),
+    sign: typed,
+  },
+]
+for (const { name, width, open, sign } of layers) {
+  test(`at ${width} pixels, “Back” closes ${name} on the first page, and the next one leaves the app`, async () => {
+    const { page } = await openPage(`${service.url}/#plan`, { width })
+    await open(page)
+    await sign(page).waitFor()
+    await page.goBack()
+    await sign(page).waitFor({ state: 'hidden' })
+    await expect.poll(() => page.evaluate(() => history.state.index)).toBe(0)
+    await page.goBack()
+    expect(page.url()).toBe('about:blank')
+  })
+}
+
+test('“Back” closes one layer after the other; then “Forward” leads where it led before', async () => {
+  const { page } = await openPage(`${service.url}/#workspace`, { width: 390 })
+  const hash = () => new URL(page.url()).hash
+  await button(page, 'Open draft: Tea first').click()
+  await button(page, 'Edit Text').click()
+  await button(page, 'Open assistant').click()
+  const chat = page.getByRole('dialog', { name: 'Assistant' })
+  await chat.getByRole('textbox').fill('Five bird calls')
   await page.goBack()
-  expect(page.url()).toBe('about:blank')
+  await chat.waitFor({ state: 'hidden' })
+  await button(page, 'Close tools').waitFor()
+  await page.goBack()
+  await button(page, 'Close tools').waitFor({ state: 'hidden' })
+  await expect.poll(hash).toBe('#studio')
+
+  await page.goBack()
+  await button(page, 'Activity').click()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.evaluate(() => history.state.index)).toBe(0)
+  await page.goForward()
+  await expect.poll(hash).toBe('#studio')
+  await page.reload()
+  await button(page, 'Open assistant').click()
+  expect(await chat.getByRole('textbox').inputValue()).toBe('Five bird calls')
 })
 
 test('help beside a field opens over its dialog, which stays as it is', async () => {

@@ -222,3 +222,17 @@ test('a phone whose first question got no answer knows that it is one; â€œBackâ€
   await page.goBack()
   await channels.waitFor()
 })
+
+test('a phone whose pairing has ended is told how to pair, and may do so however often it was reloaded', async () => {
+  const profile = await newProfile(PHONE_SCREEN)
+  const { url } = await pairPhone(profile, service)
+  await service.request('/api/mobile-access', { body: { action: 'disable' } })
+  const { body } = await service.request('/api/mobile-access', { body: { action: 'enable' } })
+  const phone = await profile.newPage()
+  for (let visit = 0; visit < 9; visit++) {
+    await phone.goto(`${url}/?${visit}#workspace`)
+    await phone.getByText('scan the QR code').waitFor()
+  }
+  await phone.goto(body.pairingUrl)
+  await phone.waitForURL(`${url}/#workspace`)
+})

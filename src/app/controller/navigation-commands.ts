@@ -1,4 +1,4 @@
-import { historyPosition, recordPage, replaceHash, routeOf } from '../../clients/page-history.ts'
+import { historyPosition, leadBack, recordPage, replaceHash, routeOf } from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -102,7 +102,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     closeVideo() {
       void app.autosaver.flush()
       // The studio was left through an entry of its own: one step back leads to it.
-      if (routeOf(location.hash) === 'video' && historyPosition().canBack) return history.back()
+      if (routeOf(location.hash) === 'video' && historyPosition().canBack) return leadBack()
       app.update({ videoOpen: false })
       recordPage('studio', { from: 'video', replace: true })
     },

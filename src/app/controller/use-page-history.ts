@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { openingHash } from '../../clients/opening-address.ts'
 import { knownPlace, markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
-import { createGestureCatcher } from '../navigation/gesture-catcher.ts'
+import { createBackCatcher } from '../navigation/back-catcher.ts'
 import { createStepGate } from '../navigation/step-gate.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController } from './app-types.ts'
@@ -23,7 +23,10 @@ export function usePageHistory(app: AppController): void {
     openedWith = null
     markStartEntry(app.get().page)
     let last = { entry: '', at: Number.NEGATIVE_INFINITY }
-    const take = createStepGate(() => app.commands.followRoute(routeOf(location.hash)))
+    const gate = createStepGate(
+      () => app.commands.followRoute(routeOf(location.hash)),
+      () => catcher.look(),
+    )
     const follow = () => {
       const now = performance.now()
       const stood = knownPlace()
@@ -31,9 +34,9 @@ export function usePageHistory(app: AppController): void {
       const entry = `${place} ${location.href}`
       if (place === stood && entry === last.entry && now - last.at < SAME_STEP_MS) return
       last = { entry, at: now }
-      if (!catcher.arrived()) take(place - stood)
+      if (!catcher.arrived()) gate.take(place - stood)
     }
-    const catcher = createGestureCatcher(() => app.get().page)
+    const catcher = createBackCatcher(() => app.get().page, gate.isUnderWay)
     window.addEventListener('popstate', follow)
     window.addEventListener('hashchange', follow)
     return () => {

@@ -1,4 +1,6 @@
 import { type HistoryDirection, stepHistory } from '../../clients/page-history.ts'
+import { closeTopLayer, isLayerOpen } from '../../kit/floating/layer-stack.ts'
+import { isModalOpen } from '../../kit/modal-stack.ts'
 
 // Browsers map keys, mouse buttons and swipes to the history themselves; the desktop program's view does not.
 
@@ -84,11 +86,20 @@ export function createSwipeTracker({
   }
 }
 
+/** A step that a person makes: "Back" first closes what lies over the page, as in a browser. */
+export function takeStep(direction: HistoryDirection): void {
+  stepHistory(direction, () => {
+    if (direction === 'forward') return isModalOpen()
+    const isOpen = isLayerOpen()
+    void closeTopLayer()
+    return isOpen
+  })
+}
+
 interface HistoryInputOptions {
   mac?: boolean
   /** The desktop program's menu owns the keys on its own. */
   keys?: boolean
-  blocked?: () => boolean
   swipeBlocked?: () => boolean
 }
 
@@ -96,12 +107,11 @@ interface HistoryInputOptions {
 export function installHistoryInput({
   mac = true,
   keys = true,
-  blocked = () => false,
   swipeBlocked = () => false,
 }: HistoryInputOptions = {}): () => void {
   const step = (direction: HistoryDirection | undefined): boolean => {
-    if (!direction || blocked()) return false
-    stepHistory(direction)
+    if (!direction) return false
+    takeStep(direction)
     return true
   }
   const onKey = (event: KeyboardEvent) => {

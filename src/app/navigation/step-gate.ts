@@ -1,6 +1,6 @@
-import { knownPlace } from '../../clients/page-history.ts'
-import { isPhoneLayout } from '../../kit/floating/media-queries.ts'
-import { closeDialogs, closeTopDialog, isModalOpen } from '../../kit/modal-stack.ts'
+import { knownPlace, wasAskedFor } from '../../clients/page-history.ts'
+import { closeTopLayer, isLayerOpen } from '../../kit/floating/layer-stack.ts'
+import { closeDialogs, isModalOpen } from '../../kit/modal-stack.ts'
 
 /** Longer than a busy browser needs for a step through its history. */
 const LONGEST_STEP_MS = 5000
@@ -8,13 +8,18 @@ const LONGEST_STEP_MS = 5000
 const nextTask = () => new Promise<false>((resolve) => setTimeout(() => resolve(false)))
 
 /**
- * A step through the history is taken back while a dialog asks about it, and made again once all are closed. On a phone
- * it is the gesture that closes them, one by one.
+ * The browser's "Back" closes what lies over the page, one layer after the other, and the page stays. Any other step is
+ * taken back while a dialog asks about it, and made again once all are closed.
  */
-export function createStepGate(follow: () => void): (steps: number) => void {
+export function createStepGate(lead: () => void, onEnd: () => void) {
   let isAsking = false
   /** Where the window is about to be again. */
   let home: { place: number; reached: () => void } | null = null
+
+  function follow(): void {
+    lead()
+    onEnd()
+  }
 
   function takeBack(steps: number): Promise<void> {
     return new Promise((resolve) => {
@@ -31,23 +36,34 @@ export function createStepGate(follow: () => void): (steps: number) => void {
     })
   }
 
+  async function closeTop(): Promise<void> {
+    isAsking = true
+    await Promise.all([closeTopLayer(), takeBack(-1)])
+    isAsking = false
+    onEnd()
+  }
+
   async function askDialogs(steps: number): Promise<void> {
     isAsking = true
-    const isGesture = steps < 0 && isPhoneLayout()
-    const closing = isGesture ? closeTopDialog() : closeDialogs()
-    const nothingToAsk = !isGesture && (await Promise.race([closing, nextTask()]))
+    const closing = closeDialogs()
+    const nothingToAsk = await Promise.race([closing, nextTask()])
     const [isClosed] = await Promise.all([closing, !nothingToAsk && takeBack(steps)])
     isAsking = false
     if (nothingToAsk) follow()
-    else if (isClosed && !isGesture) history.go(steps)
+    else if (isClosed) history.go(steps)
   }
 
-  return (steps) => {
+  function take(steps: number): void {
+    const isOwn = wasAskedFor(knownPlace())
     if (home?.place === knownPlace()) home.reached()
     else if (isAsking) {
       // A busy browser may tell of the same step once more, much later.
       if (steps !== 0) void takeBack(steps)
-    } else if (steps !== 0 && isModalOpen()) void askDialogs(steps)
+    } else if (steps === -1 && !isOwn && isLayerOpen()) void closeTop()
+    else if (steps !== 0 && isModalOpen()) void askDialogs(steps)
     else follow()
   }
+
+  /** While it is under way, the window stands where it won't stay. */
+  return { take, isUnderWay: () => isAsking }
 }

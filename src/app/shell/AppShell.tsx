@@ -4,6 +4,7 @@ import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useGuideOpen } from '../../features/channels/guide-place.ts'
 import { isFocusFree } from '../../kit/floating/lost-focus.ts'
+import { useLayer } from '../../kit/floating/use-layer.ts'
 import { RunningIndicator } from '../activity/RunningIndicator.tsx'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -62,6 +63,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
     leave()
     commands.openSettings(section)
   }
+  useLayer(layout.peeking, layout.endPeek)
   useShellCommands(app, {
     editor,
     toggleRail: layout.toggle,

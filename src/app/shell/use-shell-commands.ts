@@ -1,10 +1,9 @@
 import { useEffect, useEffectEvent } from 'react'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
-import { stepHistory } from '../../clients/page-history.ts'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import { isPageId } from '../../models/navigation/app-pages.ts'
 import type { AppController } from '../controller/app-types.ts'
-import { installHistoryInput, isEditable } from '../navigation/history-input.ts'
+import { installHistoryInput, isEditable, takeStep } from '../navigation/history-input.ts'
 import { keyCommand } from './key-command.ts'
 
 interface ShellActions {
@@ -18,12 +17,12 @@ interface ShellActions {
 /** One road for the keyboard and for the commands of the desktop program's menu. */
 export function useShellCommands(app: AppController, actions: ShellActions): void {
   const runCommand = useEffectEvent((command: string) => {
+    if (command === 'history-back' || command === 'history-forward') {
+      if (!isEditable(document.activeElement)) takeStep(command === 'history-back' ? 'back' : 'forward')
+      return
+    }
     if (isModalOpen()) return
     switch (command) {
-      case 'history-back':
-      case 'history-forward':
-        if (!isEditable(document.activeElement)) stepHistory(command === 'history-back' ? 'back' : 'forward')
-        return
       case 'toggle-rail':
         return actions.toggleRail()
       case 'quick-open':
@@ -54,7 +53,7 @@ export function useShellCommands(app: AppController, actions: ShellActions): voi
     const endCommands = desktopBridge()?.onAppCommand?.((command) => runCommand(command))
     // A browser steps through its history by itself, and the desktop menu owns the keys.
     const endInput = runsInDesktop()
-      ? installHistoryInput({ keys: false, blocked: isModalOpen, swipeBlocked: () => isEditor() })
+      ? installHistoryInput({ keys: false, swipeBlocked: () => isEditor() })
       : undefined
     return () => {
       window.removeEventListener('keydown', listener)

@@ -7,6 +7,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { focusQuietly } from '../../kit/floating/focus.ts'
+import { useLayer } from '../../kit/floating/use-layer.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { AccountCheck } from '../../models/bridge/account-types.ts'
@@ -105,6 +106,7 @@ export function AccountSetupGuide({
   }, [])
   const pageVisible = usePageVisible()
   useGuidePlace()
+  useLayer(true, onClose)
   const panel = useRef<HTMLElement>(null)
   useEffect(() => {
     const focusedBefore = document.activeElement

@@ -2,7 +2,7 @@ import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { type Anchor, anchorElement } from './anchor.ts'
 import { type DismissScope, useDismissScope } from './dismiss-scope.ts'
 import { type FocusTarget, focusInitial, returnFocus } from './focus.ts'
-import { isTopLayer, pushLayer } from './layer-stack.ts'
+import { isTopLayer, type Layer, pushLayer } from './layer-stack.ts'
 
 interface FloatingLayerOptions {
   open: boolean
@@ -25,18 +25,19 @@ export function useFloatingLayer(options: FloatingLayerOptions): DismissScope {
   const focusedBefore = useRef<Element | null>(undefined)
   const scope = useDismissScope(surface)
 
-  const keyPressed = useEffectEvent((event: KeyboardEvent, layer: object) => {
+  const keyPressed = useEffectEvent((event: KeyboardEvent, layer: Layer) => {
     if (event.defaultPrevented || !isTopLayer(layer)) return
     if (event.key !== 'Escape') return options.onKey?.(event)
     event.preventDefault()
     event.stopPropagation()
     options.onEscape()
   })
+  const left = useEffectEvent(() => options.onEscape())
   const opened = useEffectEvent(() => {
     // What lies in the layer may have taken the focus already: that is no place to return to.
     const { activeElement } = document
     focusedBefore.current = scope.contains(activeElement) ? null : activeElement
-    const layer = {}
+    const layer = { leave: () => left() }
     const leaveStack = pushLayer(layer)
     const end = options.whileOpen?.()
     const listener = (event: KeyboardEvent) => keyPressed(event, layer)

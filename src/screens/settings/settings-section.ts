@@ -1,4 +1,4 @@
-import { recordPage, replaceHash } from '../../clients/page-history.ts'
+import { leadBack, recordPage, replaceHash } from '../../clients/page-history.ts'
 import { recordOf } from '../../models/core/json.ts'
 
 /** Names that earlier versions and menus use. */
@@ -23,6 +23,6 @@ export function openWithin(from: string, section: string): void {
 
 /** The way out that the page shows: the same as "Back", unless one came here from elsewhere. */
 export function leaveFor(section: string): void {
-  if (recordOf(history.state).openedWithin) history.back()
+  if (recordOf(history.state).openedWithin) leadBack()
   else replaceHash(addressOf(section))
 }

@@ -15,6 +15,8 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { CreationBrief } from '../../features/brief/CreationBrief.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { useEditedPlan } from '../../features/publishing/use-edited-plan.ts'
+import { useMediaQuery } from '../../kit/floating/media-queries.ts'
+import { useLayer } from '../../kit/floating/use-layer.ts'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
@@ -27,7 +29,7 @@ import { EditorCanvas } from './EditorCanvas.tsx'
 import { EditorFilmstrip } from './EditorFilmstrip.tsx'
 import { EditorHeader } from './EditorHeader.tsx'
 import { editorShortcutGroups, useEditorShortcuts } from './editor-shortcuts.ts'
-import { EditorContext, useEditor } from './editor-state.ts'
+import { EditorContext, PHONE_EDITOR, useEditor } from './editor-state.ts'
 import { Inspector } from './inspector/Inspector.tsx'
 import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
@@ -70,8 +72,11 @@ function Workbench(props: StudioEditorProps): JSX.Element {
     onCommand: commands.run,
     onClipboard: commands.useClipboard,
   })
+  const closeSheet = () => commands.update({ sheetOpen: false, sheetExpanded: false })
+  // Where there is room, it is no sheet but a panel beside the slide.
+  useLayer(useMediaQuery(PHONE_EDITOR) && state.sheetOpen && !props.videoOpen, closeSheet)
   const escaped = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Escape' && state.sheetOpen) commands.update({ sheetOpen: false, sheetExpanded: false })
+    if (event.key === 'Escape' && state.sheetOpen) closeSheet()
   })
   useEffect(() => {
     window.addEventListener('keydown', escaped)

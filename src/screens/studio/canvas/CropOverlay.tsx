@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { useLayer } from '../../../kit/floating/use-layer.ts'
 import { imageFrame, imagePlacementInFrame, panCrop, zoomCrop } from '../../../models/slide/photo-crop.ts'
 import type { PhotoCrop } from '../../../models/slide/slide-types.ts'
 
@@ -34,6 +35,7 @@ export function CropOverlay({
   const [photo, setPhoto] = useState<{ src: string; width: number; height: number } | null>(null)
   const drag = useRef<{ pointerId: number; x: number; y: number; crop: PhotoCrop } | null>(null)
   const frame = imageFrame(placement)
+  useLayer(true, onCancel)
 
   const keyPressed = useEffectEvent((event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== 'Escape') return

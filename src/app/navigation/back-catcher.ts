@@ -1,0 +1,48 @@
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { addCatcher, leaveCatcher, recordPage, standsOnCatcher } from '../../clients/page-history.ts'
+import { isLayerOpen, subscribeLayers } from '../../kit/floating/layer-stack.ts'
+
+/** Whoever leads elsewhere from a layer does so at once. */
+const CALM_MS = 300
+
+/**
+ * "Back" closes what lies over the page, also where no page came before: there, an entry of its own catches the step.
+ * It goes with the last layer, else the next step would do nothing.
+ */
+export function createBackCatcher(page: () => string, isStepUnderWay: () => boolean) {
+  let calm = 0
+  let leaving: { from: string; arrived: () => void } | null = null
+
+  function look(): void {
+    clearTimeout(calm)
+    // The desktop program takes the step itself.
+    if (leaving || isStepUnderWay() || runsInDesktop()) return
+    if (isLayerOpen()) addCatcher(page())
+    else if (standsOnCatcher()) {
+      calm = window.setTimeout(() => {
+        leaving = { from: page(), arrived: leaveCatcher() }
+      }, CALM_MS)
+    }
+  }
+
+  const endLayers = subscribeLayers(look)
+  return {
+    /** Once a step has ended where it leads to. */
+    look,
+    /** True when the step was this one's own, and nobody's wish. */
+    arrived(): boolean {
+      if (!leaving || standsOnCatcher()) return false
+      const { from, arrived } = leaving
+      leaving = null
+      arrived()
+      // Somebody was faster.
+      if (page() !== from) recordPage(page(), { from })
+      look()
+      return true
+    },
+    end(): void {
+      clearTimeout(calm)
+      endLayers()
+    },
+  }
+}
