@@ -16,7 +16,7 @@ interface BreakdownRoutesOptions extends TemplateBreakdown {
 }
 
 /** Why a captured post works: what is known (GET), and a new explanation (POST). */
-export function createBreakdownRoutes({ store, ensure }: BreakdownRoutesOptions): RouteHandler {
+export function createBreakdownRoutes({ store, ensure, isExplaining }: BreakdownRoutesOptions): RouteHandler {
   const find = (id: string, workspaceId: string) => {
     const post = store.get<ReferencePost>('post', id)
     return post && belongsToWorkspace(post, workspaceId) ? post : null
@@ -45,7 +45,8 @@ export function createBreakdownRoutes({ store, ensure }: BreakdownRoutesOptions)
     }
     const force = input.force === true
     const known = readBreakdown(post)
-    if (request.method === 'GET') json(response, 200, known)
+    if (request.method === 'GET')
+      json(response, 200, { ...known, ...(isExplaining(id) && { running: true }) })
     else if (known.fresh && !force) json(response, 200, { ...known, cached: true })
     else await explain(response, id, { language: input.language, workspaceId, force })
     return true

@@ -33,11 +33,11 @@ export function createReferences(options: ReferencesOptions): References {
   const { core, readMedia, generateSelected, generateReadingFirst } = options
   const { data, now, store } = core
   const shared = { store, data, readMedia, now }
-  const { ensure } = createTemplateBreakdown({ ...shared, generate: generateReadingFirst })
+  const breakdowns = createTemplateBreakdown({ ...shared, generate: generateReadingFirst })
   return {
     analyzePost: createSourceAnalysis({ ...shared, generate: generateSelected }),
     readBreakdown,
-    ensureBreakdown: ensure,
-    routes: createBreakdownRoutes({ store, ensure }),
+    ensureBreakdown: breakdowns.ensure,
+    routes: createBreakdownRoutes({ store, ...breakdowns }),
   }
 }

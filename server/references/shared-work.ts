@@ -1,6 +1,7 @@
 export interface SharedWork<Result> {
   /** Starts the work for a key, or joins it. Whoever gives up hears so at once. */
   join(key: string, start: (signal: AbortSignal) => Promise<Result>, signal?: AbortSignal): Promise<Result>
+  isRunning(key: string): boolean
 }
 
 /** Does paid work once for everyone who asks for it meanwhile, and ends it early only when nobody waits any more. */
@@ -26,6 +27,7 @@ export function createSharedWork<Result>(givenUp: () => Error): SharedWork<Resul
   }
 
   return {
+    isRunning: (key) => running.has(key),
     async join(key, start, signal) {
       if (signal?.aborted) throw givenUp()
       const work = running.get(key) ?? begin(key, start)

@@ -40,6 +40,8 @@ export interface BreakdownOptions {
 export interface TemplateBreakdown {
   /** The stored explanation when it is up to date, else a new one. Everyone who asks meanwhile gets the same. */
   ensure(postId: string, options?: BreakdownOptions): Promise<StoredBreakdown>
+  /** Whether a new one is on its way. */
+  isExplaining(postId: string): boolean
 }
 
 interface TemplateBreakdownOptions {
@@ -150,6 +152,7 @@ export function createTemplateBreakdown(options: TemplateBreakdownOptions): Temp
   }
 
   return {
+    isExplaining: shared.isRunning,
     async ensure(postId, request = {}) {
       const { breakdown, fresh } = readBreakdown(find(postId))
       if (breakdown && fresh && request.force !== true) return breakdown

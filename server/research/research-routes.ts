@@ -158,7 +158,9 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       const isSame = sameKeyword(active.keyword, keyword) || similarResearchQuery(active.keyword, keyword)
       if (!isVisibleSearch(active) || !isSame) {
         const text = `Es läuft bereits eine Recherche für „${active.keyword}“. Warte bitte, bis sie abgeschlossen ist.`
-        throw new AppError(text, { status: 409 })
+        // Whoever asked may not see it anywhere.
+        const details = isVisibleSearch(active) ? { job: publicJob(active) } : {}
+        throw new AppError(text, { status: 409, details })
       }
       wakeUnlessHeard()
       const message = textForm(active.events?.at(-1)?.text) || 'Die Recherche läuft bereits.'

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { createJobFollower, type JobAnswer } from './local-jobs.ts'
 
 let page: EventTarget & { hidden: boolean }
-let answers: (JobAnswer | 'offline' | 404 | 409)[]
+let answers: (JobAnswer | 'offline' | 'busy' | 404 | 409)[]
 let requests: { url: string; body: unknown; at: number }[]
 let start: number
 
@@ -32,6 +32,10 @@ beforeEach(() => {
     if (answer === 'offline') throw new TypeError('Failed to fetch')
     if (answer === 404) return Response.json({ error: 'Auftrag nicht gefunden.' }, { status: 404 })
     if (answer === 409) return Response.json({ error: 'Es läuft bereits eine Recherche.' }, { status: 409 })
+    if (answer === 'busy') {
+      const job = { id: 'other', keyword: 'cups', status: 'running' }
+      return Response.json({ error: 'Es läuft bereits eine Recherche.', job }, { status: 409 })
+    }
     return Response.json(answer)
   })
 })
@@ -193,6 +197,21 @@ test('a refused start keeps its reason until the next, and asking finds what run
   follower.retry()
   await vi.advanceTimersByTimeAsync(0)
   expect(follower.getState()).toMatchObject({ error: '', job: { id: 'j1' } })
+  follower.clear()
+})
+
+test('a search that is in the way of another shows, and once it has ended nothing speaks of it', async () => {
+  answers = ['busy', { job: { id: 'other', status: 'running' } }]
+  const follower = createJobFollower('public-research')
+  await follower.start({ keyword: 'tea' })
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(follower.getState()).toMatchObject({
+    error: expect.stringContaining('bereits'),
+    job: { id: 'other' },
+  })
+  answers = [{ job: { id: 'other', status: 'done' } }]
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(follower.getState()).toMatchObject({ error: '', job: { status: 'done' } })
   follower.clear()
 })
 

@@ -1,5 +1,5 @@
 import { AppError, messageOf } from '../models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordsOf } from '../models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
@@ -107,7 +107,10 @@ function parseAnswer(ok: boolean, status: number, text: string): JobAnswer {
   const answer: unknown = JSON.parse(text)
   if (ok) return isRecord(answer) ? (answer as JobAnswer) : {}
   const reason = isRecord(answer) && typeof answer.error === 'string' ? answer.error : ''
-  throw new AppError(reason || 'Der Auftrag konnte nicht geladen werden.', { status })
+  throw new AppError(reason || 'Der Auftrag konnte nicht geladen werden.', {
+    status,
+    details: recordOf(answer),
+  })
 }
 
 /** Starts, polls, resumes and cancels the jobs of one kind for the brand that is active when it is made. */
@@ -136,6 +139,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   let stopPolling = () => {}
   // Why the last request was refused: it holds until the next one, whatever is heard of the job meanwhile.
   let refusal = ''
+  // The search that had to end first: with it, the refusal is over.
+  let inTheWay = ''
 
   function update(patch: Partial<LocalJobState>): void {
     const next = { ...state, ...patch }
@@ -147,6 +152,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
 
   function accept(answer: JobAnswer): void {
     const job = answer.job?.id ? answer.job : null
+    if (job?.id === inTheWay && terminal(job.status)) refusal = ''
     if (job) memory.write(job)
     else memory.forget()
     update({ job, result: answer, error: refusal })
@@ -220,8 +226,12 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       const reason = error instanceof AppError && error.status ? error.message : ''
       // That a job can't be stopped any more shows by itself.
       if (body?.action !== 'cancel') refusal = reason
-      update({ error: reason || NOT_STARTED })
-      if (!fresh) poll()
+      const other = error instanceof AppError ? (recordOf(error.details.job) as LocalJob) : null
+      inTheWay = (kind === 'public-research' && fresh && other?.id) || ''
+      // Here it can be stopped.
+      if (inTheWay) accept({ job: other })
+      else update({ error: reason || NOT_STARTED })
+      if (!fresh || inTheWay) poll()
       return undefined
     } finally {
       update({ submitting: false })

@@ -15,6 +15,8 @@ export interface LocalJobTask
   active: boolean
   /** A job is remembered, but the service has not answered for it yet. */
   checking: boolean
+  /** Whether there is a job by now, for whoever has waited for an answer. */
+  isFollowing: () => boolean
 }
 
 export function useLocalJob(kind: LocalJobKind, onComplete?: (draft: Draft) => void): LocalJobTask {
@@ -37,5 +39,6 @@ export function localJobTask(follower: JobFollower, state: LocalJobState): Local
     retry,
     active: state.job !== null && !terminal(state.job.status),
     checking: state.job !== null && state.result === null,
+    isFollowing: () => follower.getState().job !== null,
   }
 }

@@ -120,8 +120,15 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     setKeyword(text)
     apply(text, null)
     const answer = await task.start(wishOf(text))
-    // What is stored on the topic, instead of what an earlier search had found on another.
-    if (!answer) change({ presetQuery: text })
+    if (answer) return
+    // One that runs shows with its "Stop"; the topic stays in the field.
+    if (task.isFollowing()) {
+      isWriting.current = true
+      change({ searchValue: text })
+    } else {
+      // What is stored on the topic, instead of what an earlier search had found on another.
+      change({ presetQuery: text })
+    }
   }
 
   const showLink = (postId: string) => {

@@ -5,21 +5,31 @@ import { BreakdownPanel } from './BreakdownPanel.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 
+const explained = (language: string) => ({
+  language,
+  hookFormula: '[Zahl] Tipps',
+  hookType: 'number',
+  format: 'list',
+  ctaType: 'none',
+  slides: [{ role: 'hook', job: 'Opens.' }],
+  tips: ['Use your own photos.'],
+})
+
+test('whoever opens a post again while it is analysed sees so, and then the explanation', async () => {
+  let answer: object = { breakdown: null, running: true }
+  vi.stubGlobal('fetch', async () => Response.json(answer))
+  await render(<BreakdownPanel post={{ id: '1' }} disabled={false} />)
+  await expect.element(page.getByRole('button', { name: 'Wird analysiert …' })).toBeInTheDocument()
+  answer = { breakdown: explained('de') }
+  await expect.element(page.getByText('Use your own photos.'), { timeout: 5000 }).toBeInTheDocument()
+})
+
 for (const { language, offers } of [
   { language: 'de', offers: 1 },
   { language: 'en', offers: 0 },
 ]) {
   test(`an explanation in "${language}" can be made anew on an English page: ${offers}`, async () => {
-    const breakdown = {
-      language,
-      hookFormula: '[Zahl] Tipps',
-      hookType: 'number',
-      format: 'list',
-      ctaType: 'none',
-      slides: [{ role: 'hook', job: 'Opens.' }],
-      tips: ['Use your own photos.'],
-    }
-    vi.stubGlobal('fetch', async () => Response.json({ breakdown, fresh: true }))
+    vi.stubGlobal('fetch', async () => Response.json({ breakdown: explained(language), fresh: true }))
     await render(<BreakdownPanel post={{ id: '1' }} disabled={false} />)
     await expect.element(page.getByText('Use your own photos.')).toBeInTheDocument()
     expect(page.getByRole('button', { name: 'Neu analysieren' }).elements()).toHaveLength(offers)

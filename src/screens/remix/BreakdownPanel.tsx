@@ -2,6 +2,7 @@ import './OriginalPreview.css'
 import { Sparkles } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
+import { followWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
@@ -20,7 +21,11 @@ import { HookFormula } from './HookFormula.tsx'
 interface BreakdownAnswer {
   breakdown: Breakdown | null
   fresh?: boolean
+  /** One is on its way, for whoever asked. */
+  running?: boolean
 }
+
+const EVERY_MS = 2000
 
 /** Why a captured post works, slide by slide. Another post needs another one of these: give it a key. */
 export function BreakdownPanel({
@@ -33,7 +38,7 @@ export function BreakdownPanel({
   const { t, locale } = useLocale()
   const setup = useAiSetup()
   const [known, setKnown] = useState<BreakdownAnswer | null>(null)
-  const [running, setRunning] = useState(false)
+  const [asking, setAsking] = useState(false)
   const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
   const closed = useRef<AbortSignal>(null)
   const path = `posts/${encodeURIComponent(post.id)}/breakdown`
@@ -42,16 +47,27 @@ export function BreakdownPanel({
   useEffect(() => {
     const ended = new AbortController()
     closed.current = ended.signal
-    apiRequest<BreakdownAnswer>(path, undefined, { signal: ended.signal }).then(setKnown, () => {
+    // One that was asked for before the post was closed is still on its way.
+    const work = followWork<BreakdownAnswer>({
+      read: (signal) => apiRequest<BreakdownAnswer>(path, undefined, { signal }),
+      take(answer) {
+        setKnown(answer)
+        return answer.running ? 'again' : 'rest'
+      },
       // None is known, so one can be made.
-      if (!ended.signal.aborted) setKnown({ breakdown: null })
+      lost: () => setKnown((before) => before ?? { breakdown: null }),
+      everyMs: EVERY_MS,
+      wakes: ['post'],
     })
-    return () => ended.abort()
+    return () => {
+      ended.abort()
+      work.end()
+    }
   }, [path])
 
   const analyze = async (force: boolean) => {
     const signal = closed.current
-    setRunning(true)
+    setAsking(true)
     setProblem(null)
     try {
       const failure = 'Die Analyse ist fehlgeschlagen.'
@@ -60,7 +76,7 @@ export function BreakdownPanel({
     } catch (error) {
       if (!signal?.aborted) setProblem(failureFields(error))
     } finally {
-      if (!signal?.aborted) setRunning(false)
+      if (!signal?.aborted) setAsking(false)
     }
   }
 
@@ -71,6 +87,7 @@ export function BreakdownPanel({
     )
   }
   const breakdown = known?.breakdown
+  const running = asking || known?.running === true
   // Its sentences stay in the language in which they were written.
   const isCurrent = known?.fresh && breakdown?.language === locale
   const mayAnalyze = mayAsk(path)
