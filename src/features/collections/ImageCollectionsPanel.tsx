@@ -108,7 +108,7 @@ export function ImageCollectionsPanel({
           key={open.id}
           collection={open}
           onChanged={reload}
-          onClose={() => setOpenId('')}
+          onClose={() => setOpenId((id) => (id === open.id ? '' : id))}
           onPinterest={() => setTarget(open.id)}
         />
       )}

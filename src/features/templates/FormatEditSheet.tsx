@@ -8,6 +8,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
+import { useProblem } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { type SlideFormat, WORD_RANGES, type WordRange } from '../../models/decks/slide-format.ts'
 import { formatPreviewDraft } from './format-preview.ts'
@@ -31,12 +32,30 @@ function editOf({ name, roles: { hook, body, cta } }: SlideFormat): FormatEdit {
   }
 }
 
+/** The fields that were changed. Another window may have changed the others since. */
+function changesIn<Fields extends object>(fields: Fields, before: Fields): Partial<Fields> {
+  const isChanged = ([key, value]: [string, unknown]) => value !== before[key as keyof Fields]
+  return Object.fromEntries(Object.entries(fields).filter(isChanged)) as Partial<Fields>
+}
+
+function changesOf({ roles, ...edit }: FormatEdit, { roles: before, ...last }: FormatEdit) {
+  const { hook, body, ...others } = roles
+  return {
+    ...changesIn(edit, last),
+    roles: {
+      hook: changesIn(hook, before.hook),
+      body: changesIn(body, before.body),
+      ...(others.ctaText !== before.ctaText && others),
+    },
+  }
+}
+
 /** What texts a template gets: how long they are, and what they are about. */
 export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetProps): JSX.Element {
   const { t } = useLocale()
   const [edit, setEdit] = useState(() => editOf(format))
   const [running, setRunning] = useState<'' | 'save' | 'delete'>('')
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
   const [asksToDelete, setAsksToDelete] = useState(false)
   const isChanged = JSON.stringify(edit) !== JSON.stringify(editOf(format))
   const { hook, body, ctaText } = edit.roles
@@ -47,10 +66,12 @@ export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetP
     setRunning(work)
     setProblem('')
     try {
-      await (work === 'save' ? updateFormat(format.id, edit) : deleteFormat(format.id))
+      await (work === 'save'
+        ? updateFormat(format.id, changesOf(edit, editOf(format)))
+        : deleteFormat(format.id))
       onChanged()
     } catch (error) {
-      setProblem(messageOf(error))
+      setProblem(t(messageOf(error)))
       setRunning('')
     }
   }
@@ -119,7 +140,7 @@ export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetP
             />
           </FormatRole>
         )}
-        {problem && <ErrorBanner title={t(problem)} />}
+        {problem && <ErrorBanner title={problem} />}
       </div>
     </Modal>
   )

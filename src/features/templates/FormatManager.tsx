@@ -128,7 +128,8 @@ export function FormatManager({
           format={edited}
           onClose={() => setEdited(null)}
           onChanged={() => {
-            setEdited(null)
+            // Another one may be open by then.
+            setEdited((open) => (open?.id === edited.id ? null : open))
             void reload()
           }}
         />

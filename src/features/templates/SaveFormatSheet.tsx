@@ -9,6 +9,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { TextField } from '../../kit/TextField.tsx'
+import { useIsShown, useProblem } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -34,7 +35,8 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
   const [name, setName] = useState('')
   const [ctaLast, setCtaLast] = useState(false)
   const [busy, setBusy] = useState(false)
-  const [problem, setProblem] = useState('')
+  const [problem, setProblem] = useProblem()
+  const isShown = useIsShown()
   const usable = drafts.filter(({ slideCount }) => slideCount >= 2).slice(0, SHOWN_DRAFTS)
 
   const save = async () => {
@@ -43,13 +45,13 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
     setProblem('')
     try {
       const format = { name, ctaLast }
-      onSaved(
+      const saved =
         picked.kind === 'draft'
           ? await saveFormatFromDraft(picked.id, format)
-          : await saveFormatFromStarter(picked.id, { ...format, language: locale }),
-      )
+          : await saveFormatFromStarter(picked.id, { ...format, language: locale })
+      if (isShown.current) onSaved(saved)
     } catch (error) {
-      setProblem(messageOf(error))
+      setProblem(t(messageOf(error)))
       setBusy(false)
     }
   }
@@ -123,7 +125,7 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
             </Switch>
           </>
         )}
-        {problem && <ErrorBanner title={t(problem)} />}
+        {problem && <ErrorBanner title={problem} />}
       </div>
     </Modal>
   )

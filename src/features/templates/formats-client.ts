@@ -31,7 +31,13 @@ export interface FormatEdit {
   roles: { hook: TextWish; body: TextWish; ctaText?: string }
 }
 
-export const updateFormat = (id: string, edit: FormatEdit) => ask<SlideFormat>(`/${id}/update`, edit)
+/** What is left out stays as it is. */
+interface FormatChanges {
+  name?: string
+  roles: { hook: Partial<TextWish>; body: Partial<TextWish>; ctaText?: string }
+}
+
+export const updateFormat = (id: string, changes: FormatChanges) => ask<SlideFormat>(`/${id}/update`, changes)
 export const deleteFormat = (id: string) => ask<{ deleted: true }>(`/${id}/delete`, {})
 
 export interface FormatsState {

@@ -9,6 +9,7 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { withTexts } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
+import { createLastingState } from './lasting-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 
 const NO_ANSWER = 'Die KI hat gerade nicht geantwortet.'
@@ -22,6 +23,9 @@ export function showFailure(message: string, recovery: Recovery | null): void {
   showToast(action ? { message, tone: 'error', action } : { message })
 }
 
+/** The aid that writes on a slide, by the name of its button. Another slide may be written on meanwhile. */
+export const assists = createLastingState<string>()
+
 /** What AI writes into the open deck. */
 export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorCommands, 'assist'> {
   return {
@@ -29,9 +33,11 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
       const slides = deck.slides()
       const asked = slides[slideIndex]
       const text = asked?.[role]
-      if (!text || host.state().assistBusy) return
-      const { topic, brand, notify } = host.props()
-      host.update({ assistBusy: id })
+      const { topic, brand, notify, editor } = host.props()
+      const { slideKeys } = editor
+      const slideKey = slideKeys.follow(slides)[slideIndex]!
+      if (!text || assists.get(slideKeys, slideKey)) return
+      assists.set(slideKeys, slideKey, id)
       try {
         const body = {
           action,
@@ -67,7 +73,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         const message = (!(error instanceof DOMException) && messageOf(error)) || NO_ANSWER
         showFailure(message, recoveryOf(error))
       } finally {
-        host.update({ assistBusy: '' })
+        assists.set(slideKeys, slideKey, null)
       }
     },
   }

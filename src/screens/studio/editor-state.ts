@@ -64,8 +64,6 @@ export interface EditorState {
   /** In the order of the type. */
   publishChannels: readonly PublishChannel[]
   applyAllOffer: ApplyToAllOffer | null
-  /** Names the running AI text assist; empty without one. */
-  assistBusy: string
   gestureActive: boolean
   historyFlash: { label: string; key: number } | null
   previewOpen: boolean

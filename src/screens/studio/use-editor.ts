@@ -44,7 +44,6 @@ function initialState(): EditorState {
     safeZone: readSafeZone(),
     publishChannels: readPublishChannels(),
     applyAllOffer: null,
-    assistBusy: '',
     gestureActive: false,
     historyFlash: null,
     previewOpen: false,

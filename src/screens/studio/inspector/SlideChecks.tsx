@@ -8,7 +8,9 @@ import { InfoTip } from '../../../kit/InfoTip.tsx'
 import type { LintIssue } from '../../../models/design-check/issues.ts'
 import type { LintFix } from '../../../models/design-check/repairs.ts'
 import type { LintTip } from '../../../models/design-check/tips.ts'
+import { assists } from '../ai-actions.ts'
 import { useEditor } from '../editor-state.ts'
+import { useLastingState } from '../lasting-state.ts'
 
 const RULES: Record<(LintIssue | LintTip)['rule'], string> = {
   'hook-length': 'Hook kürzen',
@@ -102,7 +104,9 @@ const isRepair = (fix: LintFix) => !('select' in fix)
 
 function CheckRow({ issue }: { issue: LintIssue | LintTip }): JSX.Element {
   const { t } = useLocale()
-  const { state, commands } = useEditor()
+  const { props, commands } = useEditor()
+  const { slideKeys } = props.editor
+  const running = useLastingState(assists, slideKeys, slideKeys.follow(props.slides)[issue.slideIndex]!)
   const { rule, severity, label, message, values, alternatives } = issue
   const fixes = [issue.fix, ...alternatives].filter((fix) => fix !== null)
   const title = t(RULES[rule])
@@ -122,7 +126,7 @@ function CheckRow({ issue }: { issue: LintIssue | LintTip }): JSX.Element {
               size="compact"
               look={isRepair(fix) ? 'neutral' : 'plain'}
               icon={index === 0 && isRepair(fix) ? WandSparkles : undefined}
-              busy={'ai' in fix && state.assistBusy === issue.id}
+              busy={'ai' in fix && running === issue.id}
               onClick={() => commands.applyFix(issue, fix)}
             >
               {t(fix.label)}

@@ -30,11 +30,13 @@ import type { TextRole } from '../../../models/slide/slide-types.ts'
 import { requestedTextSize, textAlign, textColor, textFontId } from '../../../models/slide/text-sizing.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { typography } from '../../../models/slide/typography.ts'
+import { assists } from '../ai-actions.ts'
 import { useFieldSteps } from '../canvas/field-steps.ts'
 import { RichTextField, visibleLength } from '../canvas/RichTextField.tsx'
 import { SpanColorBar } from '../canvas/SpanColorBar.tsx'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText, writeElementText } from '../element-texts.ts'
+import { useLastingState } from '../lasting-state.ts'
 import { isUnderlined, setUnderlined, underlineLayer } from './editorial-underline.ts'
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
@@ -168,7 +170,8 @@ function TextEntry({ role }: { role: TextRole }): JSX.Element {
 /** One click lets AI rewrite this text alone. */
 function AssistButtons({ role }: { role: TextRole }): JSX.Element | null {
   const { t } = useLocale()
-  const { props, slide, state, commands } = useEditor()
+  const { props, slide, slideKey, commands } = useEditor()
+  const running = useLastingState(assists, props.editor.slideKeys, slideKey)
   if (props.cloud || !plainText(slide[role]).trim()) return null
   return (
     <div role="group" aria-label={t('Text mit KI ändern')} className="text-assist">
@@ -177,8 +180,8 @@ function AssistButtons({ role }: { role: TextRole }): JSX.Element | null {
         <Button
           key={action}
           size="compact"
-          busy={state.assistBusy === `${role}:${action}`}
-          disabled={state.assistBusy !== '' && state.assistBusy !== `${role}:${action}`}
+          busy={running === `${role}:${action}`}
+          disabled={running !== null && running !== `${role}:${action}`}
           onClick={() => void commands.assist(role, action)}
         >
           {t(label)}
