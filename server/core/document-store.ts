@@ -20,6 +20,7 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'adaptation-job',
   'settings',
   'creator-ideas',
+  'waiting-idea',
   'social-copy',
   'copy-job',
   'schedule-job',

@@ -15,6 +15,7 @@ import { type CreationEstimate, estimateCreation, savePartialDrafts } from './dr
 import { createExamplesRoute } from './example-drafts.ts'
 import { createImageUploadRoute, type ImageUploadOptions } from './image-upload.ts'
 import { createTranslateRoute } from './translate-route.ts'
+import { createWaitingIdeasRoute } from './waiting-ideas.ts'
 
 interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
   core: ServiceCore
@@ -57,6 +58,7 @@ export function createDrafts({
       createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }),
       createTranslateRoute({ store, brands, translateDraft: createTranslateDraft(generate), now }),
       createDraftSaveRoute(save, keepStarterPhotos),
+      createWaitingIdeasRoute({ store, brands, now }),
       createImageUploadRoute({ store, brands, media, now }),
     ],
   }

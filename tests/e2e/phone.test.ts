@@ -158,6 +158,23 @@ test('what an automation made is looked at, described and planned on the phone',
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
 })
 
+test('an idea from the way waits on the computer, with all that was chosen for it', async () => {
+  const { page: phone } = await openPhone()
+  await phone.getByRole('button', { name: 'New slideshow' }).click()
+  await phone.getByText('Create in Radarez on your computer.').waitFor()
+  const idea = (page: Page) => page.getByRole('textbox', { name: 'What is your slideshow about?' })
+  await idea(phone).fill('Five bird calls')
+  await phone.getByRole('button', { name: 'Send idea to your computer' }).click()
+  await phone.getByText('Your idea is waiting on your computer now.').waitFor()
+  expect(await idea(phone).inputValue()).toBe('')
+
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'New slideshow' }).first().click()
+  await page.getByRole('region', { name: 'Ideas from your phone' }).getByText('Five bird calls').click()
+  expect(await idea(page).inputValue()).toBe('Five bird calls')
+  await page.getByRole('region', { name: 'Ideas from your phone' }).waitFor({ state: 'detached' })
+})
+
 test('an earlier attempt of a post is opened on the phone', async () => {
   const title = 'How to tell good honey'
   const sent = { tiktok: 'refused', instagram: 'published' } as const

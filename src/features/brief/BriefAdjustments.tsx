@@ -150,11 +150,11 @@ export function BriefAdjustments({
           <BrandSummary brand={props.brand} readOnly={onPhone} />
         </Row>
         <div className="brief-links">
-          {isFresh && !template.isChosen && (
+          {isFresh && !template.isChosen && !(ai && onPhone) && (
             <button
               type="button"
               className="brief-link"
-              disabled={ai && (props.studioBusy || onPhone)}
+              disabled={ai && props.studioBusy}
               onClick={ai ? onWithoutAi : createWithAi}
             >
               {t(ai ? 'Ohne KI erstellen (bis 5 Slides)' : 'Wieder mit KI erstellen')}

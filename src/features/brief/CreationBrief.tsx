@@ -1,6 +1,7 @@
 import './CreationBrief.css'
-import { ArrowLeft, Image, KeyRound, Sparkles, X } from 'lucide'
+import { ArrowLeft, Image, KeyRound, Send, Sparkles, X } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { keepIdea } from '../../clients/kept-idea.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
@@ -8,6 +9,7 @@ import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { clampSlideCount, IDEA_MAX_LENGTH, type PrimaryActionId } from '../../models/creator/create-form.ts'
@@ -17,6 +19,7 @@ import {
   creatorFormatValues,
 } from '../../models/creator/creator-formats.ts'
 import { matchStylePreset, type StylePreset } from '../../models/creator/style-presets.ts'
+import type { WaitingIdea } from '../../models/creator/waiting-idea.ts'
 import { contentLanguageNativeName } from '../../models/language/content-language.ts'
 import { AiKeyNotice } from '../ai/AiKeyNotice.tsx'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
@@ -31,6 +34,8 @@ import { CreatePreview } from './CreatePreview.tsx'
 import { BrandIdeas } from './sections/BrandIdeas.tsx'
 import { StylePresetPicker } from './sections/StylePresetPicker.tsx'
 import type { BrandIdea } from './sections/use-brand-ideas.ts'
+import { useWaitingIdeas } from './sections/use-waiting-ideas.ts'
+import { WaitingIdeas } from './sections/WaitingIdeas.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
 
 const ACTION_ICONS: Partial<Record<PrimaryActionId, typeof Sparkles>> = {
@@ -51,6 +56,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const state = useBriefState(props, opening)
   const { mode, isFresh, form, onPhone, following, suggestion, current } = state
   const { primary, secondary } = form
+  const waiting = useWaitingIdeas(isFresh)
 
   const keepCountInRange = useEffectEvent(() => {
     if (isFresh && props.ideaSlideCount !== form.slideCount) props.setIdeaSlideCount(form.slideCount)
@@ -144,6 +150,26 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
   }
 
+  const takeWaiting = async (waits: WaitingIdea) => {
+    if (topic.trim() && topic !== waits.topic) keepIdea(topic)
+    following.stopFollowing()
+    setTopic(waits.topic)
+    if (waits.format) props.setFormat(waits.format)
+    props.setCreatorOptions(waits.creatorOptions)
+    props.setIdeaSlideCount(clampSlideCount(waits.slideCount, ai))
+    setTemplate(waits.template)
+    await waiting.take(waits)
+  }
+  const sendToComputer = async () => {
+    if (!form.idea.ok) return focusIdea()
+    const { format, creatorOptions } = props
+    const idea = { topic, format, creatorOptions, slideCount: form.slideCount, template }
+    if (!(await waiting.send(idea))) return
+    setTopic('')
+    setTouched(false)
+    showToast({ id: 'waiting-idea', tone: 'ok', message: 'Deine Idee wartet jetzt auf deinem Mac.' })
+  }
+
   const title = { source: 'Deine Version', rewrite: 'Idee bearbeiten', fresh: 'Neue Slideshow' }[mode]
   const ideaIsMissing = touched && !form.idea.ok && form.idea.error !== 'long'
   const brandKey = [activeWorkspaceId(), brand.brand, brand.benefit, brand.language].join('|')
@@ -164,6 +190,23 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
         <div className="brief-page-main">
           <div className="brief">
             {props.createNotice}
+            {onPhone && mode !== 'source' && (
+              <p className="brief-on-phone" role="note">
+                <strong>{t('Erstellen geht in Radarez auf deinem Mac.')}</strong>{' '}
+                {t(
+                  isFresh
+                    ? 'Schick deine Idee dorthin: Sie wartet mit allem, was du hier wählst, unter „Neue Slideshow“.'
+                    : 'Deine Idee bleibt beim Entwurf gespeichert.',
+                )}
+              </p>
+            )}
+            {isFresh && (
+              <WaitingIdeas
+                ideas={waiting.ideas}
+                onTake={(waits) => void takeWaiting(waits)}
+                onRemove={(waits) => void waiting.take(waits)}
+              />
+            )}
             {ai && !onPhone && <AiKeyNotice images={state.makesImages} />}
             <section className="brief-idea">
               <TextArea
@@ -267,28 +310,45 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
               )}
             </div>
             <section className="brief-page-foot" aria-label={t('Deine Slideshow')}>
-              <Button
-                look="primary"
-                size="main"
-                icon={ACTION_ICONS[primary.action] ?? Sparkles}
-                busy={props.studioBusy || props.imageGenerationBusy || opening}
-                aria-disabled={primary.disabled}
-                disabled={primary.action === 'none'}
-                onClick={() => void runPrimary()}
-              >
-                {t(primary.label, primary.values)}
-              </Button>
-              <p className="brief-page-note" role="status">
-                {reasonText(state, t)}
-              </p>
-              {problem && (
+              {onPhone ? (
+                isFresh && (
+                  <Button
+                    look="primary"
+                    size="main"
+                    icon={Send}
+                    busy={waiting.isSending}
+                    aria-disabled={!form.idea.ok}
+                    onClick={() => void sendToComputer()}
+                  >
+                    {t('Idee an den Mac schicken')}
+                  </Button>
+                )
+              ) : (
+                <Button
+                  look="primary"
+                  size="main"
+                  icon={ACTION_ICONS[primary.action] ?? Sparkles}
+                  busy={props.studioBusy || props.imageGenerationBusy || opening}
+                  aria-disabled={primary.disabled}
+                  disabled={primary.action === 'none'}
+                  onClick={() => void runPrimary()}
+                >
+                  {t(primary.label, primary.values)}
+                </Button>
+              )}
+              {!onPhone && (
+                <p className="brief-page-note" role="status">
+                  {reasonText(state, t)}
+                </p>
+              )}
+              {(problem || waiting.error) && (
                 <p className="brief-problem" role="alert">
-                  {t(problem)}
+                  {t(problem || waiting.error)}
                 </p>
               )}
               {props.studioBusy && <Button onClick={props.onStopWriting}>{t('Stoppen')}</Button>}
-              {secondary && (
-                <Button disabled={props.studioBusy || onPhone} onClick={() => void createWithoutAi()}>
+              {secondary && !onPhone && (
+                <Button disabled={props.studioBusy} onClick={() => void createWithoutAi()}>
                   {t(secondary.label)}
                 </Button>
               )}

@@ -1,5 +1,6 @@
 import { ArrowUpRight } from 'lucide'
 import type { JSX } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
@@ -51,11 +52,17 @@ export function ChannelResultRow({
   const offered = channelSteps(job, channel)
   const platform = name.replace(' Short', '')
 
+  const onPhone = runsOnPhone()
   const steps: Step[] = []
   if (offered.includes('reconnect')) {
     const isThere = isSocial && row.state.issue?.code !== 'account-missing'
-    const run = isThere && checkAccount ? checkAccount : () => openSetup('channels')
-    steps.push({ label: t('Neu verbinden'), look: 'primary', run })
+    const opensAccount = isThere && checkAccount
+    if (!onPhone) {
+      const run = opensAccount || (() => openSetup('channels'))
+      steps.push({ label: t('Neu verbinden'), look: 'primary', run })
+    } else if (opensAccount) {
+      steps.push({ label: t('Auf deinem Mac neu verbinden'), look: 'primary', run: opensAccount })
+    }
   } else if (checkAccount && offered.includes('look')) {
     const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'
     const lacksLink = projection.status === 'Bestätigt' && !address
@@ -118,7 +125,12 @@ export function ChannelResultRow({
       {!needsYou && !linksPost && buttons}
       {(needsYou || linksPost) && (
         <div className="result-row-steps">
-          <p>{text}</p>
+          <p>
+            {text}
+            {onPhone && steps.length === 0 && offered.includes('reconnect') && (
+              <> {t('Neu verbinden geht in Radarez auf deinem Mac.')}</>
+            )}
+          </p>
           {(steps.length > 0 || linksPost) && (
             <div>
               {buttons}

@@ -32,6 +32,8 @@ const opening: readonly PostStep[] = ['continue', 'look', 'reconnect']
 function labelOf(step: PostStep, post: ListedPublication): string {
   if (step === 'cancel' && post.status === 'uncertain') return 'Prüfung beenden'
   if (step === 'renew') return renewal(post).label
+  // Signing in takes the computer; the post's page says so.
+  if (step === 'reconnect' && runsOnPhone()) return 'Details ansehen'
   return step === 'plan' && isTimed(post) ? 'Neu planen' : (labels[step] ?? '')
 }
 

@@ -14,7 +14,7 @@ const reads = `
   /api/publications /api/stickers /api/performance /api/connections /api/autopilot /api/ai/providers
   /api/public-adapt /api/public-research /api/research/searches /api/research/creator
   /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts
-  /api/studio/social-copy /api/studio/ideas
+  /api/studio/social-copy /api/studio/ideas /api/waiting-ideas
   /api/results /api/results/breakouts /api/results/thumbnail
   /api/automations /api/automations/approvals /api/schedule /api/schedule/next-slot /api/formats /api/collections
   /api/publish-preferences /api/channels /api/api-channels /api/channel-posts /api/channel-posts/metrics
@@ -22,7 +22,7 @@ const reads = `
 
 const writes = `
   /api/drafts /api/drafts/trash /api/drafts/archive /api/drafts/translate /api/drafts/:id/publish-copy /api/vault
-  /api/settings /api/workspaces /api/brand/analyze
+  /api/settings /api/workspaces /api/brand/analyze /api/waiting-ideas
   /api/public-adapt /api/public-research /api/research/link /api/jobs /api/jobs/:id/cancel
   /api/posts/:id /api/posts/:id/download /api/posts/:id/analyze /api/discover/concept-labels
   /api/studio/generate /api/studio/social-copy /api/studio/ideas /api/studio/text-assist /api/studio/hooks

@@ -49,12 +49,12 @@ export interface TimeForm {
   post: CarriedPost | null
 }
 
-type DayColumnProps = DayPlan & { column: Day }
+type DayColumnProps = DayPlan & { column: Day; isAskedFor: boolean }
 /** What a card takes: nothing that changes while the others come. */
 type CardProps = Omit<DayPlan, 'approvals' | 'limit'>
 
 export function DayColumn(props: DayColumnProps): JSX.Element {
-  const { column, approvals, limit, ...shared } = props
+  const { column, isAskedFor, approvals, limit, ...shared } = props
   const { timeForm, onTimeForm, onPlace, carried } = shared
   const { t } = useLocale()
   const [isOver, setIsOver] = useState(false)
@@ -88,7 +88,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
     <li
       className="plan-day"
       data-today={today || undefined}
-      data-empty={entries.length === 0 || undefined}
+      data-empty={(entries.length === 0 && !isAskedFor) || undefined}
       data-past={isPast || undefined}
       data-over={isOver || undefined}
       onDragOver={(event) => {
@@ -106,10 +106,11 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       </h3>
       <ul>
         {entries.slice(0, limit).map(({ card }) => card)}
-        {carried && !isPast && !hasForm && (
+        {isAskedFor && entries.length === 0 && <li className="plan-note">{t('Noch nichts geplant.')}</li>}
+        {(carried || (isAskedFor && entries.length === 0 && shared.firstReady)) && !isPast && !hasForm && (
           <li>
             <button type="button" className="plan-free" onClick={() => onTimeForm({ day, post: carried })}>
-              {t('Eigene Zeit')}
+              {carried ? t('Eigene Zeit') : t('{title} hier planen', { title: shared.firstReady })}
             </button>
           </li>
         )}

@@ -1,6 +1,7 @@
 import './WeekCalendar.css'
 import { ChevronLeft, ChevronRight } from 'lucide'
 import { type JSX, type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
@@ -36,6 +37,8 @@ export function WeekCalendar({
   const { t } = useLocale()
   const isPhone = usePhoneLayout()
   const grid = useRef<HTMLOListElement>(null)
+  /** On phones, days without posts take no room until somebody asks for one. */
+  const [asked, setAsked] = useState(0)
   const approvalsOf = (column: Day) =>
     day.approvals.filter(({ slotAt }) => sameDay(new Date(slotAt), column.day))
   const isEmpty = columns.every(
@@ -85,7 +88,10 @@ export function WeekCalendar({
               type="button"
               aria-current={column.today ? 'date' : undefined}
               data-busy={column.jobs.length + approvalsOf(column).length > 0 || undefined}
-              onClick={() => grid.current?.children[index]?.scrollIntoView({ block: 'center' })}
+              onClick={() => {
+                flushSync(() => setAsked(column.day.getTime()))
+                grid.current?.children[index]?.scrollIntoView({ block: 'center' })
+              }}
             >
               {shortWeekday(column.day)} <strong>{column.day.getDate()}</strong>
             </button>
@@ -103,6 +109,7 @@ export function WeekCalendar({
             key={column.day.getTime()}
             {...day}
             column={column}
+            isAskedFor={isPhone && column.day.getTime() === asked}
             approvals={approvalsOf(column)}
             isDense={isDense}
             limit={limit}

@@ -1,7 +1,7 @@
 import './AboutSection.css'
 import { ArrowUpRight, ChevronRight } from 'lucide'
 import { type JSX, type ReactNode, useEffect, useState } from 'react'
-import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { desktopBridge, runsInDesktop, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
@@ -78,7 +78,9 @@ function AppInfoSettings({
   error: string
 }): JSX.Element {
   const { t } = useLocale()
-  const [update, setUpdate] = useState<UpdateResult | null>(null)
+  const [update, setUpdate] = useState<UpdateResult | null>(() =>
+    runsOnPhone() ? { status: 'desktop-only' } : null,
+  )
   const [checking, setChecking] = useState(false)
   const [failure, setFailure] = useState('')
   const support = safeLinkAddress(links.support)
@@ -124,9 +126,11 @@ function AppInfoSettings({
             {t('Update öffnen')}
           </Button>
         ) : (
-          <Button busy={checking} onClick={() => void check()}>
-            {t('Jetzt prüfen')}
-          </Button>
+          !runsOnPhone() && (
+            <Button busy={checking} onClick={() => void check()}>
+              {t('Jetzt prüfen')}
+            </Button>
+          )
         )}
       </div>
       {update?.releaseNotes && <p className="about-notes">{update.releaseNotes}</p>}

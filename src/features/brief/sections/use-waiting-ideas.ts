@@ -1,0 +1,53 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { apiRequest } from '../../../clients/json-request.ts'
+import { useChangesOf } from '../../../clients/use-changes.ts'
+import { messageOf } from '../../../models/core/app-error.ts'
+import { randomUuid } from '../../../models/core/random-uuid.ts'
+import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
+
+interface IdeasAnswer {
+  ideas: WaitingIdea[]
+}
+
+/** The brand's ideas that were written down on a phone and wait for the computer. */
+export function useWaitingIdeas(isNeeded: boolean) {
+  const [ideas, setIdeas] = useState<WaitingIdea[]>([])
+  const [isSending, setIsSending] = useState(false)
+  const [error, setError] = useState('')
+  /** What is sent once more after a lost answer is the same idea. */
+  const sent = useRef({ key: '', id: '' })
+
+  const ask = async (body?: object): Promise<boolean> => {
+    try {
+      const answer = await apiRequest<IdeasAnswer>('waiting-ideas', body)
+      setIdeas(answer.ideas)
+      setError('')
+      return true
+    } catch (reason) {
+      // Nobody has asked for a mere look.
+      if (body) setError(messageOf(reason))
+      return false
+    }
+  }
+  const look = useEffectEvent(() => void ask())
+  useEffect(() => {
+    if (isNeeded) look()
+  }, [isNeeded])
+  useChangesOf(['waiting-idea'], () => void ask(), isNeeded)
+
+  return {
+    ideas,
+    isSending,
+    error,
+    async send(idea: Omit<WaitingIdea, 'id'>): Promise<boolean> {
+      const key = JSON.stringify(idea)
+      if (sent.current.key !== key) sent.current = { key, id: randomUuid() }
+      setIsSending(true)
+      const isDone = await ask({ idea: { ...idea, id: sent.current.id } })
+      setIsSending(false)
+      if (isDone) sent.current = { key: '', id: '' }
+      return isDone
+    },
+    take: ({ id }: WaitingIdea) => ask({ taken: id }),
+  }
+}

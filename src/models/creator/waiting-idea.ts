@@ -1,0 +1,29 @@
+import { isRecord } from '../core/json.ts'
+import { normalizeTemplateReference, type TemplateReference } from '../drafts/template-reference.ts'
+import { clampSlideCount, IDEA_MAX_LENGTH, validateIdea } from './create-form.ts'
+import { type CreatorOptions, normalizeCreatorOptions } from './creator-looks.ts'
+
+/** What a new slideshow is to be about and to look like. It was chosen on the way, and waits for the computer. */
+export interface WaitingIdea {
+  /** Its sender's, so that an idea that is sent twice waits once. */
+  id: string
+  topic: string
+  format: string
+  creatorOptions: CreatorOptions
+  slideCount: number
+  template: TemplateReference | null
+}
+
+/** Null where there is no idea. */
+export function normalizeWaitingIdea(value: unknown): WaitingIdea | null {
+  if (!isRecord(value) || !/^[\w-]{1,80}$/.test(String(value.id)) || !validateIdea(value.topic).ok)
+    return null
+  return {
+    id: String(value.id),
+    topic: String(value.topic).slice(0, IDEA_MAX_LENGTH),
+    format: String(value.format ?? '').slice(0, 80),
+    creatorOptions: normalizeCreatorOptions(value.creatorOptions),
+    slideCount: clampSlideCount(value.slideCount, true),
+    template: normalizeTemplateReference(value.template),
+  }
+}
