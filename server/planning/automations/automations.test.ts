@@ -146,11 +146,11 @@ test('nothing is made up for when the program was closed, but for the one post t
   ])
 })
 
-test('a clock that ran far ahead for a while holds up no later draft', () => {
+test.each([2, 400])('a clock that ran %i days ahead for a while holds up no later draft', (days) => {
   saveAutomation()
-  clock += 400 * 24 * hour
+  clock += days * 24 * hour
   server.schedulePass()
-  clock -= 400 * 24 * hour
+  clock -= days * 24 * hour
   server.schedulePass()
   expect(runsOf()[0]).toMatchObject({ slotAt: '2026-03-02T08:00:00.000Z', state: 'queued' })
 })
