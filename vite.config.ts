@@ -1,6 +1,7 @@
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
 import { compressedSiblings } from './scripts/compressed-siblings.ts'
+import { oneLanguage } from './scripts/one-language.ts'
 import { packedEnglish } from './scripts/packed-english.ts'
 import { packedGallery } from './scripts/packed-gallery.ts'
 import { researchExtension } from './scripts/research-extension.ts'
@@ -12,6 +13,7 @@ export default defineConfig({
   // English first: it reads the code as it is written.
   plugins: [
     packedEnglish(),
+    oneLanguage(),
     react({ compiler: true }),
     startChunk(),
     compressedSiblings(),

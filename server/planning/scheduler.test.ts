@@ -106,6 +106,18 @@ test('a post whose time went by while the program was closed waits for a word of
   expect(claim().send).toMatchObject({ publicationId: 'a' })
 })
 
+test('a post that was missed by a clock ahead of time goes out at its time after all', () => {
+  const job = plan('a', 60)
+  clock += 24 * 60 * minute
+  scheduler.sweep()
+  expect(jobOf(job).state).toBe('missed')
+  clock -= 24 * 60 * minute
+  scheduler.sweep()
+  expect(claim().reason).toBe('none')
+  clock += 60 * minute
+  expect(claim().send).toMatchObject({ publicationId: 'a' })
+})
+
 test('a missed post that its user takes off the plan keeps no time', () => {
   const job = plan('missed')
   clock += 26 * minute
@@ -181,12 +193,22 @@ test('an account gets no more posts a day than its limit, in its own zone', () =
   expect(next).toEqual({ slotAt: '2026-12-24T08:00:00.000Z', reason: null })
 })
 
-test('a post that was sent by hand gives its time back', () => {
-  const job = plan('a')
-  publication('a', { status: 'published', channels: { tiktok: { status: 'published' } } })
-  scheduler.sweep()
-  expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
-})
+test.each([
+  ['published', 'sent-manually'],
+  ['uncertain', 'lifted'],
+  ['blocked', 'lifted'],
+])(
+  'a missed post that was sent by hand, and is %s since, no longer says that nothing was sent',
+  (status, note) => {
+    const job = plan('a')
+    clock += 26 * minute
+    scheduler.sweep()
+    const sent = { ...store.get<JsonRecord & { id: string }>('publication', 'a')!, status }
+    store.put('publication', { ...sent, channels: { tiktok: { status } } })
+    scheduler.sweep()
+    expect(jobOf(job)).toMatchObject({ state: 'cancelled', note })
+  },
+)
 
 test('a post that failed and is planned anew, or sent by hand, no longer waits for its owner', () => {
   const failed = plan('a')

@@ -316,10 +316,15 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       const publication = publicationOf(job.publicationId)
       const { status, scheduledAt, scheduleMode, trashedAt } = publication ?? {}
       const isLifted = !scheduledAt || scheduleMode !== 'auto-at-slot' || Boolean(trashedAt)
-      if (isLifted || status === 'published' || status === 'publishing') {
+      // Started by hand since; how that ended is for the post to say.
+      const isStarted = ['publishing', 'published', 'blocked', 'uncertain'].includes(status ?? '')
+      if (isLifted || isStarted) {
         return move(job, 'cancelled', { note: status === 'published' ? 'sent-manually' : 'lifted' })
       }
-      if (job.state === 'missed') return null
+      if (job.state === 'missed') {
+        // The clock was ahead for a while.
+        return Date.parse(job.slotAt) > now() ? move(job, 'scheduled', { lastError: null }) : null
+      }
       const lateMs = now() - effectiveTime(job)
       const begin = Date.parse(job.confirmedAt ?? job.slotAt)
       if (lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()) {

@@ -265,6 +265,9 @@ test('posts made here are measured when the page opens, now and then, and never 
   // A page that has just read everything isn't sent it again.
   expect((await room.ask('/api/results/refresh', { brief: true })).body).not.toHaveProperty('state')
   expect((await refresh('manual')).results.instagram.status).toBe('ok')
+  // The clock was ahead, and is set back.
+  room.clock.now -= 9 * DAY_MS
+  expect((await refresh()).results.instagram.status).toBe('ok')
 
   publish({ accountTargets: { instagram: { profileId: 'p', expectedHandle: 'somebody' } } })
   const asked = room.platforms.calls.length

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from 'react'
 import type { TemplateReference } from '../models/drafts/template-reference.ts'
+import type { AutomationChannel } from '../models/planning/automation.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
 
 /** What a page can be asked to do, by whoever leads there. */
@@ -19,7 +20,10 @@ export interface PageWishes {
         postId?: string
       }
   /** A template opens a new automation with it. */
-  plan: { show: 'automations'; template?: TemplateReference }
+  plan:
+    | { show: 'automations'; template?: TemplateReference }
+    /** Opens the posting times of a channel. */
+    | { show: 'times'; channel: AutomationChannel }
   studio:
     | {
         /** Opens the publishing panel of that slideshow, for a time slot when there is one. */

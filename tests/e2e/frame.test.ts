@@ -166,9 +166,11 @@ test('the language changes in place and is still there after a reload', async ()
     expect(texts).not.toContain(english)
 
   await page.reload()
-  await page.getByRole('button', { name: 'Neue Slideshow' }).waitFor()
+  await page.getByRole('button', { name: 'Planen', exact: true }).click()
+  const monday = page.locator('.plan-day h3').first()
+  await expect.poll(() => monday.innerText()).toMatch(/^Mo\s/)
   await page.getByText('EN', { exact: true }).click()
-  await page.getByRole('button', { name: 'New slideshow' }).waitFor()
+  await expect.poll(() => monday.innerText()).toMatch(/^Mon\s/)
 })
 
 test('another brand brings its own slideshows, and each brand keeps its page', async () => {

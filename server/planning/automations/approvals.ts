@@ -72,9 +72,10 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     return draft && !draft.trashedAt ? draft : null
   }
 
+  const jobOf = ({ status, jobId }: AutopilotRecord) =>
+    status === 'scheduled' ? store.get<ScheduleJob>('schedule-job', jobId ?? '') : null
   /** Its owner took the planned post off the calendar. */
-  const isTakenBack = ({ status, jobId }: AutopilotRecord) =>
-    status === 'scheduled' && store.get<ScheduleJob>('schedule-job', jobId ?? '')?.state === 'cancelled'
+  const isTakenBack = (outcome: AutopilotRecord) => jobOf(outcome)?.state === 'cancelled'
 
   const titleOf = (draft: Draft, run: AutomationRun) => clipText(draft.title || run.hook || '', 150)
   const isAutopilot = (automation: Automation) =>
@@ -129,6 +130,9 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
         null,
       )
     const outcome = reported && publicOutcome(reported)
+    // Its owner may have moved it. Once its time has come, it isn't planned any more.
+    const reportedFor = (reported?.autopilot && jobOf(reported.autopilot)?.slotAt) ?? reported?.slotAt ?? ''
+    const isOver = outcome?.status === 'scheduled' && Date.parse(reportedFor) <= now()
     const latest = own
       .filter(({ state }) => state === 'ready' || state === 'failed')
       .reduce<AutomationRun | null>((last, run) => (last && endOf(last) >= endOf(run) ? last : run), null)
@@ -147,13 +151,15 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
         hooks: history.hooks.slice(-LISTED_TOPICS),
         used: history.topics.length,
       },
-      lastAutopilot: reported &&
-        outcome && {
-          runId: reported.id,
-          slotAt: reported.slotAt,
-          title: reported.hook || reported.topic || null,
-          ...outcome,
-        },
+      lastAutopilot:
+        reported && outcome && !isOver
+          ? {
+              runId: reported.id,
+              slotAt: reportedFor,
+              title: reported.hook || reported.topic || null,
+              ...outcome,
+            }
+          : null,
       recentDrafts: drafts.flatMap((run) => {
         const draft = draftOf(run)
         if (!draft) return []

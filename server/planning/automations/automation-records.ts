@@ -11,7 +11,7 @@ import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { autopilotConsent, type KnownIds, readAutomation } from './automation-input.ts'
-import type { Runs } from './automation-runs.ts'
+import { isYetToCome, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
   type EffectiveSchedule,
@@ -129,6 +129,7 @@ export function createAutomationRecords({
       runs
         .ofAutomation(automation.id)
         .filter(({ trigger, reason }) => trigger !== 'manual' && reason !== 'times-changed')
+        .filter((run) => !isYetToCome(run, now()))
         .map(({ slotAt }) => Date.parse(slotAt)),
     )
     const decisions = planSlots(schedule, {

@@ -78,6 +78,10 @@ interface NewRun {
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
   state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now
 
+/** Given up for a time that has not come after all: the clock has been set back since. */
+export const isYetToCome = ({ state, reason, slotAt }: AutomationRun, now: number): boolean =>
+  state === 'skipped' && reason === 'app-closed' && Date.parse(slotAt) > now
+
 interface RunsOptions {
   store: DocumentStore
   now: () => number
@@ -114,8 +118,9 @@ export function createRuns({ store, now }: RunsOptions) {
       known = get(id)
     }
     if (known) {
-      // The times were changed and changed back.
-      const isWantedAgain = known.reason === 'times-changed' && known.state === 'cancelled'
+      // The times were changed and changed back, or the clock was ahead for a while.
+      const isWantedAgain =
+        (known.reason === 'times-changed' && known.state === 'cancelled') || isYetToCome(known, now())
       return isWantedAgain && state === 'queued' ? move(known, 'queued', { reason: null }) : known
     }
     const at = time()

@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
+import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -146,11 +147,11 @@ test('nothing is made up for when the program was closed, but for the one post t
   ])
 })
 
-test('a clock that ran far ahead for a while holds up no later draft', () => {
+test.each([2, 400])('a clock that ran %i days ahead for a while holds up no later draft', (days) => {
   saveAutomation()
-  clock += 400 * 24 * hour
+  clock += days * 24 * hour
   server.schedulePass()
-  clock -= 400 * 24 * hour
+  clock -= days * 24 * hour
   server.schedulePass()
   expect(runsOf()[0]).toMatchObject({ slotAt: '2026-03-02T08:00:00.000Z', state: 'queued' })
 })
@@ -447,6 +448,26 @@ test.for(waits)(
     expect((await ask('POST', path, { status: 'preparing', runnerId: 'a' })).status).toBe(200)
   },
 )
+
+test('an automation says for when its last post is planned, as long as it is', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
+  for (const status of ['preparing', 'scheduled']) {
+    await ask('POST', path, { status, runnerId: 'a', publicationId: 'p', jobId: 'j' })
+  }
+  const plannedFor = async () => {
+    const { automations } = (await ask('GET', '')).body as { automations: ListedAutomation[] }
+    return automations[0]?.lastAutopilot?.slotAt
+  }
+  const moved = new Date(clock + 30 * hour).toISOString()
+  store.put('schedule-job', { id: 'j', state: 'scheduled', slotAt: moved })
+  expect(await plannedFor()).toBe(moved)
+  clock += 31 * hour
+  expect(await plannedFor()).toBeUndefined()
+})
 
 test('a post that was prepared while nobody heard the answer is taken up again, one made by hand is not', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }

@@ -86,9 +86,9 @@ export function PostStepButtons({
 
   const steps = postSteps(post)
   // What went out stays in the history; there the row's menu has it.
-  const isUnsent = Object.values(post.channels ?? {}).every((state) =>
-    ['ready', 'blocked'].includes(state?.status ?? ''),
-  )
+  const isUnsent =
+    !post.youtube?.providerVideoId &&
+    Object.values(post.channels ?? {}).every((state) => ['ready', 'blocked'].includes(state?.status ?? ''))
   const buttons = steps
     .filter((step) => step !== 'trash' || isUnsent)
     .filter((step) => !(runsOnPhone() && COMPUTER_ONLY.has(step)))

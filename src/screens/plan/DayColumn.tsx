@@ -92,7 +92,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       data-past={isPast || undefined}
       data-over={isOver || undefined}
       onDragOver={(event) => {
-        if (!carriesPost(event)) return
+        if (isPast || !carriesPost(event)) return
         event.preventDefault()
         setIsOver(true)
       }}

@@ -194,6 +194,8 @@ function reasonOf(kind: JobRowProps['item']['kind'], code = '', post: ListedPost
   if (kind === 'missed' && code !== 'publisher-busy') {
     return 'Die App war geschlossen. Nichts wurde gesendet.'
   }
-  const unknown = kind === 'check' ? 'Ergebnis auf der Plattform prüfen' : 'Nicht gesendet'
-  return SCHEDULE_ERROR_LABELS[code] ?? unknown
+  if (kind === 'check' && (post.status === 'uncertain' || !SCHEDULE_ERROR_LABELS[code])) {
+    return 'Ergebnis auf der Plattform prüfen'
+  }
+  return SCHEDULE_ERROR_LABELS[code] ?? 'Nicht gesendet'
 }

@@ -2,6 +2,7 @@ import './PlanView.css'
 import { CalendarClock } from 'lucide'
 import { startTransition, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePageWish } from '../../clients/page-wishes.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -51,6 +52,11 @@ export default function PlanView({
   /** The channel whose posting times are being set. */
   const [timesOf, setTimesOf] = useState<AutomationChannel | null>(null)
   const editTimes = (channel: AutomationChannel = 'tiktok') => setTimesOf(channel)
+  usePageWish('plan', (wish) => {
+    if (!schedule || wish.show !== 'times') return false
+    editTimes(wish.channel)
+    return true
+  })
   const tray = useRef<HTMLDivElement>(null)
 
   /** A full week takes more than one frame: the one before stays until it is there. */

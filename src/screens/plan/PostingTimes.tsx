@@ -19,7 +19,7 @@ import { isTimeOfDay, MAX_TIMES, type PostingRhythm } from '../../models/plannin
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { BestTimes } from '../../models/results/best-times.ts'
 import { joinList, timeLabel, WEEK, weekdaysPhrase } from './automations/automation-flow.ts'
-import { weekdayLabel } from './plan-dates.ts'
+import { placeOfTimes, weekdayLabel } from './plan-dates.ts'
 import { defaultRhythm, type EditedRhythm } from './posting-defaults.ts'
 
 const rhythmOf = (rhythms: readonly PostingRhythm[], channel: AutomationChannel) =>
@@ -31,7 +31,8 @@ function rhythmSummary(
 ): string {
   if (!rhythm || rhythm.enabled === false || rhythm.times.length === 0) return t('Keine Zeiten')
   const days = weekdaysPhrase(rhythm.weekdays, { t, dayLabel: weekdayLabel })
-  return `${days} · ${joinList(rhythm.times.map(timeLabel), t)}`
+  const times = joinList(rhythm.times.map(timeLabel), t)
+  return [days, times, placeOfTimes(rhythm.timezone)].filter(Boolean).join(' · ')
 }
 
 /** When the brand posts on each channel. */
@@ -103,6 +104,8 @@ export function PostingTimesEditor({
   const change = (fields: Partial<EditedRhythm>) =>
     setEdit({ base, channel, rhythm: { ...rhythm, ...fields } })
   const isChanged = contentOf(rhythm) !== base
+  /** Whoever has moved takes their times along by saving them. */
+  const isMoved = placeOfTimes(rhythmOf(rhythms, channel)?.timezone ?? '') !== ''
 
   const add = (added: string) => {
     setTime('')
@@ -128,7 +131,7 @@ export function PostingTimesEditor({
           <Button
             look="primary"
             busy={busy}
-            disabled={!busy && (!isChanged || times.length === 0 || weekdays.length === 0)}
+            disabled={!busy && (!(isChanged || isMoved) || times.length === 0 || weekdays.length === 0)}
             onClick={() => onSave(rhythm)}
           >
             {t('Zeiten speichern')}

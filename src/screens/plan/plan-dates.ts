@@ -1,4 +1,6 @@
+import { userTimeZone } from '../../clients/user-time-zone.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { validTimeZone, zonedParts } from '../../models/planning/time-zones.ts'
 import { timeLabel } from './automations/automation-flow.ts'
 import { localTime } from './week-model.ts'
 
@@ -26,3 +28,10 @@ export const shortWeekday = (day: Date): string => format(day, { weekday: 'short
 
 /** 0 is Sunday, as 4 January 2026 was. */
 export const weekdayLabel = (weekday: number): string => shortWeekday(new Date(2026, 0, 4 + weekday))
+
+/** The place whose time posting times keep, when the clock there shows another one than here; empty otherwise. */
+export function placeOfTimes(zone: string, now = Date.now()): string {
+  const clockIn = (place: string) => JSON.stringify(zonedParts(now, place))
+  if (!validTimeZone(zone) || clockIn(zone) === clockIn(userTimeZone())) return ''
+  return zone.split('/').at(-1)?.replaceAll('_', ' ') ?? ''
+}

@@ -85,7 +85,9 @@ export function needsYouItems({
     if (now - Date.parse(updatedAt || at) >= WEEK_MS) return []
     if (state === 'uncertain') return [{ kind: 'check', at, job }]
     if (state !== 'failed') return []
-    return [{ kind: lastError?.preUpload === false ? 'check' : 'failed', at, job }]
+    // Its owner has sent it since, and nobody knows how that ended.
+    const isUnclear = lastError?.preUpload === false || post?.status === 'uncertain'
+    return [{ kind: isUnclear ? 'check' : 'failed', at, job }]
   })
   return [...waiting, ...stuck].sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
 }

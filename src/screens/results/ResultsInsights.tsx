@@ -12,6 +12,7 @@ import {
 } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { wishFor } from '../../clients/page-wishes.ts'
 import type { Navigate } from '../../features/frame/screen-props.ts'
 import { formatTimes } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -132,10 +133,14 @@ function InsightRanking({ finding }: { finding: Finding }) {
 
 function FindingAction({ finding, onMakeMore, onNavigate }: FindingActions & { finding: Finding }) {
   const { t } = useLocale()
-  const { id, best } = finding
+  const { id, best, channel } = finding
   if (id === 'time') {
+    const openTimes = () => {
+      wishFor('plan', { show: 'times', channel: channel ?? 'tiktok' })
+      onNavigate('plan')
+    }
     return (
-      <Button size="compact" icon={CalendarClock} onClick={() => onNavigate('plan')}>
+      <Button size="compact" icon={CalendarClock} onClick={openTimes}>
         {t('Posting-Zeiten anpassen')}
       </Button>
     )

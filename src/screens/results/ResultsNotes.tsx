@@ -133,9 +133,11 @@ export function SyncNotices({ notices }: { notices: readonly SyncNotice[] }): JS
   const tone = (['err', 'warn'] as const).find((each) => notices.some((notice) => notice.tone === each))
   return (
     <div className="results-note" data-tone={tone ?? 'info'} role="status">
-      {[...new Set(notices.map(({ text }) => text))].map((text) => (
-        <span key={text}>{text}</span>
-      ))}
+      {[...new Set(notices.map(({ text, channel }) => t(text, { platform: PLATFORM_NAMES[channel] })))].map(
+        (text) => (
+          <span key={text}>{text}</span>
+        ),
+      )}
       {needsSettings && <a href={CHANNEL_SETTINGS}>{t('Einstellungen › Kanäle öffnen')}</a>}
     </div>
   )

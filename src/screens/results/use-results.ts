@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { readResults, refreshResults, syncResults } from '../../clients/results-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { PLATFORM_IDS, PLATFORM_NAMES, type ResultPlatform } from '../../models/results/result-types.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
@@ -17,8 +18,12 @@ export interface SyncNotice {
   status: LiveSync['status']
   code: string
   tone: 'info' | 'warn' | 'err'
+  /** German, with a place for the platform's name. */
   text: string
 }
+
+/** Said in the language that is shown by then. */
+type Said = readonly { german: string; values?: TextValues }[]
 
 /** Shown at once when the page opens again, while newer numbers are on their way. */
 let lastKnown: { workspaceId: string; state: ResultsState } | undefined
@@ -37,7 +42,7 @@ export function useResults() {
   )
   /** Every age and period on the screen counts from here. */
   const [nowMs, setNowMs] = useState(Date.now)
-  const [error, setError] = useState('')
+  const [error, setError] = useState<Said>([])
   const [notices, setNotices] = useState<SyncNotice[]>([])
   const [live, setLive] = useState<LiveSyncs>({})
   const [syncing, setSyncing] = useState(false)
@@ -61,10 +66,10 @@ export function useResults() {
       if (!take(await readResults(), asked)) return
       setNowMs(Date.now())
       // It said that there are no results.
-      if (!state) setError('')
+      if (!state) setError([])
     } catch (failure) {
       if (isOpen.current && !state) {
-        setError(t(messageOf(failure) || 'Ergebnisse konnten nicht geladen werden.'))
+        setError([{ german: messageOf(failure) || 'Ergebnisse konnten nicht geladen werden.' }])
       }
     }
   }
@@ -78,10 +83,12 @@ export function useResults() {
       if (!isOpen.current) return
       const strangers = PLATFORM_IDS.filter((id) => results[id]?.status === 'account-mismatch')
       if (strangers.length === 0) return
-      const texts = strangers.map((id) =>
-        t('{channel}: Kontoprofil stimmt nicht überein', { channel: PLATFORM_NAMES[id] }),
+      setError(
+        strangers.map((id) => ({
+          german: '{channel}: Kontoprofil stimmt nicht überein',
+          values: { channel: PLATFORM_NAMES[id] },
+        })),
       )
-      setError(texts.join(' '))
     } catch {
       // The numbers of before stay.
     }
@@ -93,7 +100,7 @@ export function useResults() {
     const wanted = only ? [only] : PLATFORM_IDS.filter(isConnected)
     generation.current++
     const asked = generation.current
-    setError('')
+    setError([])
     setNotices([])
     setAtEnd(undefined)
     const away = only ? [] : PLATFORM_IDS.filter((id) => !wanted.includes(id))
@@ -103,7 +110,7 @@ export function useResults() {
       ...Object.fromEntries(wanted.map((id) => [id, { status: 'running' }])),
     }))
     if (wanted.length === 0) {
-      setError(t('Verbinde zuerst TikTok, Instagram oder YouTube unter Einstellungen › Kanäle.'))
+      setError([{ german: 'Verbinde zuerst TikTok, Instagram oder YouTube unter Einstellungen › Kanäle.' }])
       return
     }
     setSyncing(true)
@@ -134,7 +141,7 @@ export function useResults() {
       ended.filter(hasNotice).map((result) => {
         const { channel, status, code } = result
         const tone = status === 'ok' ? 'info' : status === 'error' ? 'err' : 'warn'
-        const text = t(syncNoticeKey(result, latest?.platforms), { platform: PLATFORM_NAMES[channel] })
+        const text = syncNoticeKey(result, latest?.platforms)
         return { channel, status, code: code ?? '', tone, text }
       }),
     )
@@ -173,7 +180,7 @@ export function useResults() {
   return {
     state,
     nowMs,
-    error,
+    error: error.map(({ german, values }) => t(german, values)).join(' '),
     notices: notices.filter(({ channel }) => !isOutdated(channel)),
     live: Object.fromEntries(Object.entries(live).filter(([id]) => !isOutdated(id as ResultPlatform))),
     syncing,

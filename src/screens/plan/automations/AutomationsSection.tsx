@@ -79,10 +79,10 @@ export function AutomationsSection({
     setEditing({ id: null, value })
     setIsOpening(false)
   }
-  usePageWish('plan', ({ template }) => {
-    if (!isShown) return false
+  usePageWish('plan', (wish) => {
+    if (!isShown || wish.show !== 'automations') return false
     section.current?.scrollIntoView({ block: 'start' })
-    if (template) void startNew(template)
+    if (wish.template) void startNew(wish.template)
     return true
   })
 
