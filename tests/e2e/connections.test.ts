@@ -253,12 +253,13 @@ async function cureAi(
     return 'hand over'
   }
   if (name === 'Check key') {
-    const row = page.locator('.key-row', { hasNot: page.getByText('Works', { exact: true }) })
-    const refused = row.filter({ has: page.getByRole('button', { name: 'Change' }) }).first()
+    const refused = page.locator('.key-row', { hasText: 'Not accepted' }).first()
     const provider = (await refused.getAttribute('aria-label')) === KEY_NAMES.openai ? 'openai' : 'anthropic'
     world.ai.renewKey(provider)
-    await refused.getByRole('button', { name: 'Change' }).click()
     const open = page.getByRole('region', { name: KEY_NAMES[provider] })
+    // Its form may still be open.
+    const change = open.getByRole('button', { name: 'Change' })
+    if (await change.isVisible()) await change.click()
     await open.locator('input').first().fill(FAKE_KEY)
     await open.locator('button[type=submit]').click()
     await open.getByText('Key checked and saved').waitFor()

@@ -13,6 +13,7 @@ import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
 import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/account-types.ts'
 import { API_CHANNELS } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { BRAND_IDEAS, LOST_SIGN_IN } from './ai-answers.ts'
 import { startApiPlatforms } from './api-platforms.ts'
 import { installFakeCodex } from './fake-codex.ts'
 import { FAKE_KEY, startFakeProviders } from './fake-providers.ts'
@@ -34,21 +35,6 @@ const isSocial = (channel: WorldChannel): channel is AccountPlatform =>
 
 const handleOf = ({ workspaceId, platform }: AccountProfile) => `${workspaceId.slice(0, 8)}.${platform}`
 
-const LOST_SIGN_IN =
-  'Your access token could not be refreshed because your refresh token was already used. Please log out and sign in again.'
-const idea = {
-  title: 'Brot',
-  angle: 'Warm.',
-  hook: 'Riechst du das?',
-  format: 'How-to',
-  recommendedSlideCount: 5,
-  whyFits: 'Es ist eine Bäckerei.',
-}
-const ideas = JSON.stringify({
-  brandSummary: 'Eine Bäckerei.',
-  ideas: [1, 2, 3].map((number) => ({ ...idea, title: `Brot ${number}` })),
-})
-
 export type ConnectionWorld = Awaited<ReturnType<typeof openConnectionWorld>>
 
 export async function openConnectionWorld() {
@@ -61,7 +47,7 @@ export async function openConnectionWorld() {
   ])
   platforms.state.readsUntilProcessed = 0
   youtube.treatment.channels = [{ id: 'UCkaffee1234', title: 'Kaffee' }]
-  providers.answer = ideas
+  providers.answer = BRAND_IDEAS
   const refused = new Set<string>()
   providers.behave = ({ host }) => (refused.has(host) ? { status: 401, code: 'invalid_api_key' } : 'good')
   const nonce = randomUUID().padEnd(43, 'n')
@@ -204,7 +190,7 @@ export async function openConnectionWorld() {
   }
 
   async function signIn(): Promise<void> {
-    await codex.behave({ appServer: [{ answer: ideas }] })
+    await codex.behave({ appServer: [{ answer: BRAND_IDEAS }] })
     await ask('/api/ai/chatgpt', { action: 'login' })
     // An earlier sign-in, which may be lost already, doesn't count.
     await vi.waitFor(
@@ -389,7 +375,7 @@ export async function openConnectionWorld() {
     ai: {
       signIn,
       /** The next sign-in will work. */
-      letSignIn: () => codex.behave({ appServer: [{ answer: ideas }] }),
+      letSignIn: () => codex.behave({ appServer: [{ answer: BRAND_IDEAS }] }),
       signOut: () => ask('/api/ai/chatgpt', { action: 'logout' }),
       endSignIn: () =>
         codex.behave({ appServer: [{ error: LOST_SIGN_IN }], exec: [{ error: LOST_SIGN_IN }] }),

@@ -61,6 +61,16 @@ test('while ChatGPT is out of order, whoever asks hears so after one run', async
   assert.deepEqual(await codex.calls('exec'), [])
 })
 
+test('whoever signs out while AI works ends that work, which says what helps', async () => {
+  const { codex, plan } = await aSignedInPlan({ appServer: [{ delayMs: 60_000 }] })
+  const works = [plan.generate({ prompt: 'Write' }), plan.generateImage({ prompt: 'A lake' })]
+  const ends = Promise.allSettled(works)
+  await vi.waitFor(async () => assert.equal((await codex.calls('appServer')).length, 2))
+  await plan.logout()
+  const ended = { status: 'rejected', reason: { code: 'CHATGPT_NOT_SIGNED_IN' } }
+  expect(await ends).toMatchObject([ended, ended])
+})
+
 test('an answer comes from the warm program, and from a run of its own when that one fails', async () => {
   const { codex, plan, leftovers } = await aSignedInPlan({
     appServer: [{ answer: 'Sure: ```json\n[1]\n```' }, { crash: true }],

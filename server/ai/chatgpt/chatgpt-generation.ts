@@ -79,6 +79,8 @@ export function createPlanGeneration({
         await noteAnswer(true)
         forgetAccount()
       }
+      // Whoever signed out meanwhile has ended the program.
+      if (error.code === 'CHATGPT_FAILED') await requireSignIn(options)
       throw error
     }
   }
@@ -88,6 +90,7 @@ export function createPlanGeneration({
     const run = {
       ...{ codexHome, prompt, images, schema, signal, ...routeOf(request) },
       timeoutMs: timeoutMs ?? Math.min(480_000, 180_000 + 30_000 * images.length),
+      confirmSignIn: requireSignIn,
     }
     const warm = images.length === 0 || appServerSees ? appServer : null
     const release = await slots.acquire(signal)
@@ -135,6 +138,7 @@ export function createPlanGeneration({
             referencePath,
             purpose: background === 'transparent' ? 'sticker' : 'background',
             ...{ data, binary, env, codexHome, signal, timeoutMs, appServer: pictureServer },
+            confirmSignIn: requireSignIn,
             extraArgs: runSettings,
             orchestratorModel: orchestrator?.model,
             orchestratorEffort: orchestrator?.effort,

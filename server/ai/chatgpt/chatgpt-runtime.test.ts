@@ -163,6 +163,15 @@ test('a sign-out that did not happen says so, and the free plan is asked for no 
   expect(await plan.logout()).toMatchObject({ signedIn: false })
 })
 
+test('a program that goes missing under a sign-in is known as soon as somebody needs it', async () => {
+  const { codex, plan, reaches } = await aPlan()
+  await plan.startLogin('device')
+  await reaches('signed-in')
+  await rm(codex.binary)
+  await assert.rejects(plan.generate({ prompt: 'Write' }), { code: 'CHATGPT_BINARY_MISSING' })
+  expect(await plan.status()).toMatchObject({ available: false, signedIn: false })
+})
+
 test('a missing program and one of another version are told apart', async () => {
   const missing = await aPlan({}, { env: { RADAREZ_CODEX_BIN: '/nowhere/codex' } })
   expect(await missing.plan.status()).toMatchObject({ available: false, error: 'CHATGPT_BINARY_MISSING' })

@@ -74,7 +74,10 @@ export function createChatGPTCodex({
   /** The program to run, once it is known to be the right one and signed in. */
   async function requireSignIn({ draws = false } = {}): Promise<CodexRuntime> {
     // Not from what is known: the app may have been updated a moment ago.
-    const program = await runtime.require()
+    const program = await runtime.require().catch(async (error) => {
+      await found.noteMissing()
+      throw error
+    })
     const { available, plan } = await found.look()
     if (!available) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
     // A refused one is tried again: nobody but ChatGPT knows whether it counts once more.

@@ -23,6 +23,8 @@ export interface PlanStatus {
   hasSignIn(): Promise<boolean>
   /** ChatGPT has refused the sign-in, or accepted it again. */
   noteAnswer(isRefused: boolean): Promise<void>
+  /** The program that was there is gone, or another one than this app needs. */
+  noteMissing(): Promise<void>
   /** What is known without starting a program. */
   quickStatus(): Promise<ChatGPTQuickStatus>
   /** What was found so far, or is being looked for, no longer counts. */
@@ -101,6 +103,12 @@ export function createPlanStatus(
         signIn.forget()
         refused.set(await fileFingerprint(authFile))
       } else if (refused.get() !== null) refused.set(null)
+    },
+    async noteMissing() {
+      if (!(await signIn.known())?.signedIn) return
+      signIn.forget()
+      // As it is, so that everybody looks again.
+      refused.set(refused.get())
     },
     async quickStatus() {
       if ((await runtime.find()) === null) return { available: await runtime.isLoadable(), signedIn: false }

@@ -27,6 +27,8 @@ export interface TextRun {
   effort: CodexEffort
   signal?: AbortSignal
   timeoutMs: number
+  /** Refuses once nobody is signed in any more, which also ends the app server. */
+  confirmSignIn(): Promise<unknown>
 }
 
 interface PreparedRun extends TextRun {
@@ -64,6 +66,7 @@ export async function runText(request: TextRun, appServer: CodexAppServer | null
   } catch (error) {
     const failure = turnFailure(error)
     if (failure.code !== 'CHATGPT_FAILED' || isOutage(error)) throw failure
+    await request.confirmSignIn()
     return runExec(run)
   }
   return readAnswer(answer)

@@ -58,6 +58,8 @@ export interface ImageRunOptions {
   codexHome: string
   /** Makes the picture, if there is one; else, or when it doesn't work, the program is started for it. */
   appServer?: CodexAppServer | null
+  /** Asked before that. Refuses once nobody is signed in any more, which also ends the app server. */
+  confirmSignIn?(): Promise<unknown>
   /** Follow the arguments that every run has. */
   extraArgs?: readonly string[]
   orchestratorModel?: CodexModel
@@ -119,7 +121,9 @@ async function makePicture(options: ImageRunOptions): Promise<NativeImage> {
   try {
     const picture = await withinLimit(options, async (stop) => {
       const drawn = appServer && (await drawInTurn({ ...options, ...run, appServer, watch, signal: stop }))
-      return drawn ?? drawInOwnRun(stop)
+      if (drawn) return drawn
+      if (appServer) await options.confirmSignIn?.()
+      return drawInOwnRun(stop)
     })
     await removeWork()
     return { ...picture, timing: watch.timing('ok') }

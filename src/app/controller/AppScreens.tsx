@@ -38,6 +38,7 @@ import { useBrandFacts } from './use-brand-facts.ts'
 import { useBrandPart } from './use-brand-part.ts'
 
 const { Screen: RepairNotice } = lazyScreen(() => import('../shell/RepairNotice.tsx'))
+const { Screen: ErrorRecovery } = lazyScreen(() => import('./ErrorRecovery.tsx'))
 const { Screen: AppDialogs } = lazyScreen(() => import('../dialogs/AppDialogs.tsx'))
 
 interface AppScreensProps {
@@ -54,6 +55,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const saved = useAppState(app, ({ brandState }) => brandState?.workspace)
   const repair = useAppState(app, ({ brandState }) => brandState?.repair)
   const error = useAppState(app, (state) => state.error)
+  const errorRecovery = useAppState(app, (state) => state.errorRecovery)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
   const hasSlides = useAppState(app, ({ draft }) => draft.loading || draft.slides.length > 0)
@@ -81,6 +83,11 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
             action={
               <>
                 {error === UNREACHABLE && <TryAgain app={app} />}
+                {errorRecovery && (
+                  <Suspense>
+                    <ErrorRecovery recovery={errorRecovery} onOver={app.commands.clearError} />
+                  </Suspense>
+                )}
                 <IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />
               </>
             }

@@ -1,9 +1,13 @@
 import { showToast } from '../../kit/toast-stack.ts'
+import { recoveryOf } from '../../models/ai/recovery.ts'
 import type { AppController, MessageCommands } from './app-types.ts'
 
 export function createMessageCommands(app: AppController): MessageCommands {
   const fail = (error: unknown) => {
-    app.update({ error: error instanceof Error ? error.message : String(error ?? '') })
+    app.update({
+      error: error instanceof Error ? error.message : String(error ?? ''),
+      errorRecovery: recoveryOf(error),
+    })
   }
   return {
     notify(message, values, about = message) {

@@ -3,26 +3,12 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { BRAND_IDEAS, LOST_SIGN_IN } from '../../../tests/support/ai-answers.ts'
 import { type FakeCodex, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../../tests/support/fake-providers.ts'
 import { type RunningService, startService } from '../../../tests/support/start-service.ts'
 import type { AiSetup } from '../../clients/ai-setup.ts'
 import { aiObstacle } from './ai-obstacle.ts'
-
-const idea = {
-  title: 'Brot',
-  angle: 'Warm.',
-  hook: 'Riechst du das?',
-  format: 'How-to',
-  recommendedSlideCount: 5,
-  whyFits: 'Es ist eine Bäckerei.',
-}
-const answer = JSON.stringify({
-  brandSummary: 'Eine Bäckerei.',
-  ideas: [1, 2, 3].map((number) => ({ ...idea, title: `Brot ${number}` })),
-})
-const lost =
-  'Your access token could not be refreshed because your refresh token was already used. Please log out and sign in again.'
 
 let folder: string
 let codex: FakeCodex
@@ -32,7 +18,7 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'ai-connections-'))
   codex = await installFakeCodex(folder)
   fakes = await startFakeProviders()
-  fakes.answer = answer
+  fakes.answer = BRAND_IDEAS
   const route = fileURLToPath(new URL('../../../tests/support/route-providers.ts', import.meta.url))
   service = await startService({
     env: {
@@ -51,11 +37,12 @@ afterAll(async () => {
 
 const chatgpt = (body?: object) => service.request('/api/ai/chatgpt', { body })
 async function signIn(plan = 'plus'): Promise<void> {
-  await codex.behave({ plan, appServer: [{ answer }] })
+  await codex.behave({ plan, appServer: [{ answer: BRAND_IDEAS }] })
   await chatgpt({ action: 'login' })
   await vi.waitFor(async () => expect((await chatgpt()).body.login.status).toBe('signed-in'), 20_000)
 }
-const revokeSignIn = () => codex.behave({ appServer: [{ error: lost }], exec: [{ error: lost }] })
+const revokeSignIn = () =>
+  codex.behave({ appServer: [{ error: LOST_SIGN_IN }], exec: [{ error: LOST_SIGN_IN }] })
 async function saveKey(provider: string): Promise<void> {
   const body = { provider, apiKey: FAKE_KEY, validate: true }
   expect((await service.request('/api/ai/credentials', { body })).body.valid).toBe(true)

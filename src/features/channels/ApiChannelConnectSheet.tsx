@@ -61,6 +61,8 @@ export function ApiChannelConnectSheet({
   if (open !== wasOpen) {
     setWasOpen(open)
     setSecret('')
+    // Whoever signs in again does so with the same account.
+    if (open && !texts.keys && !account) setAccount(info.handle ?? '')
     if (open && phase !== 'waiting') {
       setError('')
       setMissing([])

@@ -5,22 +5,28 @@ import { ChannelsHub } from './ChannelsHub.tsx'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('a sign-in for results whose page was closed can be stopped and begun again', async () => {
-  const flow = { id: 'f', status: 'awaiting-callback', authorizationUrl: 'https://consent.example' }
-  const answers: [part: string, answer: object][] = [
-    ['/metrics/', flow],
-    ['youtube-accounts', { accounts: [] }],
-    ['/channels', { tiktok: { configured: true }, instagram: {}, youtube: {} }],
-  ]
-  vi.stubGlobal('fetch', async (address: string) =>
-    Response.json(answers.find(([part]) => address.includes(part))?.[1] ?? {}),
-  )
-  const opened = vi.spyOn(window, 'open').mockReturnValue(null)
-  await render(<ChannelsHub />)
-  const row = page.getByRole('region', { name: 'TikTok' })
-  const connect = row.getByRole('button', { name: 'Verbinden' })
-  await connect.click()
-  await row.getByRole('button', { name: 'Abbrechen' }).click()
-  await connect.click()
-  await expect.poll(() => opened.mock.calls.length).toBe(2)
-})
+test.each([
+  { label: 'Verbinden', metrics: null },
+  { label: 'Erneut anmelden', metrics: { status: 'reauth' } },
+])(
+  'a sign-in for results whose page was closed can be stopped and begun again ($label)',
+  async ({ label, metrics }) => {
+    const flow = { id: 'f', status: 'awaiting-callback', authorizationUrl: 'https://consent.example' }
+    const answers: [part: string, answer: object][] = [
+      ['/metrics/', flow],
+      ['youtube-accounts', { accounts: [] }],
+      ['/channels', { tiktok: { configured: true, metrics }, instagram: {}, youtube: {} }],
+    ]
+    vi.stubGlobal('fetch', async (address: string) =>
+      Response.json(answers.find(([part]) => address.includes(part))?.[1] ?? {}),
+    )
+    const opened = vi.spyOn(window, 'open').mockReturnValue(null)
+    await render(<ChannelsHub />)
+    const row = page.getByRole('region', { name: 'TikTok' })
+    const connect = row.getByRole('button', { name: label })
+    await connect.click()
+    await row.getByRole('button', { name: 'Abbrechen' }).click()
+    await connect.click()
+    await expect.poll(() => opened.mock.calls.length).toBe(2)
+  },
+)

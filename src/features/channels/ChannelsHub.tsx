@@ -12,6 +12,7 @@ import {
   metricsFlowStatus,
   readChannels,
 } from '../../clients/results-client.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
@@ -85,6 +86,9 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   useEffect(() => {
     if (active) void refresh()
   }, [active, refresh])
+
+  // A sync may have found a sign-in gone, and another window have brought it back.
+  useChangesOf(['metric-connection', 'metric-studio'], () => void refresh(), active)
 
   const endFlow = () => {
     const id = flowId.current

@@ -27,6 +27,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
+import { recordOf } from '../../models/core/json.ts'
 import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { AccountConnectButton, AccountMenu, AccountPicker, AccountRow } from './AccountRow.tsx'
@@ -298,7 +299,13 @@ function Connection({
             label: t('Kanal prüfen'),
             onSelect: () =>
               void act('verify', 'YouTube-Konto konnte nicht geprüft werden.', async () => {
-                await updateYouTubeAccounts({ action: 'verify', channelId: account.channelId }, workspaceId)
+                await updateYouTubeAccounts(
+                  { action: 'verify', channelId: account.channelId },
+                  workspaceId,
+                ).catch((reason) => {
+                  // Its row asks for a new sign-in then.
+                  if (recordOf(reason).code !== 'YOUTUBE_RECONNECT_REQUIRED') throw reason
+                })
                 setKnown(await readYouTubeAccounts({ workspaceId, force: true }))
               }),
           },

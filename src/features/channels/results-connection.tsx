@@ -54,25 +54,26 @@ export function resultsExtras({
   const fromStudio = metrics?.source === 'tiktok-studio'
   const permissions = permissionLines(connection)
 
+  const signIn = (label: string) => (
+    <LinkButton disabled={disabled} onClick={onConnect}>
+      {t(label)}
+    </LinkButton>
+  )
   const results = () => {
     if (metrics && !isOwnSignIn) return t('Über YouTube-Anmeldung')
-    if (metrics?.status === 'reauth') return t('Erneut anmelden')
-    if (fromStudio) return t('Aus TikTok Studio · täglich')
-    if (metrics) return metrics.displayName || metrics.handle || t('Verbunden')
-    if (!mayConnect || !isOwnSignIn) return t('Nicht verbunden')
     // Its page may have been closed without an answer.
-    if (working === platform) {
+    if (working === platform && isOwnSignIn) {
       return (
         <>
           {t('Wird verbunden …')} <LinkButton onClick={onStop}>{t('Abbrechen')}</LinkButton>
         </>
       )
     }
-    return (
-      <LinkButton disabled={disabled} onClick={onConnect}>
-        {t('Verbinden')}
-      </LinkButton>
-    )
+    if (metrics?.status === 'reauth') return mayConnect ? signIn('Erneut anmelden') : t('Erneut anmelden')
+    if (fromStudio) return t('Aus TikTok Studio · täglich')
+    if (metrics) return metrics.displayName || metrics.handle || t('Verbunden')
+    if (!mayConnect || !isOwnSignIn) return t('Nicht verbunden')
+    return signIn('Verbinden')
   }
   const name = metrics?.displayName
   const isOtherAccount =

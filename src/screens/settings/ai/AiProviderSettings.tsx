@@ -217,9 +217,15 @@ function KeyRows({
                 {isLoading ? (
                   <Spinner />
                 ) : (
-                  hasKey &&
-                  !hasFailed && (
-                    <StatusChip size="sm" status={makeStatus('succeeded', { label: 'Funktioniert' })} />
+                  hasKey && (
+                    <StatusChip
+                      size="sm"
+                      status={
+                        hasFailed
+                          ? makeStatus('needs-you', { label: 'Nicht akzeptiert' })
+                          : makeStatus('succeeded', { label: 'Funktioniert' })
+                      }
+                    />
                   )
                 )}
                 <Button
@@ -246,7 +252,7 @@ function KeyRows({
                       hasKey && <StoredKey id={id} onNotice={setNotice} onProblem={onProblem} />
                     }
                   </KeyForm>
-                  {notice && (
+                  {notice && !hasFailed && (
                     <p className="settings-saved" role="status">
                       <Icon icon={CircleCheck} />
                       {t(notice)}
