@@ -267,6 +267,21 @@ test('edits that stayed on the device are joined with what others changed since'
   expect(Object.values(stored)).toMatchObject([{ slides: [{ title: 'Mine' }, { title: 'Theirs' }] }])
 })
 
+test('edits that stayed on the device outlive a draft that is deleted for good elsewhere', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Mine')
+  await app.commands.openDraft(aDraft('d2', ['Other']))
+  const saved: JsonRecord[] = []
+  service.drafts = (body) => {
+    if (body.id === 'd1') return Response.json({ error: 'Weg', code: 'draft-purged' }, { status: 409 })
+    saved.push(body)
+    return { ...body, updatedAt: 'now' }
+  }
+  ends.push(saveKeptEdits(app))
+  await expect.poll(() => unsavedDrafts(scopedStorage(localStorage, 'main'))).toEqual([])
+  expect(saved).toMatchObject([{ slides: [{ title: 'Mine' }] }])
+})
+
 test('edits that stayed on the device are saved in their brand, beside what others made since', async () => {
   const stored = storeDrafts({ ...aDraft('d1', ['Theirs']), updatedAt: 'later' })
   const kept = { ...aDraft('d1', ['Mine']), basedOn: 'before' }

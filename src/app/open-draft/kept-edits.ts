@@ -2,7 +2,7 @@ import { subscribeChanges } from '../../clients/live-events.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { deviceStorage, keptFilms, sendDraft, storedElsewhere } from './saving-commands.ts'
+import { deviceStorage, isPurged, keptFilms, sendDraft, storedElsewhere } from './saving-commands.ts'
 import {
   besideId,
   type DraftPayload,
@@ -78,9 +78,12 @@ export async function saveJoined(payload: DraftPayload, workspaceId: string): Pr
 }
 
 async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
-  const saved = await saveJoined(payload, workspaceId)
+  const saved = await saveJoined(payload, workspaceId).catch((error) => {
+    if (isPurged(error)) return null
+    throw error
+  })
   if (saved) return saved
-  // Someone changed the same since: these edits become one of their own, and only once.
+  // Someone changed the same since, or deleted the draft: these edits become one of their own, and only once.
   try {
     return await sendDraft({ ...payload, id: besideId(payload) }, workspaceId)
   } catch (error) {

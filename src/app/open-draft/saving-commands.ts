@@ -73,8 +73,7 @@ export function createSavingCommands(app: AppController): SavingCommands {
           if (!app.commands.joinStoredDraft(stored)) becomeCopy(app, BECOMES_A_COPY)
           return await app.commands.saveDraft()
         }
-        const isPurged = error instanceof AppError && error.code === 'draft-purged'
-        if (isPurged && app.get().draft.editor === editor) {
+        if (isPurged(error) && app.get().draft.editor === editor) {
           becomeCopy(app, OUTLIVES)
           return await app.commands.saveDraft()
         }
@@ -133,6 +132,10 @@ export function sendDraft(
 export function storedElsewhere(error: unknown): Draft | null {
   return error instanceof AppError && error.code === 'draft-changed' ? (error.details.draft as Draft) : null
 }
+
+/** Somebody deleted the draft for good. */
+export const isPurged = (error: unknown): boolean =>
+  error instanceof AppError && error.code === 'draft-purged'
 
 /** The open draft goes on as one of its own, beside the stored one. */
 function becomeCopy(app: AppController, why: string): void {

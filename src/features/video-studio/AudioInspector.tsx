@@ -14,7 +14,7 @@ import { SwitchRow } from '../../kit/inspector/SwitchRow.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
-import { messageOf } from '../../models/core/app-error.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { fitToBeats } from '../../models/video/music-choice.ts'
 import {
   type AudioMix,
@@ -175,6 +175,7 @@ function VoiceOverDrop(): JSX.Element {
     if (!file || isBusy) return
     setIsBusy(true)
     try {
+      if (file.size === 0) throw new AppError('Bitte eine Audiodatei wählen.')
       const { fileId, name, durationMs, media } = await uploadVoiceOver(file)
       change((now) => withAudio(now, { voiceOver: { fileId, name, durationMs, media, offsetMs: 0 } }))
     } catch (error) {

@@ -105,7 +105,8 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
         // A picture that was chosen meanwhile is the newer wish.
         return current.image === asked.image ? showPhoto({ ...current, image }) : current
       })
-      if (!answered) throw new AppError(CHANGED_MEANWHILE)
+      // Its slide has gone. Nobody should pay for another one.
+      if (!answered) throw new AppError('Bild in deiner Bildsammlung gespeichert.')
       return { slide: now + 1, image }
     },
     async 'editor.addSlide'({ position, title, body, logo, logoUrl }, report) {
