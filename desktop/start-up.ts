@@ -36,6 +36,7 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
       // Whoever returns to an unsaved draft needs the service after all.
       if (await program.editor.confirmDiscard()) return app.quit()
     }
+    program.editor.setStranded(false)
     splash.close()
     // Whoever reloaded the interface in the meantime looks at an empty window.
     const { main } = program
@@ -46,7 +47,16 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
   const splash = createSplashKeeper(program, () => {
     if (!isOpen) app.quit()
   })
-  const care = { service: program.service, askUser: splash.askUser, onRetry: splash.showStarting }
+  const care = {
+    service: program.service,
+    async askUser(reason?: string) {
+      program.editor.setStranded(true)
+      const choice = await splash.askUser(reason)
+      if (choice === 'retry') program.editor.setStranded(false)
+      return choice
+    },
+    onRetry: splash.showStarting,
+  }
   const reviveService = createServiceRevival(care)
   let serviceFailed = false
 

@@ -37,6 +37,16 @@ test('work that began while the question stood there is not lost to the answer',
   expect(guard.state()).toEqual({ dirty: true, busy: true })
 })
 
+test('work that can’t end without the service keeps nobody in the program, and is asked about', async () => {
+  const showDialog = vi.fn(async ({ buttons }: { buttons?: string[] }) => (buttons?.length ?? 0) - 1)
+  const guard = createEditorGuard({ showDialog, isPublishing: () => false })
+  guard.setState({ dirty: true, busy: true })
+  expect(await guard.confirmDiscard()).toBe(false)
+  guard.setStranded(true)
+  expect(await guard.confirmDiscard()).toBe(true)
+  expect(showDialog).toHaveBeenCalledTimes(2)
+})
+
 test('a running publication refuses every request with one notice at a time', async () => {
   const closings: (() => void)[] = []
   const notify = vi.fn(() => new Promise<void>((resolve) => closings.push(resolve)))

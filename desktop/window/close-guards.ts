@@ -17,6 +17,8 @@ export interface EditorGuard {
   state(): EditorState
   setState(state: EditorState): EditorState
   isClean(): boolean
+  /** Without the service, nothing that keeps the editor busy comes to an end, so it keeps nobody any more. */
+  setStranded(stranded: boolean): void
   /** Whether what the editor holds may be thrown away. */
   confirmDiscard(action?: 'close' | 'reload'): Promise<boolean>
   /** Refuses the request while there is something to lose, and repeats it once the user agrees. */
@@ -27,17 +29,19 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   const clean: EditorState = { dirty: false, busy: false }
   let state = clean
   let isAsking = false
+  let isStranded = false
 
+  const isBusy = () => state.busy && !isStranded
   const isClean = () => !state.dirty && !state.busy
 
   async function ask(action: 'close' | 'reload'): Promise<boolean> {
-    if (state.busy) {
+    if (isBusy()) {
       await showDialog(busyNotice())
       return false
     }
     const answer = await showDialog(unsavedWarning(action))
     // Much can have happened while the question stood there.
-    if (answer !== 1 || state.busy || isPublishing()) return false
+    if (answer !== 1 || isBusy() || isPublishing()) return false
     state = clean
     return true
   }
@@ -60,6 +64,9 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
       return { dirty, busy }
     },
     isClean,
+    setStranded(stranded) {
+      isStranded = stranded
+    },
     confirmDiscard,
     guard(event, repeat) {
       if (isPublishing() || isClean()) return
