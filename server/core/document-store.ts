@@ -216,7 +216,8 @@ export function openDocumentStore({
     kindWrites.set(kind, (kindWrites.get(kind) ?? 0) + 1)
     markStale(kind)
     if (STATE_BODY_KINDS.has(kind)) stateRevision++
-    if (kind === 'publication') publicationRevision++
+    // The list of posts names their times, too.
+    if (kind === 'publication' || kind === 'schedule-job') publicationRevision++
     recordChange(kind, documentWorkspaces(document))
   }
 

@@ -18,6 +18,7 @@ const texts: Readonly<Record<string, string>> = {
   'Andere Kanäle wählen': 'Choose other channels',
   '{platform} hat diese Slides schon': '{platform} already has these slides',
   'Entwurf gelöscht': 'Draft deleted',
+  'Entwurf wiederherstellen': 'Restore draft',
   'Neue Version prüfen': 'Review new version',
   'Prüfung beenden': 'Stop checking',
   'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',

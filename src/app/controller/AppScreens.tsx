@@ -150,8 +150,9 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
       <PublicationResult
         fullPage
         publicationId={publicationId}
-        drafts={drafts}
+        drafts={allDrafts}
         onDraft={commands.openDraft}
+        onRestore={(draft) => commands.trashDraft(draft, false)}
         onClose={() => commands.changePage('published-library')}
       />
     )

@@ -39,6 +39,8 @@ export interface PublicationResultCardProps {
   onCheckAccount?: (channel: string, profileId: string) => void
   /** Opens the draft. */
   onEdit?: () => void
+  /** Takes the draft out of the trash. */
+  onRestoreDraft?: () => void
   /** Opens the draft to be published in its present version. */
   onRenew?: PostStepButtonsProps['onRenew']
   /** Sends to a channel that was never sent to. Missing while that goes on already. */
@@ -48,7 +50,7 @@ export interface PublicationResultCardProps {
 
 /** One attempt: what is live, what is unclear, and the safe next step for each channel. */
 export function PublicationResultCard(props: PublicationResultCardProps): JSX.Element {
-  const { job, onDetails, onBack, onEdit, onRepublishResult } = props
+  const { job, onDetails, onBack, onEdit, onRestoreDraft, onRepublishResult } = props
   const { t } = useLocale()
   const rows = resultRows(job)
   const next = rows.find(needsLook)
@@ -70,6 +72,11 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
         {onEdit && (
           <Button look="plain" onClick={onEdit}>
             {t('Entwurf öffnen')}
+          </Button>
+        )}
+        {onRestoreDraft && (
+          <Button look="plain" onClick={onRestoreDraft}>
+            {t('Entwurf wiederherstellen')}
           </Button>
         )}
         <Details job={job} rows={rows} />

@@ -3,7 +3,10 @@ import { ArrowLeft } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { usePublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  invalidatePublicationHistory,
+  usePublicationHistory,
+} from '../../clients/publication-history-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Modal } from '../../kit/Modal.tsx'
@@ -20,8 +23,11 @@ interface PublicationResultDialogProps {
   onClose: () => void
   /** A page of its own, with a way back. */
   fullPage?: boolean
+  /** Those in the trash, too. */
   drafts?: readonly DraftCard[]
   onDraft?: DraftOpener
+  /** Takes a draft out of the trash. */
+  onRestore?: (draft: DraftCard) => Promise<void>
 }
 
 /** What became of one publication. It follows the stored state, and a new attempt that is started here. */
@@ -31,6 +37,7 @@ export default function PublicationResultDialog({
   fullPage = false,
   drafts = [],
   onDraft,
+  onRestore,
 }: PublicationResultDialogProps): JSX.Element {
   const { t } = useLocale()
   const workspaceId = activeWorkspaceId()
@@ -44,7 +51,8 @@ export default function PublicationResultDialog({
 
   const listed = publications.find(({ id }) => id === currentId)
   const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
-  const draft = drafts.find(({ id }) => id === shown?.draftId)
+  const stored = drafts.find(({ id }) => id === shown?.draftId)
+  const draft = stored?.trashedAt ? undefined : stored
   const state = shown
     ? ''
     : ready
@@ -52,6 +60,12 @@ export default function PublicationResultDialog({
       : error
         ? 'Verbindung unterbrochen. Dein gespeicherter Status lädt gleich automatisch neu.'
         : ''
+
+  async function restore(draft: DraftCard): Promise<void> {
+    await onRestore?.(draft)
+    // The post can be sent again.
+    invalidatePublicationHistory(workspaceId)
+  }
 
   async function checkAccount(channel: string, profileId: string): Promise<void> {
     const desktop = desktopBridge()
@@ -73,6 +87,7 @@ export default function PublicationResultDialog({
           isPage={fullPage}
           onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
+          onRestoreDraft={stored?.trashedAt && onRestore ? () => void restore(stored) : undefined}
           onRenew={
             draft && onDraft
               ? ({ slotAt, channels }) => onDraft(draft, { publish: true, planAt: slotAt, channels })

@@ -1,0 +1,125 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import type { AppState } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+
+// What is taken out of the program and brought back into it. Few people do so at once, so it is loaded after the page.
+
+export interface StoredOriginals {
+  files: { index: number; url: string }[]
+  errors: { index: number; error: string }[]
+}
+
+/** The slides as pictures, with the text beside them and the draft as it was saved. */
+export async function slidesArchive(state: AppState, saved: unknown): Promise<Blob> {
+  return zipArchive({
+    ...(await drawSlides(state)),
+    'caption.txt': state.draft.caption,
+    'draft.json': JSON.stringify(saved, null, 2),
+  })
+}
+
+export async function originalsArchive(
+  post: ReferencePost,
+  { files, errors }: StoredOriginals,
+): Promise<Blob> {
+  return zipArchive({ ...(await fetchOriginals(files)), 'source.json': sourceNote(post, errors) })
+}
+
+export const importResearchText = (text: string, workspaceId: string) =>
+  importInParts(parseResearch(text), workspaceId)
+
+const twoDigits = (number: number): string => String(number).padStart(2, '0')
+
+async function drawSlides(state: AppState): Promise<ArchiveEntries> {
+  const [{ drawSlide }, { releaseCanvas }] = await Promise.all([
+    import('../../render/slide-renderer.ts'),
+    import('../../render/canvas.ts'),
+  ])
+  const { slides, theme, studioImage } = state.draft
+  const { brand, language } = draftBrand(state)
+  const entries: ArchiveEntries = {}
+  for (const [index, slide] of slides.entries()) {
+    const canvas = document.createElement('canvas')
+    try {
+      const image = slide.image || studioImage
+      await drawSlide(canvas, slide, index, slides.length, theme, brand, image, language).catch((error) => {
+        if (!(error instanceof AppError) || error.code !== 'slide-image') throw error
+        throw new AppError(`Das Bild von Slide ${index + 1} fehlt. Wähle ein anderes oder entferne es.`, {
+          cause: error,
+        })
+      })
+      entries[`slide-${twoDigits(index + 1)}.png`] = await pngOf(canvas, index + 1)
+    } finally {
+      releaseCanvas(canvas)
+    }
+  }
+  return entries
+}
+
+async function pngOf(canvas: HTMLCanvasElement, number: number): Promise<Uint8Array> {
+  const png = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve, 'image/png'))
+  if (!png?.size || png.type !== 'image/png') {
+    throw new AppError(`Slide ${number} konnte nicht als PNG exportiert werden.`)
+  }
+  return new Uint8Array(await png.arrayBuffer())
+}
+
+async function fetchOriginals(files: StoredOriginals['files']): Promise<ArchiveEntries> {
+  const entries: ArchiveEntries = {}
+  for (const { index, url } of files) {
+    const response = await workspaceFetch(url)
+    if (!response.ok) throw new AppError(`Bild ${index} konnte nicht geladen werden.`)
+    const type = (response.headers.get('Content-Type') ?? '').toLowerCase()
+    if (!type.startsWith('image/')) throw new AppError(`Bild ${index} hat keinen gültigen Bildtyp.`)
+    const image = new Uint8Array(await response.arrayBuffer())
+    if (image.length === 0) throw new AppError(`Bild ${index} ist leer.`)
+    entries[`slide-${twoDigits(index)}.${/^image\/([\w.+-]+)/.exec(type)?.[1] ?? 'img'}`] = image
+  }
+  return entries
+}
+
+function sourceNote({ url, observedAt }: ReferencePost, errors: StoredOriginals['errors']): string {
+  return JSON.stringify({ url, observedAt, errors }, null, 2)
+}
+
+const SPELLED_OUT: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' }
+
+/** For a file's name. */
+export function slugOf(topic: string): string {
+  return plainText(topic)
+    .normalize('NFC')
+    .toLowerCase()
+    .replace(/[äöüß]/g, (letter) => SPELLED_OUT[letter]!)
+    .normalize('NFD')
+    .replace(/\p{M}/gu, '')
+    .replace(/[^a-z0-9]+/g, '-')
+    .slice(0, 50)
+}
+
+function parseResearch(text: string): JsonRecord {
+  try {
+    return recordOf(JSON.parse(text))
+  } catch (cause) {
+    throw new AppError('Das ist kein vollständiges JSON. Füge den ganzen Inhalt der Datei ein.', { cause })
+  }
+}
+
+/** The service takes a part of a large library at a time, and would leave the rest out. */
+async function importInParts(data: JsonRecord, workspaceId: string) {
+  const accounts = listOf(data.accounts)
+  const posts = listOf(data.posts)
+  const counts = { accounts: 0, posts: 0 }
+  do {
+    const part = { accounts: accounts.splice(0, 500), posts: posts.splice(0, 1000) }
+    const taken = await apiRequest<typeof counts>('import', part, { workspaceId })
+    counts.accounts += taken.accounts
+    counts.posts += taken.posts
+  } while (accounts.length + posts.length > 0)
+  return counts
+}
