@@ -1,12 +1,12 @@
 import { showToast } from '../../kit/toast-stack.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { recordOf } from '../../models/core/json.ts'
 import type { AppController, MessageCommands } from './app-types.ts'
 
 export function createMessageCommands(app: AppController): MessageCommands {
   const fail = (error: unknown) => {
     app.update({
       error: error instanceof Error ? error.message : String(error ?? ''),
-      errorDetails: error instanceof AppError ? error.details : undefined,
+      errorDetails: recordOf(error).details,
     })
   }
   return {
