@@ -2,7 +2,7 @@ import type { AccountPreflight } from '../models/bridge/account-types.ts'
 import { accountHandle, isVerifiedAccountStatus } from '../models/publishing/account-handle.ts'
 import type { ListedChannel, ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { ChannelIssue } from '../models/publishing/publication-types.ts'
-import { desktopBridge, runsOnPhone } from './desktop-bridge.ts'
+import { desktopBridge } from './desktop-bridge.ts'
 
 // The service keeps why a post stopped. Only the desktop program knows that its account is signed in again.
 
@@ -23,38 +23,18 @@ export function followAccountsBack(workspaceId: string, onNews: (workspaceId: st
   const desktop = desktopBridge()
   if (!desktop?.onAccountPreflight) return
   const learn = (news: AccountPreflight) => {
-    if (take(news)) onNews(news.workspaceId)
+    if (takeNews(news)) onNews(news.workspaceId)
   }
   if (!isFollowing) desktop.onAccountPreflight(learn)
   isFollowing = true
   desktop.getAccountPreflight?.({ workspaceId }).then(learn, () => {})
 }
 
-const ASK_AGAIN_MS = 30_000
-const lastAsked = new Map<string, number>()
-
-/** A phone hears nothing by itself. It asks the computer while a post seems to lack its account. */
-export function askForAccounts(
-  workspaceId: string,
-  posts: readonly ListedPublication[],
-  onNews: (workspaceId: string) => void,
-): void {
-  const isWanted = posts.some(({ channels }) => Object.values(channels ?? {}).some(lacksAccount))
-  if (!runsOnPhone() || !isWanted || Date.now() - (lastAsked.get(workspaceId) ?? 0) < ASK_AGAIN_MS) return
-  lastAsked.set(workspaceId, Date.now())
-  const learn = (news: AccountPreflight) => {
-    take(news)
-    if (posts.some((post) => withAccountsBack(post) !== post)) onNews(workspaceId)
-  }
-  desktopBridge()
-    ?.getAccountPreflight?.({ workspaceId })
-    .then(learn, () => {})
-}
-
-const lacksAccount = (state: ListedChannel | null | undefined) =>
+export const lacksAccount = (state: ListedChannel | null | undefined) =>
   state?.status === 'blocked' && state.issue?.kind === 'reconnect'
 
-function take({ workspaceId, profiles }: AccountPreflight): boolean {
+/** Whether anybody is back or gone. */
+export function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
   let isNews = false
   for (const check of profiles) {
     const key = keyOf(workspaceId, check.platform, accountHandle(check.expectedHandle))

@@ -128,6 +128,9 @@ test('a phone learns from the computer that the account of a stopped post is sig
   const stopped = { status: 'blocked', issue: { kind: 'reconnect' }, updatedAt: '2026-01-01' }
   const post = { id: 'a', channels: { tiktok: stopped }, accountTargets: { tiktok: account } }
   await requests[0]?.answer(post)
+  expect(told).toBe('reconnect')
+  await vi.dynamicImportSettled()
+  await settle()
   await requests[1]?.answer(post)
   expect(told).toBe('retry-safe')
 })

@@ -2,7 +2,8 @@ import { useCallback, useEffect, useState } from 'react'
 import { AppError } from '../models/core/app-error.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { PublicationRecord } from '../models/publishing/publication-types.ts'
-import { askForAccounts, followAccountsBack, withAccountsBack } from './accounts-back.ts'
+import { followAccountsBack, withAccountsBack } from './accounts-back.ts'
+import { runsOnPhone } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
 import { changesConnected, subscribeChanges } from './live-events.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
@@ -60,7 +61,12 @@ async function requestList(workspaceId: string): Promise<PublicationHistory> {
     throw new AppError('Veröffentlichungsstatus ist unvollständig. Bitte erneut laden.')
   }
   const list = (publications as PublicationHistory).map(withAccountsBack)
-  askForAccounts(workspaceId, list, invalidatePublicationHistory)
+  if (runsOnPhone()) {
+    import('./accounts-on-phone.ts').then(
+      ({ askForAccounts }) => askForAccounts(workspaceId, list, invalidatePublicationHistory),
+      ignore,
+    )
+  }
   return list
 }
 

@@ -1,9 +1,8 @@
 import { t } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
-import { desktopBridge } from './desktop-bridge.ts'
+import { desktopBridge, runsOnPhone } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
-import { mayAsk } from './may-ask.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
 
 // A brand's YouTube channels. Every screen may ask as often as it likes: replies are shared, and kept for a minute.
@@ -175,7 +174,7 @@ async function readShared({
  */
 export function lookAtYouTubeSignIns(workspaceId: string): void {
   const entry = entryOf(workspaceId)
-  if (!entry.value?.accounts.length || Date.now() < entry.looksAgainAt || !mayAsk('youtube-accounts')) return
+  if (!entry.value?.accounts.length || Date.now() < entry.looksAgainAt || runsOnPhone()) return
   entry.looksAgainAt = Date.now() + LOOK_AGAIN_MS
   ask('youtube-accounts', workspaceId, { action: 'look' }).catch(() => {})
 }

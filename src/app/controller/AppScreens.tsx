@@ -55,7 +55,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
   const saved = useAppState(app, ({ brandState }) => brandState?.workspace)
   const repair = useAppState(app, ({ brandState }) => brandState?.repair)
   const error = useAppState(app, (state) => state.error)
-  const errorRecovery = useAppState(app, (state) => state.errorRecovery)
+  const errorDetails = useAppState(app, (state) => state.errorDetails)
   const page = useAppState(app, (state) => state.page)
   const hasDialog = useAppState(app, ({ dialog }) => dialog.kind !== 'none')
   const hasSlides = useAppState(app, ({ draft }) => draft.loading || draft.slides.length > 0)
@@ -83,9 +83,9 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
             action={
               <>
                 {error === UNREACHABLE && <TryAgain app={app} />}
-                {errorRecovery && (
+                {errorDetails !== undefined && (
                   <Suspense>
-                    <ErrorRecovery recovery={errorRecovery} onOver={app.commands.clearError} />
+                    <ErrorRecovery details={errorDetails} onOver={app.commands.clearError} />
                   </Suspense>
                 )}
                 <IconButton icon={X} label={t('Fehler schließen')} onClick={app.commands.clearError} />

@@ -12,7 +12,7 @@ test('a failure that asked for a sign-in is over as soon as there is one', async
   vi.stubGlobal('fetch', async () => Response.json({ chatgpt, preferences, configured: {}, statuses: {} }))
   const onOver = vi.fn()
   await refreshAiSetup()
-  await render(<ErrorRecovery recovery="signin" onOver={onOver} />)
+  await render(<ErrorRecovery details={{ recovery: 'signin' }} onOver={onOver} />)
   // The failure came before anybody here knew why.
   chatgpt.signedIn = false
   await refreshAiSetup()

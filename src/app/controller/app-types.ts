@@ -13,7 +13,6 @@ import type {
   StartAdaptation,
   StudioEditorProps,
 } from '../../features/frame/screen-props.ts'
-import type { Recovery } from '../../models/ai/recovery.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -76,8 +75,8 @@ export interface NavigationState {
 export interface MessageState {
   /** The last failure, shown above the page; German or as the service sent it. */
   error: string
-  /** What helps against it. */
-  errorRecovery?: Recovery | null
+  /** What came with it, such as what helps. */
+  errorDetails?: unknown
   /** A command started with `run` is under way. */
   busy: boolean
 }

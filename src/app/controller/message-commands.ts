@@ -1,12 +1,12 @@
 import { showToast } from '../../kit/toast-stack.ts'
-import { recoveryOf } from '../../models/ai/recovery.ts'
+import { recordOf } from '../../models/core/json.ts'
 import type { AppController, MessageCommands } from './app-types.ts'
 
 export function createMessageCommands(app: AppController): MessageCommands {
   const fail = (error: unknown) => {
     app.update({
       error: error instanceof Error ? error.message : String(error ?? ''),
-      errorRecovery: recoveryOf(error),
+      errorDetails: recordOf(error).details,
     })
   }
   return {
