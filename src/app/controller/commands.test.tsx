@@ -133,17 +133,31 @@ test('a save that is cut off when the page is left takes nothing from what was t
   expect(kept?.payload.slides).toMatchObject([{ title: 'Mine, and more' }])
 })
 
-test('what is typed while a save hangs is on the device as soon as the page is hidden', async () => {
-  service.drafts = () => new Promise(() => {})
+test('a page that is hidden during a save keeps what it shows on the device, until that has arrived', async () => {
+  const answer = Promise.withResolvers<unknown>()
+  const stored = storeDrafts(aDraft('d1', ['One']))
+  const store = service.drafts!
+  service.drafts = (body) => answer.promise.then(() => store(body))
   app.commands.loadDraft(aDraft('d1', ['One']))
-  type('Sent')
-  void app.commands.saveDraft()
-  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
-  type('Typed since')
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).map(({ payload }) => payload.slides)
+  const hide = () => document.dispatchEvent(new Event('visibilitychange'))
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
-  document.dispatchEvent(new Event('visibilitychange'))
-  const kept = unsavedDrafts(scopedStorage(localStorage, 'main'))
-  expect(kept.map(({ payload }) => payload.slides)).toMatchObject([[{ title: 'Typed since' }]])
+  type('Sent')
+  const saving = app.commands.saveDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
+  await new Promise((later) => setTimeout(later, 5))
+  hide()
+  expect(kept()).toMatchObject([[{ title: 'Sent' }]])
+  type('Typed since')
+  hide()
+  expect(kept()).toMatchObject([[{ title: 'Typed since' }]])
+  type('Sent')
+  hide()
+  answer.resolve(null)
+  await saving
+  // Left there, it would meet what others write next.
+  expect(kept()).toEqual([])
+  expect(stored.d1).toMatchObject({ slides: [{ title: 'Sent' }] })
 })
 
 test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
