@@ -13,7 +13,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
-import { answerSlide } from '../open-draft/late-answer.ts'
+import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
@@ -462,6 +462,22 @@ test('a late answer finds its slide in a slideshow that is open again, beside wh
   expect(await answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, image }))).toBe('shown')
   expect(app.get().draft.slides[1]).toMatchObject({ title: 'Typed', image })
   expect(bodiesOf('drafts')).toEqual([])
+})
+
+test('the times that slides get from their film are no step to undo, and stay when others are undone', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const { editor } = app.get().draft
+  const observe = () => editor.history.observe({ slides: app.get().draft.slides }, editor.key)
+  observe()
+  type('Mine')
+  observe()
+  const timed = app.get().draft.slides.map((slide) => ({ ...slide, videoDurationSeconds: 4 }))
+  await answerSlides(app, editor, () => timed, { isStep: false })
+  editor.history.undo(({ slides }) => changeDraft(app, editor, { slides }))
+  expect(app.get().draft.slides).toMatchObject([
+    { title: 'One', videoDurationSeconds: 4 },
+    { title: 'Two', videoDurationSeconds: 4 },
+  ])
 })
 
 test('answers for a brand that was left reach it, and wait on the device while the service is away', async () => {
