@@ -96,7 +96,7 @@ function OpenEditor({ app }: { app: AppController }) {
     () =>
       ({
         ...createDraftSetters(app, editor),
-        answerSlides: (change) => answerSlides(app, editor, change),
+        answerSlides: (change, options) => answerSlides(app, editor, change, options),
         answerSlide: (asked, change) => answerSlide(app, editor, asked, change),
       }) satisfies Partial<StudioEditorProps>,
     [app, editor],

@@ -13,7 +13,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
-import { answerSlide } from '../open-draft/late-answer.ts'
+import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
@@ -133,17 +133,31 @@ test('a save that is cut off when the page is left takes nothing from what was t
   expect(kept?.payload.slides).toMatchObject([{ title: 'Mine, and more' }])
 })
 
-test('what is typed while a save hangs is on the device as soon as the page is hidden', async () => {
-  service.drafts = () => new Promise(() => {})
+test('a page that is hidden during a save keeps what it shows on the device, until that has arrived', async () => {
+  const answer = Promise.withResolvers<unknown>()
+  const stored = storeDrafts(aDraft('d1', ['One']))
+  const store = service.drafts!
+  service.drafts = (body) => answer.promise.then(() => store(body))
   app.commands.loadDraft(aDraft('d1', ['One']))
-  type('Sent')
-  void app.commands.saveDraft()
-  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
-  type('Typed since')
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).map(({ payload }) => payload.slides)
+  const hide = () => document.dispatchEvent(new Event('visibilitychange'))
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
-  document.dispatchEvent(new Event('visibilitychange'))
-  const kept = unsavedDrafts(scopedStorage(localStorage, 'main'))
-  expect(kept.map(({ payload }) => payload.slides)).toMatchObject([[{ title: 'Typed since' }]])
+  type('Sent')
+  const saving = app.commands.saveDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
+  await new Promise((later) => setTimeout(later, 5))
+  hide()
+  expect(kept()).toMatchObject([[{ title: 'Sent' }]])
+  type('Typed since')
+  hide()
+  expect(kept()).toMatchObject([[{ title: 'Typed since' }]])
+  type('Sent')
+  hide()
+  answer.resolve(null)
+  await saving
+  // Left there, it would meet what others write next.
+  expect(kept()).toEqual([])
+  expect(stored.d1).toMatchObject({ slides: [{ title: 'Sent' }] })
 })
 
 test('whoever types on after a save whose answer was lost keeps one slideshow', async () => {
@@ -448,6 +462,22 @@ test('a late answer finds its slide in a slideshow that is open again, beside wh
   expect(await answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, image }))).toBe('shown')
   expect(app.get().draft.slides[1]).toMatchObject({ title: 'Typed', image })
   expect(bodiesOf('drafts')).toEqual([])
+})
+
+test('the times that slides get from their film are no step to undo, and stay when others are undone', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const { editor } = app.get().draft
+  const observe = () => editor.history.observe({ slides: app.get().draft.slides }, editor.key)
+  observe()
+  type('Mine')
+  observe()
+  const timed = app.get().draft.slides.map((slide) => ({ ...slide, videoDurationSeconds: 4 }))
+  await answerSlides(app, editor, () => timed, { isStep: false })
+  editor.history.undo(({ slides }) => changeDraft(app, editor, { slides }))
+  expect(app.get().draft.slides).toMatchObject([
+    { title: 'One', videoDurationSeconds: 4 },
+    { title: 'Two', videoDurationSeconds: 4 },
+  ])
 })
 
 test('answers for a brand that was left reach it, and wait on the device while the service is away', async () => {

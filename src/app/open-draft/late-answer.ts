@@ -57,6 +57,7 @@ export async function answerSlides(
   app: AppController,
   editor: EditorContext,
   change: (slides: Slide[]) => Slide[],
+  { isStep = true }: Parameters<AnswerSlides>[1] = {},
 ): ReturnType<AnswerSlides> {
   if (leftDrafts.has(editor)) {
     const answer = editor.saveTail.then(() => answerLater(app, editor, change))
@@ -66,7 +67,7 @@ export async function answerSlides(
   const { draft } = app.get()
   const slides = draft.editor === editor ? change(draft.slides) : draft.slides
   if (slides === draft.slides) return null
-  receive(app, editor, 'answer', { slides })
+  receive(app, editor, isStep ? 'answer' : 'edits of others', { slides })
   return 'shown'
 }
 

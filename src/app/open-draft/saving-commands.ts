@@ -64,7 +64,9 @@ export function createSavingCommands(app: AppController): SavingCommands {
           draftId: saved.id,
           draftLanguage: normalizeContentLanguage(saved.language),
         }))
-        dropUnsaved(deviceStorage(workspaceId), saved.id, startedAt)
+        // What was kept while it was on its way, such as by a hidden page, has arrived as well if nothing was typed since.
+        const isAllSaved = app.get().draft.editor === editor && !hasUnsavedEdits(app.get())
+        dropUnsaved(deviceStorage(workspaceId), saved.id, isAllSaved ? Date.now() : startedAt)
         app.commands.placeDrafts([saved])
         return saved
       } catch (error) {

@@ -25,7 +25,11 @@ export type Setter<Value> = (next: Value | ((current: Value) => Value)) => void
  * Changes the slides of a slideshow that may have been left meanwhile: they show it, or it is stored with them. Null
  * when there was nothing left to change, or somebody else changed the same.
  */
-export type AnswerSlides = (change: (slides: Slide[]) => Slide[]) => Promise<'shown' | 'stored' | null>
+export type AnswerSlides = (
+  change: (slides: Slide[]) => Slide[],
+  /** What nobody sees on the slides is no step to undo. */
+  options?: { isStep?: boolean },
+) => Promise<'shown' | 'stored' | null>
 /** As `AnswerSlides`, for the slide that asked, wherever it is by then. */
 export type AnswerSlide = (
   asked: Slide,

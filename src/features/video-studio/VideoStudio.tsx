@@ -11,6 +11,8 @@ import { VideoStudioPage } from './VideoStudioPage.tsx'
 export interface VideoStudioProps {
   slides: Slide[]
   setSlides: Setter<Slide[]>
+  /** The slides with their times in the film. */
+  setTimes: (slides: Slide[]) => void
   topic: string
   musicMood: string
   draftId: string | null
@@ -35,7 +37,7 @@ export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Eleme
 
 function VideoStudio(props: VideoStudioProps): JSX.Element {
   const { slides, topic, musicMood, draftId, videoMusicSelection, setVideoMusicSelection } = props
-  const { theme, brand, image, language, setSlides, onBack } = props
+  const { theme, brand, image, language, setSlides, setTimes, onBack } = props
   const [music, setMusic] = useState<(MusicPick & { isByUser: boolean }) | null>(null)
   const [isMusicReady, setIsMusicReady] = useState(false)
 
@@ -52,6 +54,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
       draftId={draftId}
       look={{ slides, theme, brand, image, language }}
       setSlides={setSlides}
+      setTimes={setTimes}
       music={music}
       isMusicReady={isMusicReady}
       musicLibrary={(isUnused) => (

@@ -47,6 +47,7 @@ interface VideoStudioPageProps {
   draftId: string | null
   look: SlideLook & { slides: Slide[] }
   setSlides: Setter<Slide[]>
+  setTimes: (slides: Slide[]) => void
   /** Each choice of the person is a new object. */
   music: (MusicPick & { isByUser: boolean }) | null
   isMusicReady: boolean
@@ -84,11 +85,11 @@ function blockReason(project: VideoProject, isMusicReady: boolean): string {
 
 /** The video that the slideshow becomes: its preview, its timeline, and what can be changed about it. */
 function StudioPage(props: VideoStudioPageProps): JSX.Element {
-  const { draftId, look, setSlides, music, isMusicReady, musicLibrary } = props
+  const { draftId, look, setSlides, setTimes, music, isMusicReady, musicLibrary } = props
   const { slides } = look
   const { t } = useLocale()
   const isPhone = useMediaQuery('(max-width: 760px)')
-  const { session, state } = useProjectSession({ draftId, slides, setSlides })
+  const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes })
   const project = state.present
   const [playhead] = useState(createPlayhead)
   const [selection, setSelection] = useState<StudioSelection>(null)

@@ -27,6 +27,10 @@ export function appearanceOf(slide: unknown): Appearance {
   return appearance
 }
 
+export function hasStoredDuration(slide: unknown): boolean {
+  return Object.hasOwn(recordOf(slide), 'videoDurationSeconds')
+}
+
 /** As a project remembers it. Projects of earlier versions only have the fingerprint of its texts, in their shots. */
 export type Remembered = Pick<KnownSlide, 'key'> & Partial<Appearance>
 
@@ -83,16 +87,25 @@ export function findSlides(
   for (const { index, place } of pairs.sort((a, b) => b.alike - a.alike)) {
     if (found[index] === -1 && isFree(place)) found[index] = place
   }
-  // What has nothing left but its neighbours was rewritten in place.
-  for (const index of found.keys()) {
-    if (found[index] !== -1) continue
+  const isOpen = (index: number) => found[index] === -1
+  /** What has nothing left but its neighbours was rewritten in place. */
+  const findInPlace = (index: number) => {
     const [previous, next] = [found[index - 1] ?? -1, found[index + 1] ?? known.length]
     const isAfter = index === 0 || previous !== -1
     found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
   }
-  // With none added or deleted, what is left was rewritten and moved.
-  const left = [...known.keys()].filter(isFree)
-  const isWhole =
-    known.length === slides.length && left.length === found.filter((place) => place === -1).length
-  return isWhole ? found.map((place) => (place === -1 ? left.shift()! : place)) : found
+  /** As many as there are places left: these were rewritten and moved. */
+  const takePlacesLeft = (indexes: readonly number[]) => {
+    const left = [...known.keys()].filter(isFree)
+    if (left.length === indexes.length) for (const [at, index] of indexes.entries()) found[index] = left[at]!
+  }
+  // Slides got their times from the film: one without is new, and must not take the place of another.
+  const timed = [...slides.keys()].filter((index) => hasStoredDuration(slides[index]))
+  if (timed.length < slides.length) {
+    for (const index of timed.filter(isOpen)) findInPlace(index)
+    takePlacesLeft(timed.filter(isOpen))
+  }
+  for (const index of [...found.keys()].filter(isOpen)) findInPlace(index)
+  if (known.length === slides.length) takePlacesLeft([...found.keys()].filter(isOpen))
+  return found
 }

@@ -1,7 +1,7 @@
 import { recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { followSlideTexts, withNewCaptions } from './captions/followed-captions.ts'
-import { appearanceOf, findSlides, isSameContent, rememberedFrom } from './known-slides.ts'
+import { appearanceOf, findSlides, hasStoredDuration, isSameContent, rememberedFrom } from './known-slides.ts'
 import {
   automaticSlideTiming,
   VIDEO_DURATION_MAX_SECONDS,
@@ -62,10 +62,6 @@ export function projectFromSlides(
     }
   })
   return { ...project, shots: endingWithCut(project.shots) }
-}
-
-function hasStoredDuration(slide: unknown): boolean {
-  return Object.hasOwn(recordOf(slide), 'videoDurationSeconds')
 }
 
 /** The slide's stored length, else the time it takes to read it. */

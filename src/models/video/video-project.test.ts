@@ -188,6 +188,12 @@ describe('a shot belongs to its slide', () => {
       gives: ['1:1', '2:2', '0:3', '3:4'],
     },
     {
+      why: 'one written anew and moved, another added',
+      before: texts,
+      now: [slide('Kalt duschen', { videoDurationSeconds: 7 }), first, second, slide('Neu'), last],
+      gives: ['1:1', '2:2', '0:3', '3:3', '4:4'],
+    },
+    {
       why: 'left out, corrected and moved',
       before: texts,
       now: [corrected, first, second, last],

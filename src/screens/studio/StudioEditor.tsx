@@ -187,6 +187,7 @@ function VideoPage(): JSX.Element {
         setSlides={(next) =>
           void answerSlides(typeof next === 'function' ? next : () => next).catch(props.fail)
         }
+        setTimes={(timed) => void answerSlides(() => timed, { isStep: false }).catch(props.fail)}
         onBack={onCloseVideo}
       />
     </Suspense>
