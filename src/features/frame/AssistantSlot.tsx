@@ -4,8 +4,11 @@ import { useEffect, useRef, useSyncExternalStore } from 'react'
 
 const slots = new Set<HTMLElement>()
 const listeners = new Set<() => void>()
+/** Looked up when something changes: each look makes the browser lay out the page. */
+let visible: HTMLElement | undefined
 
 function tellListeners(): void {
+  visible = [...slots].find((slot) => slot.isConnected && slot.getClientRects().length > 0)
   for (const listener of [...listeners]) listener()
 }
 
@@ -29,15 +32,13 @@ export function useAssistantSlot(): HTMLElement | undefined {
   return useSyncExternalStore(subscribe, visibleSlot)
 }
 
-function visibleSlot(): HTMLElement | undefined {
-  return [...slots].find((slot) => slot.isConnected && slot.getClientRects().length > 0)
-}
+const visibleSlot = () => visible
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener)
-  window.addEventListener('resize', listener)
+  window.addEventListener('resize', tellListeners)
   return () => {
     listeners.delete(listener)
-    window.removeEventListener('resize', listener)
+    if (listeners.size === 0) window.removeEventListener('resize', tellListeners)
   }
 }

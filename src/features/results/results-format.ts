@@ -118,6 +118,15 @@ export function formatDateTime(iso: string | null | undefined): string {
   return formatTime(iso, 'time')
 }
 
+/** Each format takes the browser longer to make than a whole table to fill with it. */
+export function prepareFormats(): void {
+  const now = new Date().toISOString()
+  formatNumber(0)
+  formatPercent(0)
+  formatShortDate(now)
+  formatDateTime(now)
+}
+
 /** "4 min ago"; beyond a month the date. */
 export function formatRelativeTime(iso: string | null | undefined, nowMs = Date.now()): string {
   const seconds = Math.round((Date.parse(iso ?? '') - nowMs) / 1000)

@@ -21,8 +21,10 @@ export function canTakeFocus(element: Element | null | undefined): element is HT
 
 /** What Tab reaches inside the container, in document order. */
 export function focusableIn(container: Element): HTMLElement[] {
-  return [...container.querySelectorAll(controls)].filter(canTakeFocus).filter(isTabStop)
+  return [...container.querySelectorAll(controls)].filter(isStop)
 }
+
+const isStop = (element: Element): element is HTMLElement => canTakeFocus(element) && isTabStop(element)
 
 /** Where Tab leads from an element, in its dialog or on the page. */
 export function nextStop(element: HTMLElement): HTMLElement | undefined {
@@ -53,7 +55,8 @@ export function focusInitial(
   accepts: (element: Element) => boolean = () => true,
 ): void {
   const wanted = resolveTarget(container, initialFocus) ?? container.querySelector('[data-autofocus]')
-  const target = wanted && accepts(wanted) ? wanted : (focusableIn(container)[0] ?? container)
+  const target =
+    wanted && accepts(wanted) ? wanted : ([...container.querySelectorAll(controls)].find(isStop) ?? container)
   focusQuietly(target)
 }
 

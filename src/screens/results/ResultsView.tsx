@@ -1,6 +1,6 @@
 import './ResultsView.css'
 import { RefreshCw } from 'lucide'
-import { useEffect, useState } from 'react'
+import { useDeferredValue, useEffect, useState } from 'react'
 import { readAutomations } from '../../clients/automations-client.ts'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { downloadBlob } from '../../clients/download.ts'
@@ -15,7 +15,7 @@ import {
   setBreakoutNotify,
 } from '../../features/results/breakout-notices.ts'
 import { analyzeScored, resultsAssistantSummary } from '../../features/results/results-analysis.ts'
-import { formatDateTime, formatRelativeTime } from '../../features/results/results-format.ts'
+import { formatDateTime, formatRelativeTime, prepareFormats } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
@@ -43,10 +43,15 @@ import { useResults } from './use-results.ts'
 import { EVERYTHING, useResultsFilters } from './use-results-filters.ts'
 import { ViewsChart } from './ViewsChart.tsx'
 
+// The page is loaded before anybody opens it.
+whenIdle(prepareFormats)
+
 /** What the brand's posts achieved, and what to do next. */
 export default function ResultsView({ onResult, onNavigate, onMakeMore }: ResultsViewProps) {
   const { t } = useLocale()
-  const { state, nowMs, error, notices, live, syncing, read, sync } = useResults()
+  const { state: latest, nowMs, error, notices, live, syncing, read, sync } = useResults()
+  // All of the page hangs on it: drawn in one go, it would hold up whatever moves.
+  const state = useDeferredValue(latest)
   const scored = withAccountScores(state?.posts ?? [], nowMs)
   const { filters, choose, sort, sortBy } = useResultsFilters(scored, nowMs)
   const selectedKey = usePostLink({ posts: scored, filters, nowMs, onFilters: choose })
