@@ -5,10 +5,10 @@ import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../client
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { wishedSlideCount } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
-import { normalizeHookStyle } from '../../models/creator/series.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
@@ -126,7 +126,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     creatorOptions: normalizeCreatorOptions(saved.creatorOptions),
     template: normalizeTemplateReference(saved.template),
     ideaSlideCount: wishedSlideCount(saved.slideCount),
-    hookStyle: normalizeHookStyle(saved.hookStyle),
+    hookStyle: textForm(saved.hookStyle) || null,
     theme: 'paper',
     brand: '',
     slides: [],
