@@ -1,20 +1,26 @@
-import { listOf } from '../models/core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
 import { IDEA_MAX_LENGTH } from '../models/creator/create-form.ts'
 import { scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:kept-idea:v1'
 const MOST = 5
 
+/** An idea with what was chosen for it. */
+export interface KeptIdea extends JsonRecord {
+  topic: string
+}
+
 /** Remembers an idea that was typed but not used, for the brand's next new slideshow. */
-export function keepIdea(text: string): void {
-  const idea = text.slice(0, IDEA_MAX_LENGTH)
-  if (idea.trim()) change((ideas) => [idea, ...ideas.filter((other) => other !== idea)].slice(0, MOST))
+export function keepIdea(idea: KeptIdea): void {
+  const topic = idea.topic.slice(0, IDEA_MAX_LENGTH)
+  if (topic.trim()) change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST))
 }
 
 /** The one that was left last. */
-export function takeKeptIdea(): string {
-  let newest = ''
-  change(([first = '', ...others]) => {
+export function takeKeptIdea(): KeptIdea | null {
+  let newest: KeptIdea | null = null
+  change(([first = null, ...others]) => {
     newest = first
     return others
   })
@@ -22,11 +28,13 @@ export function takeKeptIdea(): string {
 }
 
 /** It is on the screen again. */
-export function dropKeptIdea(text: string): void {
-  change((ideas) => ideas.filter((idea) => idea !== text))
+export function dropKeptIdea(topic: string): void {
+  change((ideas) => without(ideas, topic))
 }
 
-function change(edit: (ideas: string[]) => string[]): void {
+const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => idea.topic !== topic)
+
+function change(edit: (ideas: KeptIdea[]) => KeptIdea[]): void {
   try {
     const storage = scopedStorage(localStorage)
     const ideas = edit(parse(storage.getItem(KEY) ?? ''))
@@ -37,11 +45,13 @@ function change(edit: (ideas: string[]) => string[]): void {
   }
 }
 
-function parse(stored: string): string[] {
+function parse(stored: string): KeptIdea[] {
   try {
-    return listOf(JSON.parse(stored)).map(String)
+    // Earlier versions kept the words alone.
+    return listOf(JSON.parse(stored)).map((idea) =>
+      isRecord(idea) ? { ...idea, topic: textForm(idea.topic) } : { topic: textForm(idea) },
+    )
   } catch {
-    // Earlier versions kept one, as it was typed.
-    return stored ? [stored] : []
+    return stored ? [{ topic: stored }] : []
   }
 }

@@ -5,11 +5,13 @@ import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../client
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { wishedSlideCount } from '../../models/creator/create-form.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { startPage, startsWithVideo } from '../navigation/pages.ts'
 import type { AppCommands, AppController, AppState, OpenDraft } from './app-types.ts'
 
@@ -124,7 +126,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     creatorOptions: normalizeCreatorOptions(saved.creatorOptions),
     template: normalizeTemplateReference(saved.template),
     ideaSlideCount: wishedSlideCount(saved.slideCount),
-    hookStyle: null,
+    hookStyle: textForm(saved.hookStyle) || null,
     theme: 'paper',
     brand: '',
     slides: [],
@@ -136,12 +138,12 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     source: null,
     sourceImageRights: false,
     videoMusicSelection: null,
-    ai: true,
-    generateImages: true,
+    ai: saved.ai !== false,
+    generateImages: saved.generateImages !== false,
     step: 'design',
     briefTouched: isRecord(brief),
     draftLanguage: null,
-    runLanguage: null,
+    runLanguage: normalizeContentLanguage(saved.runLanguage),
     pendingTranslation: null,
     translation: { status: 'idle' },
     studioBusy: false,

@@ -737,7 +737,9 @@ test('of two captured posts opened quickly the second shows, whichever arrives l
 
 test('an idea that was typed when the window closed begins the next new slideshow, once', async () => {
   await app.commands.createPost()
-  app.update(({ draft }) => ({ draft: { ...draft, topic: 'Bird calls', briefTouched: true } }))
+  // Nobody who chose texts alone pays for pictures after a reload.
+  const idea = { topic: 'Bird calls', generateImages: false }
+  app.update(({ draft }) => ({ draft: { ...draft, ...idea, briefTouched: true } }))
   const isLeftUnasked = window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(isLeftUnasked).toBe(true)
   window.dispatchEvent(new Event('pagehide'))
@@ -746,13 +748,13 @@ test('an idea that was typed when the window closed begins the next new slidesho
     openDraftAtStart(app)
   }
   reload()
-  expect(app.get().draft.topic).toBe('Bird calls')
+  expect(app.get().draft).toMatchObject(idea)
 
   window.dispatchEvent(new Event('pagehide'))
   sessionStorage.clear()
   reload()
   await app.commands.createPost()
-  expect(app.get().draft.topic).toBe('Bird calls')
+  expect(app.get().draft).toMatchObject(idea)
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
@@ -773,12 +775,14 @@ test('a creation that stood still, and was finished elsewhere, no longer stands 
   expect(app.get()).toMatchObject({ draft: { draftId: 'd1' }, creation: { studioView: 'editor' } })
 })
 
-test('an idea that was begun waits for the next new slideshow while a draft is open', async () => {
+test('an idea that was begun waits for the next new slideshow while a draft is open, with what was chosen for it', async () => {
   await app.commands.createPost()
-  app.update(({ draft }) => ({ draft: { ...draft, topic: 'Bird calls', briefTouched: true } }))
+  const creatorOptions = { ...app.get().draft.creatorOptions, scene: 'In a wood' }
+  const idea = { topic: 'Bird calls', creatorOptions, ideaSlideCount: 9, ai: false }
+  app.update(({ draft }) => ({ draft: { ...draft, ...idea, briefTouched: true } }))
   await app.commands.openDraft(aDraft('d1', ['One']))
   await app.commands.createPost()
-  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', step: 'brief', slides: [] })
+  expect(app.get().draft).toMatchObject({ ...idea, step: 'brief', slides: [] })
 })
 
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {

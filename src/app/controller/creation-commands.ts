@@ -1,4 +1,4 @@
-import { keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
+import { type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -12,8 +12,9 @@ import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
-import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, isBriefStarted, storedBrief } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
+import { emptyDraft } from './app-store.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
 import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
@@ -37,13 +38,13 @@ export function createCreationCommands(app: AppController): CreationCommands {
     rememberView(app)
   }
 
-  async function openBrief(findIdea: () => string): Promise<void> {
+  async function openBrief(findIdea: () => KeptIdea | null): Promise<void> {
     if (!(await commands.flushOpenDraft())) return
-    const idea = findIdea()
+    const { topic: idea, ...choices } = findIdea() ?? { topic: '' }
     const { draft } = app.get()
     const { theme, generateImages, format } = draft
     // Another idea takes its place, and gives it back once it is used.
-    if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(draft.topic)
+    if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(storedBrief(draft))
     replaceEditor(app, null, {
       topic: idea,
       briefTouched: idea !== '',
@@ -51,6 +52,11 @@ export function createCreationCommands(app: AppController): CreationCommands {
       step: 'brief',
       theme,
       generateImages,
+      // Those of an idea that was begun come back with it.
+      ...(choices.format !== undefined && {
+        ...briefFields(emptyDraft({ brief: { ...choices, topic: idea } })),
+        ...{ theme, step: 'brief' },
+      }),
     })
     if (!isFollowing(app)) creationJob.clear()
     showStudio(app, { studioView: 'editor', creating: false })
@@ -60,7 +66,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     commands.closeDialog()
     if (!aiIsReady({ images: true })) return
     const { draft } = app.get()
-    if (isBriefStarted(draft)) keepIdea(draft.topic)
+    if (isBriefStarted(draft)) keepIdea(storedBrief(draft))
     if (!(await commands.flushOpenDraft())) return
     commands.resetEditor()
     creationJob.clear()
@@ -82,7 +88,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     idea = '',
     options?: RemixChoice,
   ): Promise<void> {
-    if (!source) return openBrief(() => idea)
+    if (!source) return openBrief(() => ({ topic: idea }))
     try {
       const request = remixRequest(source, options?.imageDirection, options?.remix)
       if (options) await startRemix(source, request, Boolean(options.remix))
@@ -132,7 +138,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
         changeDraft(app, draft.editor, { step: 'brief' })
         return showStudio(app, { studioView: 'editor', creating: false })
       }
-      await openBrief(() => idea || takeKeptIdea())
+      await openBrief(() => (idea ? { topic: idea } : takeKeptIdea()))
     },
 
     async startOver() {
@@ -140,7 +146,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const { status, idea, draftId, storyboardId } = recordOf(job)
       // It may have been refused for its topic. A storyboard is offered anyway.
       const isUnmade = status === 'blocked' && !draftId && !storyboardId
-      if (isUnmade && !isBriefStarted(app.get().draft)) await openBrief(() => textForm(idea))
+      if (isUnmade && !isBriefStarted(app.get().draft)) await openBrief(() => ({ topic: textForm(idea) }))
       else await commands.createPost()
     },
 

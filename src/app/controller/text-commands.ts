@@ -22,7 +22,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { answerSlides, bringHome } from '../open-draft/late-answer.ts'
-import { changeDraft } from '../open-draft/open-draft.ts'
+import { changeDraft, storedBrief } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
@@ -246,9 +246,9 @@ function incomplete(slideCount: number): AppError {
 }
 
 function showDesign(app: AppController, draft: Draft, asked: string): void {
-  const { topic } = app.get().draft
+  const { draft: brief } = app.get()
   // What was typed since is another idea.
-  if (topic.trim() !== asked.trim()) keepIdea(topic)
+  if (brief.topic.trim() !== asked.trim()) keepIdea(storedBrief(brief))
   app.commands.loadDraft(draft)
   changeDraft(app, app.get().draft.editor, { step: 'design' })
 }

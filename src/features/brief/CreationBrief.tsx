@@ -151,7 +151,9 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
 
   const takeWaiting = async (waits: WaitingIdea) => {
-    if (topic.trim() && topic !== waits.topic) keepIdea(topic)
+    const { format, creatorOptions, ideaSlideCount: slideCount, generateImages } = props
+    const choices = { format, creatorOptions, template, slideCount, ai, generateImages, runLanguage }
+    if (topic.trim() && topic !== waits.topic) keepIdea({ topic, ...choices })
     following.stopFollowing()
     setTopic(waits.topic)
     if (waits.format) props.setFormat(waits.format)
