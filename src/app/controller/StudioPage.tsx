@@ -1,5 +1,4 @@
 import { Suspense, useMemo, useSyncExternalStore } from 'react'
-import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
@@ -139,8 +138,7 @@ function OpenEditor({ app }: { app: AppController }) {
       createNotice={
         draft.step === 'brief' &&
         draft.slides.length === 0 &&
-        !submitting &&
-        !runsOnPhone() && (
+        !submitting && (
           <Suspense>
             <StoryboardResumeBanner onOpen={(storyboard) => void commands.resumeStoryboard(storyboard)} />
           </Suspense>

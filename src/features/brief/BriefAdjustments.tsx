@@ -138,7 +138,7 @@ export function BriefAdjustments({
                   onClick={() => setCount(form.slideCount + 1)}
                 />
               </div>
-              {state.canVary && (
+              {state.canVary && !onPhone && (
                 <Switch checked={state.wantsVariants} onChange={state.setWantsVariants}>
                   {t('{count} Varianten (ohne Storyboard)', { count: SERIES_SIZE })}
                 </Switch>

@@ -158,14 +158,17 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     setTopic(waits.topic)
     if (waits.format) props.setFormat(waits.format)
     props.setCreatorOptions(waits.creatorOptions)
+    props.setGenerateImages(waits.generateImages)
+    props.setHookStyle(waits.hookStyle)
     props.setIdeaSlideCount(clampSlideCount(waits.slideCount, ai))
     setTemplate(waits.template)
     await waiting.take(waits)
   }
   const sendToComputer = async () => {
     if (!form.idea.ok) return focusIdea()
-    const { format, creatorOptions } = props
-    const idea = { topic, format, creatorOptions, slideCount: form.slideCount, template }
+    const { format, creatorOptions, generateImages, hookStyle } = props
+    const look = { format, creatorOptions, generateImages, hookStyle, template }
+    const idea = { topic, slideCount: form.slideCount, ...look }
     if (!(await waiting.send(idea))) return
     setTopic('')
     setTouched(false)

@@ -2,6 +2,7 @@ import { isRecord } from '../core/json.ts'
 import { normalizeTemplateReference, type TemplateReference } from '../drafts/template-reference.ts'
 import { clampSlideCount, IDEA_MAX_LENGTH, validateIdea } from './create-form.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from './creator-looks.ts'
+import { normalizeHookStyle } from './series.ts'
 
 /** What a new slideshow is to be about and to look like. It was chosen on the way, and waits for the computer. */
 export interface WaitingIdea {
@@ -11,6 +12,8 @@ export interface WaitingIdea {
   format: string
   creatorOptions: CreatorOptions
   slideCount: number
+  generateImages: boolean
+  hookStyle: string | null
   template: TemplateReference | null
 }
 
@@ -24,6 +27,8 @@ export function normalizeWaitingIdea(value: unknown): WaitingIdea | null {
     format: String(value.format ?? '').slice(0, 80),
     creatorOptions: normalizeCreatorOptions(value.creatorOptions),
     slideCount: clampSlideCount(value.slideCount, true),
+    generateImages: value.generateImages !== false,
+    hookStyle: normalizeHookStyle(value.hookStyle) ?? null,
     template: normalizeTemplateReference(value.template),
   }
 }

@@ -1,5 +1,6 @@
 import './StoryboardResumeBanner.css'
 import { type JSX, useEffect, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { discardStoryboard, readLatestStoryboard } from '../../clients/storyboard-client.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -17,9 +18,13 @@ export default function StoryboardResumeBanner({
   const [found, setFound] = useState<PublicStoryboard | null>(null)
   useEffect(() => {
     const ended = new AbortController()
-    readLatestStoryboard({}, { signal: ended.signal }).then(setFound, () => {
-      // Without it, the brief is as it always is.
-    })
+    // A phone begins only those of own versions.
+    readLatestStoryboard(runsOnPhone() ? { kind: 'remix' } : {}, { signal: ended.signal }).then(
+      setFound,
+      () => {
+        // Without it, the brief is as it always is.
+      },
+    )
     return () => ended.abort()
   }, [])
   if (found?.status !== 'draft' && found?.status !== 'approved') return null
