@@ -49,7 +49,6 @@ export function nextFreeSlot({
   return ask(`schedule/next-slot?${query}`)
 }
 
-/** The times are read in this zone: whoever found them in another one names it. */
 /** The next posting time at which nothing else goes out. */
 export async function freeSlotFor(publicationId: string): Promise<string> {
   const { slotAt, reason } = await nextFreeSlot({ publicationId })
@@ -61,6 +60,7 @@ export async function freeSlotFor(publicationId: string): Promise<string> {
   )
 }
 
+/** The times are read in this zone: whoever found them in another one names it. */
 export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>, timezone = userTimeZone()) =>
   ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone })
 

@@ -85,6 +85,9 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.keyboard.press('ArrowRight')
   await page.keyboard.press('Enter')
   await expect.poll(() => dayOf('How to tell good coffee').innerText()).toMatch(/^Fri/)
+  // The next key would otherwise be meant for another post.
+  const inUse = page.locator('.plan-day', { has: page.locator(':focus') }).locator('h3')
+  await expect.poll(() => inUse.innerText()).toMatch(/^Fri/)
   const [planned] = await jobs()
   expect(planned).toMatchObject({ state: 'scheduled', title: 'How to tell good coffee' })
 

@@ -261,6 +261,7 @@ const JobCard = memo(function JobCard({
     <li
       className="plan-card"
       data-job={id}
+      data-at={slotAt}
       data-dense={isDense || undefined}
       data-carried={carried?.id === id || undefined}
       draggable={canMove}

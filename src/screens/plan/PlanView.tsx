@@ -15,6 +15,7 @@ import { Skeleton } from '../../kit/Skeleton.tsx'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { AutomationsSection } from './automations/AutomationsSection.tsx'
 import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
@@ -30,6 +31,7 @@ import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './w
 
 /** So long after its last sign, the program that sends posts counts as closed. */
 const ALIVE_MS = 3 * 60_000
+const LONGEST_TO_SHOW_MS = 2000
 
 const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
 
@@ -81,11 +83,15 @@ export default function PlanView({
   const nameOf = (post: CarriedPost): string =>
     titleOf(post.kind === 'job' ? (jobs.find(({ id }) => id === post.id)?.publicationId ?? '') : post.id)
 
-  /** Someone who works by keyboard goes on where the post went. */
-  const follow = (jobId: string | undefined) => {
-    requestAnimationFrame(() => {
-      if (jobId && isFocusFree()) focusOn(`[data-job="${jobId}"] .plan-title`)
-    })
+  /** Someone who works by keyboard goes on where the post went, as soon as it shows there. */
+  const follow = ({ id, slotAt }: ScheduleJob) => {
+    const latest = performance.now() + LONGEST_TO_SHOW_MS
+    const look = () => {
+      const title = document.querySelector<HTMLElement>(`[data-job="${id}"][data-at="${slotAt}"] .plan-title`)
+      if (title && isFocusFree()) title.focus()
+      else if (!title && performance.now() < latest) requestAnimationFrame(look)
+    }
+    requestAnimationFrame(look)
   }
   async function place(slotAt: string, wanted?: CarriedPost | null): Promise<void> {
     const post = wanted ?? carried
@@ -93,7 +99,7 @@ export default function PlanView({
     const job = post?.kind === 'job' && jobs.find(({ id }) => id === post.id)
     const publication = post ? ready.find(({ id }) => id === post.id) : ready[0]
     const planned = job ? await plan.move(job, slotAt) : publication && (await plan.plan(publication, slotAt))
-    follow(planned?.job.id)
+    if (planned) follow(planned.job)
   }
   const carry = (post: CarriedPost, isByKey: boolean) => {
     setTimeForm(null)
