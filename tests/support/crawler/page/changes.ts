@@ -70,6 +70,8 @@ export function watch(element: Element | null): void {
 
 export const changesSince = (): string[] => changes
 
+export const stillForMs = (): number => performance.now() - lastChange
+
 /** Waits until the page has been still for so long; false when it never was. */
 export function untilStill(ms: number, atMost: number): Promise<boolean> {
   const began = performance.now()

@@ -1,4 +1,4 @@
-import { openLayers } from './layers.ts'
+import { topLayer } from './layers.ts'
 import { BOXES, clean, describe, isSeen, nameOf } from './names.ts'
 
 export interface Control {
@@ -15,6 +15,8 @@ export interface Control {
   /** Chosen already, so that pressing it may change nothing. */
   isChosen: boolean
   opensMenu: boolean
+  /** Lies in the dialog or menu that was opened last. */
+  isOnTop: boolean
 }
 
 const CONTROLS =
@@ -82,7 +84,7 @@ function isOff(element: Element): boolean {
 
 /** Everything that a person could press now, in the order of the page. */
 export function findControls(): { element: Element; control: Control }[] {
-  const hasLayers = openLayers().length > 0
+  const top = topLayer()
   const current = document.querySelector('nav [aria-current=page]')
   const currentPage = current && nameOf(current)
   const counts = new Map<string, number>()
@@ -96,7 +98,7 @@ export function findControls(): { element: Element; control: Control }[] {
     const key = `${scope} › ${role} ${name}`
     const nth = counts.get(key) ?? 0
     counts.set(key, nth + 1)
-    if (isOff(element) || (hasLayers && isCovered(element))) continue
+    if (isOff(element) || (top && isCovered(element))) continue
     // Another way to the page that shows already.
     const isHere =
       (element instanceof HTMLAnchorElement && element.hash === location.hash) ||
@@ -116,6 +118,7 @@ export function findControls(): { element: Element; control: Control }[] {
       kind: kindOf(element, type),
       isChosen,
       opensMenu,
+      isOnTop: top?.contains(element) ?? false,
     }
     found.push({ element, control })
   }
