@@ -21,10 +21,22 @@ interface Judge {
   press(task: Task, visit: Visit, pressed: Pressed): Promise<void>
 }
 
+interface Doubt {
+  kind: string
+  detail: string
+}
+
 /** What an earlier press may have caused as well, so that it counts only in a fresh window. */
-export function doubtIn({ kind, isChosen }: Control, { cover, isDead }: Pressed): string | undefined {
-  if (cover) return 'covered'
-  return isDead && kind === 'press' && !isChosen ? 'dead' : undefined
+export function doubtIn(
+  { kind, isChosen }: Control,
+  { cover, isDead, fresh }: Pressed,
+  { refused }: Visit,
+): Doubt | undefined {
+  if (cover) return { kind: 'covered', detail: cover }
+  if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
+  // The same words may stand there still.
+  if (refused.length === 0 || fresh.length > 0 || refused.some(isBarred)) return undefined
+  return { kind: 'refused-without-a-word', detail: refused.join(' ; ') }
 }
 
 export function createJudge(findings: Findings, own: OwnContent): Judge {
@@ -56,8 +68,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
       const told = `${refused.join(' ; ')} — new on the page: ${fresh.slice(0, 8).join(' | ').slice(0, 300)}`
-      if (fresh.length === 0) await note('refused-without-a-word', told)
-      else if (fresh.some((text) => CLAIMS.test(text))) await note('refused-but-claims-success', told)
+      if (fresh.some((text) => CLAIMS.test(text))) await note('refused-but-claims-success', told)
     },
   }
 }

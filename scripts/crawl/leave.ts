@@ -1,4 +1,3 @@
-import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import type { Where } from '../../tests/support/crawler/page/program.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
@@ -12,23 +11,33 @@ export interface Trap {
 const CLOSE =
   /^(close|schließen|cancel|abbrechen|not now|nicht jetzt|skip|überspringen|done|fertig|back|zurück|later|später|ok|got it|verstanden|discard|verwerfen)\b/i
 
-/** Leaves the dialog or menu that lies on top, by Escape or else by its own button. */
-export async function leaveLayer(visit: Visit): Promise<Trap | undefined> {
-  const { page } = visit
+/** Leaves the dialog or menu that lies on top as Escape does. */
+export async function leaveLayer({ page }: Visit): Promise<Trap | undefined> {
   const before = await ask(page, 'where')
-  await page.keyboard.press('Escape')
-  await ask(page, 'untilStill', 150, 1000)
-  const after = await ask(page, 'where')
-  const isLess = after.layers.length < before.layers.length
-  if (before.layers.length - after.layers.length > 1 || (isLess && after.hash !== before.hash)) {
+  let after = before
+  // A dialog that is saving stays until it has saved.
+  for (let tries = 0; tries < 3 && after.layers.join() === before.layers.join(); tries++) {
+    await page.keyboard.press('Escape')
+    await ask(page, 'untilStill', tries === 0 ? 150 : 700, 1500)
+    after = await ask(page, 'where')
+  }
+  const gone = before.layers.length - after.layers.length
+  if (gone > 1 || (gone > 0 && after.hash !== before.hash)) {
     const [from, to] = [before, after].map(({ layers, hash }) => `${layers.join()} ${hash}`)
     return { kind: 'escape-goes-too-far', detail: `${from} → ${to}` }
   }
-  // It may ask first whether typed text may go.
-  if (isLess || after.layers.join() !== before.layers.join()) return undefined
-  const close = (await ask(page, 'controls')).find((one: Control) => one.isOnTop && CLOSE.test(one.name))
-  if (close) await press(visit, close)
-  return { kind: 'escape-does-nothing', detail: before.layers.join() }
+  // Instead of leaving, it may ask whether typed text may go.
+  const isStuck = after.layers.join() === before.layers.join()
+  return isStuck ? { kind: 'escape-does-nothing', detail: before.layers.join() } : undefined
+}
+
+/** Leaves it by its own button, and returns whether it has one that works. */
+export async function closeLayer(visit: Visit): Promise<boolean> {
+  const { layers } = await ask(visit.page, 'where')
+  const close = (await ask(visit.page, 'controls')).find(({ isOnTop, name }) => isOnTop && CLOSE.test(name))
+  if (!close) return false
+  const pressed = await press(visit, close)
+  return pressed?.after.layers.join() !== layers.join()
 }
 
 /** Goes back from where a press led. */

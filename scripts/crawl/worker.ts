@@ -4,9 +4,9 @@ import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import type { Findings } from './findings.ts'
 import { type createJudge, doubtIn } from './judge.ts'
-import { goBack, leaveLayer } from './leave.ts'
+import { closeLayer, goBack, leaveLayer } from './leave.ts'
 import { openRoom, type Room } from './room.ts'
-import type { Screen, Task, Tasks } from './tasks.ts'
+import { nameTask, type Screen, type Task, type Tasks } from './tasks.ts'
 
 export interface Crawl {
   browser: Browser
@@ -60,12 +60,12 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     }
     // An earlier press may be to blame.
     const isSure = task.tries > 0
-    const doubt = doubtIn(control, pressed)
+    const doubt = doubtIn(control, pressed, visit)
     if (doubt && !isSure) {
       tasks.again(task)
       return
     }
-    if (doubt) await findings.add(doubt, task, pressed.cover || 'nothing changed', visit.page)
+    if (doubt) await findings.add(doubt.kind, task, doubt.detail, visit.page)
     const { before, after } = pressed
     await judge.press(task, visit, pressed)
     const place = { page: after.page, brand: task.start.brand }
@@ -97,7 +97,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
   async function findHere(tasks: Tasks): Promise<Task | undefined> {
     const { visit, at } = room
     if (!visit || !at) return undefined
-    for (let tries = 0; tries < 4; tries++) {
+    for (let tries = 0; tries < 6; tries++) {
       const { page, layers } = await ask(visit.page, 'where')
       const all = await ask(visit.page, 'controls')
       const top = layers.at(-1)
@@ -105,27 +105,35 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       const controls = isOver ? all.filter(({ isOnTop }) => isOnTop) : all
       const task = tasks.takeHere({ page, brand: at.start.brand }, controls)
       if (task || !isOver) return task
+      // Escape would only take the question back.
+      if (top.startsWith('question') && (await closeLayer(visit))) continue
       const trap = await leaveLayer(visit)
       if (trap) {
         await findings.add(trap.kind, at, trap.detail, visit.page)
-        stuck.add(top)
+        if (!(await closeLayer(visit))) stuck.add(top)
       }
     }
     return undefined
   }
 
   async function takeTurn(screen: Screen, tasks: Tasks): Promise<boolean> {
+    const began = Date.now()
     let task = room.at?.screen === screen ? await findHere(tasks).catch(() => undefined) : undefined
+    let way = 'here'
     if (!task) {
       task = tasks.take(room.at?.start.route)
       if (!task) return false
+      way = 'reached'
       if (!(await room.reach(task).catch(() => false))) {
         room.visit = undefined
+        if (process.env.LOUD) console.log('LOST', Date.now() - began, task.tries, nameTask(task))
         if (!tasks.again(task)) tasks.lost.push(task)
         return true
       }
     }
+    const mid = Date.now()
     await (task.control ? pressOne(task, tasks) : look(task, tasks))
+    if (process.env.LOUD) console.log('TURN', way, mid - began, Date.now() - mid, task.tries, nameTask(task))
     return true
   }
 

@@ -24,8 +24,9 @@ export function readOwnContent(data: string): OwnContent {
   const parts = new Set<string>()
   const read = (value: unknown, key = ''): void => {
     if (typeof value === 'string') {
-      written.add(value.replace(/\s+/g, ' '))
-      if (value.length > 3 && (NAMES.test(key) || value.includes(' '))) parts.add(value)
+      const text = value.replace(/\s+/g, ' ')
+      written.add(text)
+      if (text.length > 3 && (NAMES.test(key) || text.includes(' '))) parts.add(text)
     } else if (value && typeof value === 'object') {
       for (const [name, inner] of Object.entries(value)) if (!OWN_WORDS.test(name)) read(inner, name)
     }

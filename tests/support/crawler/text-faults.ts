@@ -17,9 +17,9 @@ const germanWords = anyOf(
   'und|der|das|nicht|mit|eine|einen|ist|wird|werden|oder|auf|bitte|dein|deine|deinen|noch|kein|keine|wurde|zum|zur|vom|als|bei',
 )
 const englishWords = anyOf('the|and|your|with|this|for|are|you|not|when|to|from|has|have|can|will|of')
-/** Names keep their umlauts in an English sentence. */
+/** Names keep their umlauts in an English sentence, and so do streets. */
 const isGerman = (text: string): boolean =>
-  germanWords.test(text) || (/[äöüß]/i.test(text) && !englishWords.test(text))
+  germanWords.test(text) || (/[äöüß](?!e \d)/i.test(text) && !englishWords.test(text))
 
 /** What only a program would say: empty values, open placeholders, keys and ids. */
 const rawWords =

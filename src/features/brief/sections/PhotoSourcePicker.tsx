@@ -1,6 +1,7 @@
 import { CaseSensitive, Sparkles, Upload } from 'lucide'
 import { type DragEvent, type JSX, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../../clients/may-ask.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
@@ -51,6 +52,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const [uploading, setUploading] = useState(false)
   const [problem, setProblem] = useProblem()
 
+  const mayAddPhotos = mayAsk('collections')
   const usable = (collections ?? []).filter(({ items }) => items.length > 0)
   const chosen = collections?.find(({ id }) => id === value.photos?.collectionId)
   const origin = value.photos?.origin
@@ -141,13 +143,17 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
             onPick={() => chooseNone(true)}
           />
         )}
-        <PictureChoice
-          look="card"
-          checked={shown === 'pinterest'}
-          label={t('Aus Pinterest')}
-          picture={<Mosaic photos={shown === 'pinterest' && chosen ? photosOf(chosen) : PINTEREST_PHOTOS} />}
-          onPick={() => openPicker(NEW)}
-        />
+        {mayAddPhotos && (
+          <PictureChoice
+            look="card"
+            checked={shown === 'pinterest'}
+            label={t('Aus Pinterest')}
+            picture={
+              <Mosaic photos={shown === 'pinterest' && chosen ? photosOf(chosen) : PINTEREST_PHOTOS} />
+            }
+            onPick={() => openPicker(NEW)}
+          />
+        )}
         {usable.length > 0 && (
           <PictureChoice
             look="card"
@@ -157,25 +163,27 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
             onPick={chooseOwn}
           />
         )}
-        {/* biome-ignore lint/a11y/noStaticElementInteractions: photos can also be dropped on the choice inside */}
-        <span className="brief-photo-drop" onDragOver={(event) => event.preventDefault()} onDrop={dropped}>
-          <PictureChoice
-            look="card"
-            checked={shown === 'upload'}
-            disabled={uploading}
-            label={t('Eigene Fotos')}
-            picture={
-              shown === 'upload' && chosen && !uploading ? (
-                <Mosaic photos={photosOf(chosen)} />
-              ) : (
-                <span className="picture-choice-mark">
-                  {uploading ? <Spinner /> : <Icon icon={Upload} />}
-                </span>
-              )
-            }
-            onPick={() => openUpload(NEW)}
-          />
-        </span>
+        {mayAddPhotos && (
+          // biome-ignore lint/a11y/noStaticElementInteractions: photos can also be dropped on the choice inside
+          <span className="brief-photo-drop" onDragOver={(event) => event.preventDefault()} onDrop={dropped}>
+            <PictureChoice
+              look="card"
+              checked={shown === 'upload'}
+              disabled={uploading}
+              label={t('Eigene Fotos')}
+              picture={
+                shown === 'upload' && chosen && !uploading ? (
+                  <Mosaic photos={photosOf(chosen)} />
+                ) : (
+                  <span className="picture-choice-mark">
+                    {uploading ? <Spinner /> : <Icon icon={Upload} />}
+                  </span>
+                )
+              }
+              onPick={() => openUpload(NEW)}
+            />
+          </span>
+        )}
         {!templateMode && (
           <PictureChoice
             look="card"
@@ -215,12 +223,21 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
                 {t('Andere Sammlung')}
               </Button>
             )}
-            <Button look="plain" size="compact" onClick={() => openPicker(chosen.id)}>
-              {t('Pinterest')}
-            </Button>
-            <Button look="plain" size="compact" disabled={uploading} onClick={() => openUpload(chosen.id)}>
-              {t('Fotos')}
-            </Button>
+            {mayAddPhotos && (
+              <>
+                <Button look="plain" size="compact" onClick={() => openPicker(chosen.id)}>
+                  {t('Pinterest')}
+                </Button>
+                <Button
+                  look="plain"
+                  size="compact"
+                  disabled={uploading}
+                  onClick={() => openUpload(chosen.id)}
+                >
+                  {t('Fotos')}
+                </Button>
+              </>
+            )}
           </p>
           {chosen.items.length === 0 ? (
             <p className="brief-hint">{t('Noch keine Fotos in dieser Sammlung.')}</p>

@@ -62,8 +62,8 @@ export function followChanges(): void {
 }
 
 export function watch(element: Element | null): void {
-  // Nothing in the page tells of a letter, a page elsewhere or a choice of colours, which other windows show.
-  changes = element?.matches('a[href^="mailto:"], a[target=_blank], input[type=color]') ? ['elsewhere'] : []
+  // Nothing in the page tells of a letter or a page elsewhere, which other windows show.
+  changes = element?.matches('a[href^="mailto:"], a[target=_blank]') ? ['elsewhere'] : []
   pressed = element
   isWatching = true
 }

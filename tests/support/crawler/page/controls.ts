@@ -28,7 +28,7 @@ const CHOSEN =
 function kindOf(element: Element, type: string): Control['kind'] {
   if (element instanceof HTMLSelectElement) return 'choose'
   if (type === 'range' || element.getAttribute('role') === 'slider') return 'slide'
-  const isTyped = type && !/^(checkbox|radio|button|submit|file|color|image|reset)$/.test(type)
+  const isTyped = type && !/^(checkbox|radio|button|submit|file|image|reset)$/.test(type)
   return isTyped || element.matches(TYPED) ? 'type' : 'press'
 }
 
@@ -147,7 +147,9 @@ export function findUnreachable(): string[] {
     if (width < 3 || height < 3) continue
     const [middle, line] = [x + width / 2, y + height / 2]
     const isOutside = middle < 0 || line < 0 || middle > innerWidth || line > innerHeight
-    const over = isReachedAt(target, middle, line)
+    const top = isReachedAt(target, middle, line)
+    // A notice goes by itself.
+    const over = top?.closest('.toast') ? null : top
     if (isOutside || over) faults.push(`${nameOf(element)} ${over ? `under ${describe(over)}` : 'outside'}`)
   }
   return faults
