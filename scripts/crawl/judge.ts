@@ -67,8 +67,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       // What a phone may not do isn't offered there, or says so before anybody tries.
       const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
-      const told = `${refused.join(' ; ')} — new on the page: ${fresh.slice(0, 8).join(' | ').slice(0, 300)}`
-      if (fresh.some((text) => CLAIMS.test(text))) await note('refused-but-claims-success', told)
+      // The refusal itself may speak of what was sent.
+      const claim = fresh.find((text) => CLAIMS.test(text) && !refused.some((reply) => reply.includes(text)))
+      if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },
   }
 }

@@ -1,14 +1,17 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Browser, BrowserContext } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
+import { operate } from '../../tests/support/crawler/operate.ts'
+import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
-import { pressToReach } from '../../tests/support/crawler/press.ts'
 import { forget, untilShown, type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
 import { addDesktop } from '../../tests/support/desktop-in-page.ts'
 import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
-import type { Screen, Task } from './tasks.ts'
+import { type Screen, type Task, withoutContent } from './tasks.ts'
 
 /** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */
-const MOST_CHANGES = [50, 4, 0]
+const MOST_CHANGES = [50, 20, 4]
 
 const WINDOWS = { wide: { width: 1440, height: 900 }, middle: { width: 900, height: 600 } }
 
@@ -35,7 +38,7 @@ export interface Room {
   close(): Promise<void>
 }
 
-export async function openRoom(browser: Browser, copies: DemoCopies): Promise<Room> {
+export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnContent): Promise<Room> {
   let service = await copies.start()
   const { port } = new URL(service.url)
   let context: BrowserContext | undefined
@@ -87,25 +90,48 @@ export async function openRoom(browser: Browser, copies: DemoCopies): Promise<Ro
     room.at = task
   }
 
-  /** Presses its way to the control, from the last one of the path that shows already. */
-  async function follow({ path, control }: Task, fromStart: boolean): Promise<boolean> {
-    const visit = room.visit!
-    if (!control) return true
-    if (await ask(visit.page, 'choose', control)) return true
-    let first = 0
-    if (!fromStart) {
-      first = path.length - 1
-      while (first >= 0 && !(await ask(visit.page, 'choose', path[first]!))) first--
-      if (first < 0) return false
+  /** Finds a control, or the one of another post in its place. */
+  async function find(control: Control): Promise<Control | undefined> {
+    const { page } = room.visit!
+    if (await ask(page, 'choose', control)) return control
+    const plain = withoutContent(control.key, own)
+    return (await ask(page, 'controls')).find(({ key }) => withoutContent(key, own) === plain)
+  }
+
+  async function waitFor(control: Control): Promise<Control | undefined> {
+    for (const until = Date.now() + 2500; Date.now() < until; await pause(80)) {
+      // A page may just be opening.
+      const found = await find(control).catch(() => undefined)
+      if (found) return found
     }
-    for (let index = first; index < path.length; index++) {
-      if (!(await pressToReach(visit, path[index]!, path[index + 1] ?? control))) return false
+    return undefined
+  }
+
+  /** Presses its way to the control. `way` ends with it, and the first of them shows already. */
+  async function follow(way: readonly Control[]): Promise<boolean> {
+    const { page } = room.visit!
+    for (const [index, control] of way.entries()) {
+      const found = await waitFor(control)
+      if (!found) return false
+      await ask(page, 'untilStill', 80, 500)
+      if (index === way.length - 1) return true
+      if (!(await ask(page, 'choose', found)) || (await operate(page, found))) return false
     }
-    return path.length > first
+    return true
+  }
+
+  /** Goes on from the last control of the way that shows already. */
+  async function goOn({ path, control }: Task): Promise<boolean> {
+    const way = [...path, control!]
+    const shown = new Set(
+      (await ask(room.visit!.page, 'controls')).map(({ key }) => withoutContent(key, own)),
+    )
+    const first = way.findLastIndex(({ key }) => shown.has(withoutContent(key, own)))
+    return first > 0 && follow(way.slice(first))
   }
 
   /** Goes to the beginning of the way in the page that is open already, which takes a tenth of the time. */
-  async function goToStart({ screen, start }: Task): Promise<boolean> {
+  async function goTo(hash: string, { screen, start }: Task): Promise<boolean> {
     const { visit, at } = room
     if (!visit || !at || at.screen !== screen || at.start.brand !== start.brand) return false
     if (start.newcomer || at.start.newcomer) return false
@@ -114,13 +140,13 @@ export async function openRoom(browser: Browser, copies: DemoCopies): Promise<Ro
       await page.keyboard.press('Escape')
       await ask(page, 'untilStill', 100, 600)
     }
-    await page.evaluate((hash) => {
-      location.hash = hash
-    }, start.route)
+    await page.evaluate((wanted) => {
+      location.hash = wanted
+    }, hash)
     await untilShown(page)
-    const { hash, layers } = await ask(page, 'where')
+    const there = await ask(page, 'where')
     forget(visit)
-    return layers.length === 0 && hash.replace(/^#/, '').startsWith(start.route)
+    return there.layers.length === 0 && there.hash.startsWith(hash)
   }
 
   const room: Room = {
@@ -130,22 +156,22 @@ export async function openRoom(browser: Browser, copies: DemoCopies): Promise<Ro
     async reach(task) {
       const { at } = room
       if (room.changes > MOST_CHANGES[task.tries]!) await freshen()
+      const way = task.control ? [...task.path, task.control] : []
       if (task.tries === 0 && room.visit && at) {
         const isNear =
           at.screen === task.screen &&
-          at.start.route === task.start.route &&
           at.start.brand === task.start.brand &&
           !task.start.newcomer === !at.start.newcomer
+        const { hash, rest } = task.shortcut ?? { hash: `#${task.start.route}`, rest: task.path.length }
         const isThere =
-          (task.control && isNear && (await follow(task, false).catch(() => false))) ||
-          ((await goToStart(task).catch(() => false)) && (await follow(task, true).catch(() => false)))
-        if (isThere) {
-          room.at = task
-          return true
-        }
+          (isNear && task.control && (await goOn(task).catch(() => false))) ||
+          ((await goTo(hash, task).catch(() => false)) && (await follow(way.slice(-1 - rest))))
+        if (isThere) room.at = task
+        // It is tried again in a fresh window, unless it turns up before.
+        if (isThere || isNear) return isThere
       }
       await openPage(task)
-      return follow(task, true)
+      return follow(way)
     },
     async close() {
       await context?.close()

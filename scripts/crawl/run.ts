@@ -41,6 +41,7 @@ const browser = await chromium.launch({
 const crawl: Crawl = {
   browser,
   copies,
+  own,
   findings,
   tasks: new Map(
     screens.map((screen) => {

@@ -17,6 +17,12 @@ export interface Task {
   control?: Control
   /** How often it was looked for in vain, or did something doubtful. */
   tries: number
+  /** Did something doubtful, which only a fresh window proves. */
+  isDoubtful?: boolean
+  /** The address of a page on the way, and how many of the controls come after it. */
+  shortcut?: { hash: string; rest: number } | undefined
+  /** Under which it waits. */
+  name?: string
 }
 
 const MOST_PRESSES = 7
@@ -66,14 +72,14 @@ export interface Place {
 
 /** Everything that is to be pressed on one screen, shared by all who press there. */
 export interface Tasks {
-  /** Takes in the controls that nobody has seen yet, and returns them. */
-  notice(from: Task, place: Place, controls: readonly Control[]): Control[]
+  /** Takes in the controls that nobody has seen yet, and returns them. `hash` is the address of a page that has just opened. */
+  notice(from: Task, place: Place, controls: readonly Control[], hash?: string): Control[]
   /** What to press next among the controls that show already. */
   takeHere(place: Place, controls: readonly Control[]): Task | undefined
   /** What to go to next, best without leaving this page. */
   take(route?: string): Task | undefined
   /** Lets it be tried again later, in a fresh window; false after the last time. */
-  again(task: Task): boolean
+  again(task: Task, isDoubtful?: boolean): boolean
   pressed: number
   /** Those that couldn't be reached. */
   lost: Task[]
@@ -83,7 +89,7 @@ export interface Tasks {
 export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
   const waiting = new Map<string, Task & { batch: number }>()
   for (const [index, start] of starts.entries()) waiting.set(`start ${index}`, { ...start, batch: 0 })
-  const known = new Set<string>()
+  const seen = new Set<string>()
   let batch = 0
 
   function nameOf({ page, brand }: Place, control: Control): string {
@@ -97,15 +103,25 @@ export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
   const tasks: Tasks = {
     pressed: 0,
     lost: [],
-    notice(from, place, controls) {
+    notice(from, place, controls, hash) {
       const path = from.control ? [...from.path, from.control] : from.path
+      const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
+      const shortcut = hash === undefined ? known : { hash, rest: 0 }
       if (path.length >= MOST_PRESSES) return []
       batch++
       return withoutRepeats(controls).filter((control) => {
         const name = nameOf(place, control)
-        if (known.has(name)) return false
-        known.add(name)
-        waiting.set(name, { ...from, path, control, tries: 0, batch })
+        if (seen.has(name)) return false
+        seen.add(name)
+        waiting.set(name, {
+          screen: from.screen,
+          start: from.start,
+          path,
+          control,
+          shortcut,
+          tries: 0,
+          batch,
+        })
         return true
       })
     },
@@ -114,10 +130,10 @@ export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
       for (const control of controls) {
         const name = nameOf(place, control)
         const task = waiting.get(name)
-        if (!task || task.tries > 0) continue
+        if (!task || task.isDoubtful) continue
         // What has just appeared may soon be gone.
         const rank = task.batch - (TAKES_AWAY.test(control.name) ? 1e6 : 0)
-        if (!best || rank > best.rank) best = { name, rank, task: { ...task, control } }
+        if (!best || rank > best.rank) best = { name, rank, task: { ...task, control, name } }
       }
       if (best) waiting.delete(best.name)
       return best?.task
@@ -126,18 +142,23 @@ export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
       let best: { name: string; rank: number } | undefined
       for (const [name, task] of waiting) {
         const isFar = task.start.route !== route
-        const rank = task.tries * 1e6 + (task.control ? 0 : 1e3) + (isFar ? 100 : 0) + task.path.length
+        const rank =
+          task.tries * 1e6 +
+          (task.control ? 0 : 1e3) +
+          (isFar ? 100 : 0) +
+          (task.shortcut?.rest ?? task.path.length)
         if (!best || rank < best.rank) best = { name, rank }
       }
       if (!best) return undefined
-      const task = waiting.get(best.name)
+      const task = waiting.get(best.name)!
       waiting.delete(best.name)
-      return task
+      return { ...task, name: best.name }
     },
-    again(task) {
+    again(task, isDoubtful = false) {
       const tries = task.tries + 1
       if (tries >= MOST_TRIES) return false
-      waiting.set(`again ${nameTask(task)}`, { ...task, tries, batch: 0 })
+      const name = task.name ?? `again ${nameTask(task)}`
+      waiting.set(name, { ...task, tries, isDoubtful, batch: 0 })
       return true
     },
     waiting: () => waiting.size,

@@ -1,5 +1,6 @@
 import type { Browser } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
+import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import type { Findings } from './findings.ts'
@@ -11,6 +12,7 @@ import { nameTask, type Screen, type Task, type Tasks } from './tasks.ts'
 export interface Crawl {
   browser: Browser
   copies: DemoCopies
+  own: OwnContent
   tasks: ReadonlyMap<Screen, Tasks>
   findings: Findings
   judge: ReturnType<typeof createJudge>
@@ -35,7 +37,7 @@ function within<Value>(ms: number, work: Promise<Value>): Promise<Value> {
 /** Presses what shows, then what can be reached from there, and goes elsewhere when nothing new is left. */
 export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<void> {
   const { findings, judge } = crawl
-  const room: Room = await openRoom(crawl.browser, crawl.copies)
+  const room: Room = await openRoom(crawl.browser, crawl.copies, crawl.own)
   /** Layers that stay, whatever one does. */
   const stuck = new Set<string>()
 
@@ -59,10 +61,10 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       return
     }
     // An earlier press may be to blame.
-    const isSure = task.tries > 0
+    const isSure = task.isDoubtful
     const doubt = doubtIn(control, pressed, visit)
     if (doubt && !isSure) {
-      tasks.again(task)
+      tasks.again(task, true)
       return
     }
     if (doubt) await findings.add(doubt.kind, task, doubt.detail, visit.page)
@@ -70,7 +72,9 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     await judge.press(task, visit, pressed)
     const place = { page: after.page, brand: task.start.brand }
     const isSameSetting = before.setting === after.setting
-    const fresh = isSameSetting ? tasks.notice(task, place, await ask(visit.page, 'controls')) : []
+    const opened = after.page !== before.page && after.layers.length === 0 ? after.hash : undefined
+    const controls = isSameSetting ? await ask(visit.page, 'controls') : []
+    const fresh = tasks.notice(task, place, controls, opened)
     await judge.screen(task, visit, pressed.fresh, fresh)
     // Menus and hints may lie over what is below them.
     const isScreen =
@@ -85,7 +89,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
         room.visit = undefined
         if (isSure) await findings.add(trap.kind, task, trap.detail, visit.page)
         else {
-          tasks.again(task)
+          tasks.again(task, true)
           return
         }
       }

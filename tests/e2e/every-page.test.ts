@@ -1,5 +1,4 @@
-import { setTimeout as pause } from 'node:timers/promises'
-import { afterAll, beforeAll, describe, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type DemoCopies, makeDemoCopies } from '../support/crawler/demo-copies.ts'
 import { type OwnContent, readOwnContent } from '../support/crawler/own-content.ts'
 import type { Control } from '../support/crawler/page/controls.ts'
@@ -8,8 +7,7 @@ import { press } from '../support/crawler/press.ts'
 import { textFaults } from '../support/crawler/text-faults.ts'
 import { leadTo, type Visit, visitPage } from '../support/crawler/visit.ts'
 import { closeBrowser, newProfile } from '../support/open-page.ts'
-import { isBarred, openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../support/phone-door.ts'
-import type { RunningService } from '../support/start-service.ts'
+import { isBarred, openComputer, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 
 let copies: DemoCopies
 let own: OwnContent
@@ -115,24 +113,24 @@ function menusOf(controls: readonly Control[]): Control[] {
 
 /** Waits for a control whose name begins like this. */
 async function findControl({ page }: Visit, name: string): Promise<Control> {
-  const isInPage = ({ scope }: Control) => !scope.startsWith('shell')
-  for (const until = Date.now() + 15_000; Date.now() < until; await pause(50)) {
-    const controls = await ask(page, 'controls')
-    const found =
-      controls.find((control) => control.name === name && isInPage(control)) ??
-      controls.find((control) => control.name.startsWith(name))
-    if (found) return found
-  }
-  throw new Error(`Nothing is called “${name}” on ${page.url()}`)
+  let found: Control | undefined
+  await expect
+    .poll(async () => {
+      const controls = await ask(page, 'controls')
+      const isInPage = ({ scope }: Control) => !scope.startsWith('shell')
+      found =
+        controls.find((control) => control.name === name && isInPage(control)) ??
+        controls.find((control) => control.name.startsWith(name))
+      return found?.name ?? 'nothing'
+    })
+    .toContain(name)
+  return found!
 }
 
 interface Walk {
   ways: Record<string, string[][]>
   locale: 'en' | 'de'
-  /** All windows walk on the same data: they open everything and change next to nothing. */
-  service: RunningService
-  /** What a paired phone shows at its door. */
-  door?: PhoneDoor
+  onPhone: boolean
 }
 
 /** Presses one control after the other, and returns what is surely wrong on the way. */
@@ -149,15 +147,19 @@ async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 
 
 async function walk(
   routes: readonly string[],
-  { ways, locale, service, door }: Walk,
+  { ways, locale, onPhone }: Walk,
 ): Promise<Record<string, string[]>> {
   const found: Record<string, string[]> = {}
-  const profile = await newProfile(door ? PHONE_SCREEN : {})
-  if (door) await profile.addCookies(door.cookies)
-  const address = door?.url ?? service.url
+  const service = await copies.start()
+  const profile = await newProfile(onPhone ? PHONE_SCREEN : {})
+  let address = service.url
+  if (onPhone) {
+    await openComputer(await newProfile(), service)
+    address = (await pairPhone(profile, service)).url
+  }
   let last: Visit | undefined
   for (const route of routes) {
-    const open = async (isKnown = Boolean(door)) => {
+    const open = async (isKnown = onPhone) => {
       // The computer's walk loads every page by its address, which takes longer than all the rest.
       if (isKnown && last && (await leadTo(last, route))) return last
       // A window remembers its page, so that each way begins in a new one.
@@ -181,38 +183,29 @@ async function walk(
       visit = await open(true)
     }
   }
+  await service.stop()
   return found
 }
 
-/** Three windows share the pages. */
-async function walkAll(round: Walk): Promise<Record<string, string[]>> {
-  const routes = Object.keys(round.ways)
-  const found = await Promise.all(
-    [0, 1, 2].map((first) =>
-      walk(
-        routes.filter((_, index) => index % 3 === first),
-        round,
+test.each<Walk & { where: string }>([
+  { where: 'the computer', ways: PAGES, locale: 'en', onPhone: false },
+  { where: 'a paired phone', ways: PHONE_PAGES, locale: 'de', onPhone: true },
+])(
+  'on $where, every page, dialog and menu opens without errors, raw values, another language or unexplained refusals',
+  async (round) => {
+    const routes = Object.keys(round.ways)
+    const found = await Promise.all(
+      [0, 1, 2].map((first) =>
+        walk(
+          routes.filter((_, index) => index % 3 === first),
+          round,
+        ),
       ),
-    ),
-  )
-  return Object.assign({}, ...found)
-}
-
-describe.concurrent('every page, dialog and menu opens without errors, raw values, another language or unexplained refusals', () => {
-  test('on the computer', { timeout: 300_000 }, async ({ expect }) => {
-    const service = await copies.start()
-    expect(await walkAll({ ways: PAGES, locale: 'en', service })).toEqual({})
-    await service.stop()
-  })
-
-  test('on a paired phone', { timeout: 300_000 }, async ({ expect }) => {
-    const service = await copies.start()
-    await openComputer(await newProfile(), service)
-    const door = await pairPhone(await newProfile(PHONE_SCREEN), service)
-    expect(await walkAll({ ways: PHONE_PAGES, locale: 'de', service, door })).toEqual({})
-    await service.stop()
-  })
-})
+    )
+    expect(Object.assign({}, ...found)).toEqual({})
+  },
+  300_000,
+)
 
 test.each([
   { text: 'Start', kinds: [] },

@@ -65,18 +65,3 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   const fresh = await ask(page, 'freshTexts')
   return { before, after: await ask(page, 'where'), fresh, cover, isDead, slow }
 }
-
-/** Presses it only to see what it leads to: the next control, which is waited for. */
-export async function pressToReach(visit: Visit, control: Control, next: Control): Promise<boolean> {
-  const { page } = visit
-  if (!(await ask(page, 'choose', control)) || (await operate(page, control))) return false
-  for (let tries = 0; tries < 50; tries++) {
-    // A navigation may be on its way.
-    if (await ask(page, 'choose', next).catch(() => false)) {
-      await ask(page, 'untilStill', 100, 700)
-      return ask(page, 'choose', next)
-    }
-    await pause(60)
-  }
-  return false
-}
