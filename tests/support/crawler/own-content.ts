@@ -26,7 +26,10 @@ export function readOwnContent(data: string): OwnContent {
     if (typeof value === 'string') {
       const text = value.replace(/\s+/g, ' ')
       written.add(text)
-      if (text.length > 3 && (NAMES.test(key) || text.includes(' '))) parts.add(text)
+      // A template names the brand in its sentences.
+      for (const part of text.split(/\{\w+\}/)) {
+        if (part.length > 3 && (NAMES.test(key) || part.trim().includes(' '))) parts.add(part)
+      }
     } else if (value && typeof value === 'object') {
       for (const [name, inner] of Object.entries(value)) if (!OWN_WORDS.test(name)) read(inner, name)
     }
