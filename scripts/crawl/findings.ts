@@ -2,7 +2,7 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
-import { nameState, type State, withoutContent } from './states.ts'
+import { nameTask, type Task, withoutContent } from './tasks.ts'
 
 interface Finding {
   kind: string
@@ -14,9 +14,9 @@ interface Finding {
 
 export interface Findings {
   /** Notes it once for each control and each text, with a picture. */
-  add(kind: string, state: State, detail: string, page?: Page): Promise<void>
+  add(kind: string, task: Task, detail: string, page?: Page): Promise<void>
   count(): number
-  write(summary: string): Promise<void>
+  write(summary: string, lost: readonly Task[]): Promise<void>
 }
 
 export async function createFindings(folder: string, own: OwnContent): Promise<Findings> {
@@ -24,24 +24,26 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
   const all: Finding[] = []
   const known = new Set<string>()
   return {
-    async add(kind, state, detail, page) {
-      const control = withoutContent(state.path.at(-1)?.key ?? state.start.route, own)
+    async add(kind, task, detail, page) {
+      const control = withoutContent(task.control?.key ?? task.start.route, own)
       const isText = /^(raw|language|nameless)$/.test(kind)
-      const name = [kind, state.screen, isText ? detail : control + detail.slice(0, 60)].join('|')
+      const name = [kind, task.screen, isText ? detail : control + detail.slice(0, 60)].join('|')
       if (known.has(name)) return
       known.add(name)
       const picture = page ? `pictures/${kind}-${known.size}.png` : ''
-      all.push({ kind, way: nameState(state), detail, picture })
+      all.push({ kind, way: nameTask(task), detail, picture })
       // A page that hangs gives no picture.
       await page?.screenshot({ path: join(folder, picture), timeout: 4000 }).catch(() => {})
     },
     count: () => all.length,
-    async write(summary) {
+    async write(summary, lost) {
       const lines = [`# ${summary}`]
       for (const [kind, some] of Map.groupBy(all, (finding) => finding.kind)) {
         lines.push('', `## ${kind} (${some.length})`, '')
         for (const { way, detail, picture } of some) lines.push(`- ${way}\n  ${detail} ${picture}`)
       }
+      if (lost.length > 0) lines.push('', `## not found again (${lost.length})`, '')
+      for (const task of lost) lines.push(`- ${nameTask(task)}`)
       await writeFile(join(folder, 'report.md'), `${lines.join('\n')}\n`)
     },
   }

@@ -1,6 +1,6 @@
-// Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over. Each
-// new screen of a wide window is looked at in smaller ones too, and each text in both languages:
-//   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=4 routes=plan,library folder=/tmp/crawl
+// Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over: on the
+// computer in two sizes and on a paired phone, in both languages. All of it takes about half an hour.
+//   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
 import { mkdtemp } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -14,23 +14,19 @@ import { HOME_ADDRESS } from '../../tests/support/phone-door.ts'
 import { findBrowser } from '../find-browser.ts'
 import { createFindings } from './findings.ts'
 import { createJudge } from './judge.ts'
-import { createStateQueue, type Screen, type State } from './states.ts'
+import { createTasks, type Screen } from './tasks.ts'
 import { type Crawl, work } from './worker.ts'
+
+const ALL = 'en-wide-desktop,de-phone,en-phone,de-wide-desktop,en-middle-desktop,de-middle-desktop'
 
 const { positionals } = parseArgs({ allowPositionals: true })
 const given = Object.fromEntries(positionals.map((part) => part.split('=')))
-const minutes = Number(given.minutes ?? 20)
-const screens = String(given.screens ?? 'en-wide,de-phone').split(',') as Screen[]
+const minutes = Number(given.minutes ?? 60)
+const screens = String(given.screens ?? ALL).split(',') as Screen[]
 const routes = given.routes?.split(',')
 const folder = resolve(given.folder ?? (await mkdtemp(join(tmpdir(), 'radarez-crawl-report-'))))
 
-const states: State[] = STARTS.filter(({ route }) => !routes || routes.includes(route)).flatMap((start) =>
-  screens.map((screen) => ({
-    screen,
-    start: { ...start, locale: screen.startsWith('de') ? 'de' : 'en' },
-    path: [],
-  })),
-)
+const starts = STARTS.filter(({ route }) => !routes || routes.includes(route))
 const copies = await makeDemoCopies()
 const own = readOwnContent(copies.template)
 const findings = await createFindings(folder, own)
@@ -45,24 +41,50 @@ const browser = await chromium.launch({
 const crawl: Crawl = {
   browser,
   copies,
+  own,
   findings,
-  queue: createStateQueue(states, own),
+  tasks: new Map(
+    screens.map((screen) => {
+      const locale = screen.startsWith('de') ? 'de' : 'en'
+      const tasks = starts.map(
+        (start) => ({ screen, start: { ...start, locale }, path: [], tries: 0 }) as const,
+      )
+      return [screen, createTasks(tasks, own)]
+    }),
+  ),
   judge: createJudge(findings, own),
   until: Date.now() + minutes * 60_000,
-  presses: 0,
   busy: 0,
 }
 const summary = () =>
-  `${crawl.presses} presses in ${crawl.queue.found()} states, ${crawl.queue.waiting()} controls left, ${findings.count()} findings`
+  [...crawl.tasks]
+    .map(
+      ([screen, { pressed, lost, waiting }]) =>
+        `${screen}: ${pressed} pressed, ${lost.length} not found again, ${waiting()} left`,
+    )
+    .concat(`${findings.count()} findings`)
+    .join('; ')
+const write = () =>
+  findings.write(
+    summary(),
+    [...crawl.tasks.values()].flatMap(({ lost }) => lost),
+  )
 
 console.log(`Pressing for at most ${minutes} minutes; the report grows in ${folder}/report.md`)
 const ticker = setInterval(() => {
   console.log(summary())
-  void findings.write(summary())
+  void write()
 }, 20_000)
-await Promise.all(Array.from({ length: Number(given.workers ?? 4) }, () => work(crawl)))
+const workers = Number(given.workers ?? 3)
+await Promise.all(
+  // Each begins with a screen of its own and then helps the others.
+  Array.from({ length: workers }, (_, index) => {
+    const first = index % screens.length
+    return work(crawl, [...screens.slice(first), ...screens.slice(0, first)])
+  }),
+)
 clearInterval(ticker)
-await findings.write(summary())
+await write()
 console.log(summary())
 await browser.close()
 await copies.remove()

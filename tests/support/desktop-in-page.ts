@@ -39,7 +39,7 @@ export async function sendAsDesktop(
   outcomes: Record<'tiktok' | 'instagram', Outcome>,
 ): Promise<{ status: string; publicationId: string }> {
   const path = `/api/publications/${request.publicationId}`
-  const started = await service.request(`${path}/desktop-start`, { body: request })
+  const started = await service.request(`${path}/desktop-start`, { body: request, locale: 'de' })
   if (started.status !== 200) throw new Error(started.body.error)
   const { desktopToken, workspaceId, channels, accountTargets } = started.body as DesktopClaim
   for (const platform of channels) {
@@ -51,7 +51,10 @@ export async function sendAsDesktop(
         desktopToken,
         platform,
       }
-      const reply = await service.request(`${path}/desktop-progress`, { body: { ...event, ...step } })
+      const reply = await service.request(`${path}/desktop-progress`, {
+        body: { ...event, ...step },
+        locale: 'de',
+      })
       if (reply.status !== 200) throw new Error(reply.body.error)
     }
   }

@@ -10,6 +10,7 @@ const TYPED: Record<string, string> = {
   email: 'me@example.com',
   url: 'https://example.com',
   'datetime-local': '2026-12-28T10:30',
+  color: '#336699',
 }
 
 /** Uses the chosen control as a person would, and returns what lies in the way. */
@@ -30,7 +31,8 @@ export async function operate(page: Page, { kind, role }: Control): Promise<stri
       await page.keyboard.press('ArrowRight')
       return ''
     case 'type':
-      await target.click({ timeout })
+      // The system's own colour chooser would lie over everything.
+      if (role !== 'input-color') await target.click({ timeout })
       await target.fill(TYPED[role.replace('input-', '')] ?? 'Five calm evening habits', { timeout })
       await page.keyboard.press('Enter')
       return ''

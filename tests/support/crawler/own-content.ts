@@ -24,8 +24,12 @@ export function readOwnContent(data: string): OwnContent {
   const parts = new Set<string>()
   const read = (value: unknown, key = ''): void => {
     if (typeof value === 'string') {
-      written.add(value.replace(/\s+/g, ' '))
-      if (value.length > 3 && (NAMES.test(key) || value.includes(' '))) parts.add(value)
+      const text = value.replace(/\s+/g, ' ')
+      written.add(text)
+      // A template names the brand in its sentences.
+      for (const part of text.split(/\{\w+\}/)) {
+        if (part.length > 3 && (NAMES.test(key) || part.trim().includes(' '))) parts.add(part)
+      }
     } else if (value && typeof value === 'object') {
       for (const [name, inner] of Object.entries(value)) if (!OWN_WORDS.test(name)) read(inner, name)
     }

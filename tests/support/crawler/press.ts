@@ -20,6 +20,7 @@ export interface Pressed {
 
 const NOTICED_WITHIN_MS = 2000
 const ANSWERED_WITHIN_MS = 7000
+const STILL_MS = 180
 
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
 const isBackground = (request: string): boolean =>
@@ -30,34 +31,37 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   const { page, asked, signs, pending } = visit
   if (!(await ask(page, 'choose', control))) return undefined
   const before = await ask(page, 'where')
-  const old = new Set(await ask(page, 'texts'))
   // What answers the pointer alone is no answer to the press.
   const { x, y, isTouched } = await ask(page, 'aim')
-  if (!isTouched) await page.mouse.move(x, y)
-  await ask(page, 'untilStill', 120, 700)
+  if (!isTouched) {
+    await page.mouse.move(x, y)
+    await ask(page, 'untilStill', 80, 500)
+  }
   forget(visit)
   await ask(page, 'watch')
   const cover = await operate(page, control)
 
   const began = Date.now()
-  const isNoticed = async () =>
-    signs.length > 0 ||
-    asked.some((request) => !isBackground(request)) ||
-    (await page.evaluate(() => window.crawler?.changes().length !== 0 || window.crawler.isOpen()))
-  let isDead = !(await isNoticed())
-  while (isDead && !cover && Date.now() - began < NOTICED_WITHIN_MS) {
-    await pause(60)
-    isDead = !(await isNoticed())
-  }
-  if (!cover) await ask(page, 'untilStill', 200, 1500)
   const unanswered = () =>
     [...pending]
       .map((request) => `${request.method()} ${new URL(request.url()).pathname}`)
       .filter((request) => !isBackground(request))
-  const isComing = async () => unanswered().length > 0 || (await ask(page, 'isLoading'))
-  while (Date.now() - began < ANSWERED_WITHIN_MS && (await isComing())) await pause(60)
+  let isDead = true
+  for (;;) {
+    const seen = await ask(page, 'signs')
+    isDead &&= !seen.isNoticed && signs.length === 0 && asked.every(isBackground)
+    const tookMs = Date.now() - began
+    if (isDead && !cover && tookMs < NOTICED_WITHIN_MS) {
+      await pause(50)
+      continue
+    }
+    const isComing = unanswered().length > 0 || seen.isLoading
+    // Something that moves all the time is waited for less long than an answer.
+    const isMoving = seen.stillForMs < STILL_MS && tookMs < 1700
+    if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break
+    await pause(50)
+  }
   const slow = unanswered()
-  await ask(page, 'untilStill', 150, 800)
-  const fresh = (await ask(page, 'texts')).filter((text) => !old.has(text))
+  const fresh = await ask(page, 'freshTexts')
   return { before, after: await ask(page, 'where'), fresh, cover, isDead, slow }
 }

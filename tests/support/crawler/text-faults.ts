@@ -17,9 +17,23 @@ const germanWords = anyOf(
   'und|der|das|nicht|mit|eine|einen|ist|wird|werden|oder|auf|bitte|dein|deine|deinen|noch|kein|keine|wurde|zum|zur|vom|als|bei',
 )
 const englishWords = anyOf('the|and|your|with|this|for|are|you|not|when|to|from|has|have|can|will|of')
-/** Names keep their umlauts in an English sentence. */
+/** Names keep their umlauts in an English sentence, and so do streets. */
 const isGerman = (text: string): boolean =>
-  germanWords.test(text) || (/[äöüß]/i.test(text) && !englishWords.test(text))
+  germanWords.test(text) || (/[äöüß](?!e \d)/i.test(text) && !englishWords.test(text))
+
+/** Texts with something put into them, as the page shows them. */
+const sentences = (texts: readonly string[]): RegExp[] =>
+  texts.flatMap((text) => {
+    const parts = text.split(/\{\w+\}/)
+    if (parts.length < 2 || parts.join('').trim().length < 4) return []
+    return new RegExp(`^${parts.map((part) => part.replace(/[^\w\s]/g, '\\$&')).join('(.+?)')}$`)
+  })
+const filled = {
+  de: sentences(Object.keys(ENGLISH_CATALOG)),
+  en: sentences(Object.values(ENGLISH_CATALOG)),
+}
+/** Languages are called as they call themselves. */
+const LANGUAGE = /^(Deutsch|English)$/
 
 /** What only a program would say: empty values, open placeholders, keys and ids. */
 const rawWords =
@@ -32,6 +46,12 @@ export interface TextFault {
 
 /** Texts of the interface that no person should read; what people wrote themselves is theirs. */
 export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: OwnContent): TextFault[] {
+  /** A sentence in the right language, around words of others. */
+  const isFilled = (text: string): boolean =>
+    filled[locale].some((sentence) => {
+      const [, ...parts] = sentence.exec(text) ?? []
+      return parts.length > 0 && textFaults(parts, locale, own).length === 0
+    })
   return texts.flatMap((whole) => {
     const text = own.without(whole)
     if (own.holds(whole) || own.holds(text)) return []
@@ -41,7 +61,7 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
       locale === 'en'
         ? onlyGerman.has(text) || isGerman(text)
         : onlyEnglish.has(text) || (!(text in ENGLISH_CATALOG) && englishWords.test(text) && !isGerman(text))
-    if (isForeign) faults.push({ kind: 'language', text: whole })
+    if (isForeign && !LANGUAGE.test(text) && !isFilled(whole)) faults.push({ kind: 'language', text: whole })
     return faults
   })
 }

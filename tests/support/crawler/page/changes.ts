@@ -62,13 +62,15 @@ export function followChanges(): void {
 }
 
 export function watch(element: Element | null): void {
-  // Nothing in the page tells of a letter, a page elsewhere or a choice of colours, which other windows show.
-  changes = element?.matches('a[href^="mailto:"], a[target=_blank], input[type=color]') ? ['elsewhere'] : []
+  // Nothing in the page tells of a letter or a page elsewhere, which other windows show.
+  changes = element?.matches('a[href^="mailto:"], a[target=_blank]') ? ['elsewhere'] : []
   pressed = element
   isWatching = true
 }
 
 export const changesSince = (): string[] => changes
+
+export const stillForMs = (): number => performance.now() - lastChange
 
 /** Waits until the page has been still for so long; false when it never was. */
 export function untilStill(ms: number, atMost: number): Promise<boolean> {

@@ -1,4 +1,4 @@
-import { openLayers } from './layers.ts'
+import { topLayer } from './layers.ts'
 import { BOXES, clean, describe, isSeen, nameOf } from './names.ts'
 
 export interface Control {
@@ -15,6 +15,8 @@ export interface Control {
   /** Chosen already, so that pressing it may change nothing. */
   isChosen: boolean
   opensMenu: boolean
+  /** Lies in the dialog or menu that was opened last. */
+  isOnTop: boolean
 }
 
 const CONTROLS =
@@ -26,7 +28,7 @@ const CHOSEN =
 function kindOf(element: Element, type: string): Control['kind'] {
   if (element instanceof HTMLSelectElement) return 'choose'
   if (type === 'range' || element.getAttribute('role') === 'slider') return 'slide'
-  const isTyped = type && !/^(checkbox|radio|button|submit|file|color|image|reset)$/.test(type)
+  const isTyped = type && !/^(checkbox|radio|button|submit|file|image|reset)$/.test(type)
   return isTyped || element.matches(TYPED) ? 'type' : 'press'
 }
 
@@ -82,7 +84,7 @@ function isOff(element: Element): boolean {
 
 /** Everything that a person could press now, in the order of the page. */
 export function findControls(): { element: Element; control: Control }[] {
-  const hasLayers = openLayers().length > 0
+  const top = topLayer()
   const current = document.querySelector('nav [aria-current=page]')
   const currentPage = current && nameOf(current)
   const counts = new Map<string, number>()
@@ -96,7 +98,7 @@ export function findControls(): { element: Element; control: Control }[] {
     const key = `${scope} › ${role} ${name}`
     const nth = counts.get(key) ?? 0
     counts.set(key, nth + 1)
-    if (isOff(element) || (hasLayers && isCovered(element))) continue
+    if (isOff(element) || (top && isCovered(element))) continue
     // Another way to the page that shows already.
     const isHere =
       (element instanceof HTMLAnchorElement && element.hash === location.hash) ||
@@ -116,6 +118,7 @@ export function findControls(): { element: Element; control: Control }[] {
       kind: kindOf(element, type),
       isChosen,
       opensMenu,
+      isOnTop: top?.contains(element) ?? false,
     }
     found.push({ element, control })
   }
@@ -144,7 +147,9 @@ export function findUnreachable(): string[] {
     if (width < 3 || height < 3) continue
     const [middle, line] = [x + width / 2, y + height / 2]
     const isOutside = middle < 0 || line < 0 || middle > innerWidth || line > innerHeight
-    const over = isReachedAt(target, middle, line)
+    const top = isReachedAt(target, middle, line)
+    // A notice goes by itself.
+    const over = top?.closest('.toast') ? null : top
     if (isOutside || over) faults.push(`${nameOf(element)} ${over ? `under ${describe(over)}` : 'outside'}`)
   }
   return faults

@@ -5,16 +5,27 @@ const LAYERS =
 // Lists that belong to the page, and what is just going away.
 const NO_LAYERS = 'main [role=listbox], [data-state=closed], [data-closing]'
 
-/** The dialogs, menus and popovers that lie over the page, the outermost of each. */
-export function openLayers(): string[] {
+const isQuestion = (element: Element): boolean => element.matches('.modal [role=alertdialog]')
+
+function outermost(): Element[] {
   const all = [...document.querySelectorAll(LAYERS)].filter(
     (element) => isSeen(element) && !element.closest(NO_LAYERS),
   )
-  return all
-    .filter((element) => !all.some((other) => other !== element && other.contains(element)))
-    .map((element) => {
-      const kind = element.matches('.modal, [aria-modal=true], dialog') ? 'modal' : 'popover'
-      const title = clean(element.querySelector('h1, h2, h3')?.textContent)
-      return `${kind}: ${nameOf(element) || title || describe(element)}`
-    })
+  // A dialog may ask a question over itself.
+  return all.filter(
+    (element) => isQuestion(element) || !all.some((other) => other !== element && other.contains(element)),
+  )
+}
+
+/** The one that was opened last. */
+export const topLayer = (): Element | undefined => outermost().at(-1)
+
+/** The dialogs, menus and popovers that lie over the page, the outermost of each. */
+export function openLayers(): string[] {
+  return outermost().map((element) => {
+    const isModal = element.matches('.modal, [aria-modal=true], dialog')
+    const kind = isQuestion(element) ? 'question' : isModal ? 'modal' : 'popover'
+    const title = clean(element.querySelector('h1, h2, h3')?.textContent)
+    return `${kind}: ${nameOf(element) || title || describe(element)}`
+  })
 }

@@ -1,4 +1,4 @@
-import { changesSince, followChanges, untilStill, watch } from './changes.ts'
+import { changesSince, followChanges, stillForMs, untilStill, watch } from './changes.ts'
 import { type Control, findAgain, findControls, findUnreachable, isReachedAt } from './controls.ts'
 import { openLayers } from './layers.ts'
 import { clean, describe, isSeen } from './names.ts'
@@ -12,9 +12,29 @@ export interface Where {
   step: number
   layers: string[]
   tooWidePx: number
+  /** The language and the open brand. */
+  setting: string
+}
+
+/** What has come of a press so far. */
+export interface Signs {
+  isNoticed: boolean
+  isLoading: boolean
+  stillForMs: number
 }
 
 let target: HTMLElement | undefined
+let textsBefore = new Set<string>()
+
+const isLoading = (): boolean =>
+  [...document.querySelectorAll('[role=status] .skeleton, [aria-busy=true]')].some(isSeen)
+/** Whether it shows what it opens; the pointer alone may have done that. */
+const isOpen = (): boolean => target?.matches('[data-open], [aria-expanded=true]') ?? false
+
+function settingOf(): string {
+  const brands = JSON.parse(localStorage.getItem('dividaro:open-workspaces') ?? '{}') as { activeId?: string }
+  return `${document.documentElement.lang} ${brands.activeId ?? 'main'}`
+}
 
 /** What the crawler asks of the page. */
 const program = {
@@ -28,6 +48,7 @@ const program = {
       step: navigation.currentEntry?.index ?? 0,
       layers: openLayers(),
       tooWidePx: document.documentElement.scrollWidth - innerWidth,
+      setting: settingOf(),
     }
   },
   controls: (): Control[] => findControls().map(({ control }) => control),
@@ -48,10 +69,12 @@ const program = {
     await untilStill(locale === 'en' ? 300 : 80, 1500)
     return true
   },
-  changes: changesSince,
   untilStill,
-  isLoading: (): boolean =>
-    [...document.querySelectorAll('[role=status] .skeleton, [aria-busy=true]')].some(isSeen),
+  signs: (): Signs => ({
+    isNoticed: changesSince().length > 0 || isOpen(),
+    isLoading: isLoading(),
+    stillForMs: stillForMs(),
+  }),
   /** Chooses the control that the next calls are about. */
   choose(control: Pick<Control, 'key' | 'nth'>): boolean {
     document.querySelector('[data-chosen-control]')?.removeAttribute('data-chosen-control')
@@ -63,9 +86,13 @@ const program = {
     target.setAttribute('data-chosen-control', '')
     return true
   },
-  watch: () => watch(target ?? null),
-  /** Whether it shows what it opens; the pointer alone may have done that. */
-  isOpen: (): boolean => target?.matches('[data-open], [aria-expanded=true]') ?? false,
+  /** Notes what there is before the chosen control is pressed. */
+  watch(): void {
+    textsBefore = new Set(visibleTexts())
+    watch(target ?? null)
+  },
+  /** Texts that weren't there before the press. */
+  freshTexts: (): string[] => visibleTexts().filter((text) => !textsBefore.has(text)),
   /** Where to click it, and what lies over it there. */
   aim(scroll = false): { x: number; y: number; cover: string; isTouched: boolean } {
     const isTouched = matchMedia('(hover: none)').matches

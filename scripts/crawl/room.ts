@@ -1,0 +1,183 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { Browser, BrowserContext } from 'playwright'
+import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
+import { operate } from '../../tests/support/crawler/operate.ts'
+import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import type { Control } from '../../tests/support/crawler/page/controls.ts'
+import { ask } from '../../tests/support/crawler/page-program.ts'
+import { forget, untilShown, type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
+import { addDesktop } from '../../tests/support/desktop-in-page.ts'
+import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
+import { type Screen, type Task, withoutContent } from './tasks.ts'
+
+/** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */
+const MOST_CHANGES = [50, 20, 4]
+
+const WINDOWS = { wide: { width: 1440, height: 900 }, middle: { width: 900, height: 600 } }
+
+async function openScreen(browser: Browser, screen: Screen): Promise<BrowserContext> {
+  return browser.newContext({
+    ...(screen.endsWith('phone')
+      ? PHONE_SCREEN
+      : { viewport: WINDOWS[screen.includes('wide') ? 'wide' : 'middle'] }),
+    permissions: ['clipboard-read', 'clipboard-write'],
+    reducedMotion: 'reduce',
+  })
+}
+
+/** A window on a copy of the demo data, in which one control after the other is pressed. */
+export interface Room {
+  /** The open page; undefined when the next task has to begin anew. */
+  visit: Visit | undefined
+  /** The task that it was opened for. */
+  at: Task | undefined
+  /** How many presses stored something since the copy was fresh. */
+  changes: number
+  /** Goes where the task's control shows, on the shortest way. */
+  reach(task: Task): Promise<boolean>
+  close(): Promise<void>
+}
+
+export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnContent): Promise<Room> {
+  let service = await copies.start()
+  const { port } = new URL(service.url)
+  let context: BrowserContext | undefined
+  let screen: Screen | undefined
+  /** The computer's own window, which does what phones ask for. */
+  let computer: BrowserContext | undefined
+  let door: PhoneDoor | undefined
+
+  async function openDoor(): Promise<PhoneDoor> {
+    if (!computer) {
+      computer = await openScreen(browser, 'en-wide-desktop')
+      await openComputer(computer, service)
+    }
+    return pairPhone(context!, service)
+  }
+
+  async function freshen(): Promise<void> {
+    room.visit = undefined
+    await service.stop()
+    service = await copies.start(port)
+    room.changes = 0
+    door = undefined
+  }
+
+  async function openPage(task: Task): Promise<void> {
+    for (const page of context?.pages() ?? []) await page.close()
+    if (screen !== task.screen) {
+      await context?.close()
+      // One for many pages: it keeps the compiled code of the interface.
+      context = await openScreen(browser, task.screen)
+      screen = task.screen
+    }
+    let address = service.url
+    if (task.screen.endsWith('phone')) {
+      door ??= await openDoor()
+      await context!.addCookies(door.cookies)
+      address = door.url
+    }
+    const page = await context!.newPage()
+    const devtools = await context!.newCDPSession(page)
+    await devtools.send('Storage.clearDataForOrigin', {
+      origin: address,
+      storageTypes: 'local_storage,indexeddb',
+    })
+    if (task.screen.endsWith('desktop')) {
+      await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+    }
+    room.visit = await visitPage(page, address, task.start)
+    room.at = task
+  }
+
+  /** Finds a control, or the one of another post in its place. */
+  async function find(control: Control): Promise<Control | undefined> {
+    const { page } = room.visit!
+    if (await ask(page, 'choose', control)) return control
+    const plain = withoutContent(control.key, own)
+    return (await ask(page, 'controls')).find(({ key }) => withoutContent(key, own) === plain)
+  }
+
+  async function waitFor(control: Control): Promise<Control | undefined> {
+    for (const until = Date.now() + 2500; Date.now() < until; await pause(80)) {
+      // A page may just be opening.
+      const found = await find(control).catch(() => undefined)
+      if (found) return found
+    }
+    return undefined
+  }
+
+  /** Presses its way to the control. `way` ends with it, and the first of them shows already. */
+  async function follow(way: readonly Control[]): Promise<boolean> {
+    const { page } = room.visit!
+    for (const [index, control] of way.entries()) {
+      const found = await waitFor(control)
+      if (!found) return false
+      await ask(page, 'untilStill', 80, 500)
+      if (index === way.length - 1) return true
+      if (!(await ask(page, 'choose', found)) || (await operate(page, found))) return false
+    }
+    return true
+  }
+
+  /** Goes on from the last control of the way that shows already. */
+  async function goOn({ path, control }: Task): Promise<boolean> {
+    const way = [...path, control!]
+    const shown = new Set(
+      (await ask(room.visit!.page, 'controls')).map(({ key }) => withoutContent(key, own)),
+    )
+    const first = way.findLastIndex(({ key }) => shown.has(withoutContent(key, own)))
+    return first > 0 && follow(way.slice(first))
+  }
+
+  /** Goes to the beginning of the way in the page that is open already, which takes a tenth of the time. */
+  async function goTo(hash: string, { screen, start }: Task): Promise<boolean> {
+    const { visit, at } = room
+    if (!visit || !at || at.screen !== screen || at.start.brand !== start.brand) return false
+    if (start.newcomer || at.start.newcomer) return false
+    const { page } = visit
+    for (let tries = 0; tries < 4 && (await ask(page, 'where')).layers.length > 0; tries++) {
+      await page.keyboard.press('Escape')
+      await ask(page, 'untilStill', 100, 600)
+    }
+    await page.evaluate((wanted) => {
+      location.hash = wanted
+    }, hash)
+    await untilShown(page)
+    const there = await ask(page, 'where')
+    forget(visit)
+    return there.layers.length === 0 && there.hash.startsWith(hash)
+  }
+
+  const room: Room = {
+    visit: undefined,
+    at: undefined,
+    changes: 0,
+    async reach(task) {
+      const { at } = room
+      if (room.changes > MOST_CHANGES[task.tries]!) await freshen()
+      const way = task.control ? [...task.path, task.control] : []
+      if (task.tries === 0 && room.visit && at) {
+        const isNear =
+          at.screen === task.screen &&
+          at.start.brand === task.start.brand &&
+          !task.start.newcomer === !at.start.newcomer
+        const { hash, rest } = task.shortcut ?? { hash: `#${task.start.route}`, rest: task.path.length }
+        const isThere =
+          (isNear && task.control && (await goOn(task).catch(() => false))) ||
+          ((await goTo(hash, task).catch(() => false)) && (await follow(way.slice(-1 - rest))))
+        if (isThere) room.at = task
+        // It is tried again in a fresh window, unless it turns up before.
+        if (isThere || isNear) return isThere
+      }
+      await openPage(task)
+      return follow(way)
+    },
+    async close() {
+      await context?.close()
+      await computer?.close()
+      await service.stop()
+    },
+  }
+  return room
+}

@@ -1,0 +1,167 @@
+import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import type { Control } from '../../tests/support/crawler/page/controls.ts'
+import type { Start } from '../../tests/support/crawler/visit.ts'
+
+/**
+ * `en-wide`, `de-middle` and so on; `-desktop` behind one gives the page the desktop program's bridge. A `phone` is paired
+ * and reaches no more than its door lets through.
+ */
+export type Screen = `${'en' | 'de'}-${'wide' | 'middle' | 'wide-desktop' | 'middle-desktop' | 'phone'}`
+
+/** A control, and those that lead to it from a page. */
+export interface Task {
+  screen: Screen
+  start: Start
+  path: readonly Control[]
+  /** Without one, the page itself is looked at. */
+  control?: Control
+  /** How often it was looked for in vain, or did something doubtful. */
+  tries: number
+  /** Did something doubtful, which only a fresh window proves. */
+  isDoubtful?: boolean
+  /** The address of a page on the way, and how many of the controls come after it. */
+  shortcut?: { hash: string; rest: number } | undefined
+  /** Under which it waits. */
+  name?: string
+}
+
+const MOST_PRESSES = 7
+const LONG_LIST = 8
+const MOST_TRIES = 3
+/** What may take other things away waits until they have been pressed. */
+const TAKES_AWAY =
+  /delete|remove|trash|reset|disconnect|sign out|discard|lösch|entfern|papierkorb|zurücksetz|trenn|abmeld|verwerf/i
+
+export function nameTask({ screen, start, path, control }: Task): string {
+  const brand = start.brand ? ` (${start.brand})` : ''
+  const from = `${screen} #${start.route}${brand}${start.newcomer ? ' (newcomer)' : ''}`
+  const way = control ? [...path, control] : path
+  return [from, ...way.map(({ key, nth }) => `[${key}${nth ? ` #${nth + 1}` : ''}]`)].join(' → ')
+}
+
+const plainNames = new Map<string, string>()
+
+/** The same name for controls that differ in whose title, number or day they hold. */
+export function withoutContent(name: string, own: OwnContent): string {
+  const known = plainNames.get(name)
+  if (known !== undefined) return known
+  const plain = own
+    .without(name)
+    .replace(/«».*/, '«»')
+    .replace(/\d[\d.,:]*\s?[KMk]?/g, '#')
+    .replace(/\b(Mon|Tue|Wed|Thu|Fri|Sat|Sun|Mo|Di|Mi|Do|Fr|Sa|So|\w+tag|Mittwoch|\w+day)\b/g, 'DAY')
+    .replace(/\b(Jan|Feb|M[aä]r|Apr|Ma[yi]|Jun|Jul|Aug|Sep|O[ck]t|Nov|De[cz])\w*/g, 'MONTH')
+  plainNames.set(name, plain)
+  return plain
+}
+
+/** Of a long list the first two and the last: its rows do the same. */
+function withoutRepeats(controls: readonly Control[]): Control[] {
+  const rows = Map.groupBy(controls, ({ shape, scope }) => scope + shape)
+  return [...rows.values()].flatMap((row) => {
+    if (row.length <= LONG_LIST || /menuitem|tab/.test(row[0]?.role ?? '')) return row
+    return row.filter((_, index) => index < 2 || index === row.length - 1)
+  })
+}
+
+/** Where a control was seen. */
+export interface Place {
+  page: string
+  brand: string | undefined
+}
+
+/** Everything that is to be pressed on one screen, shared by all who press there. */
+export interface Tasks {
+  /** Takes in the controls that nobody has seen yet, and returns them. `hash` is the address of a page that has just opened. */
+  notice(from: Task, place: Place, controls: readonly Control[], hash?: string): Control[]
+  /** What to press next among the controls that show already. */
+  takeHere(place: Place, controls: readonly Control[]): Task | undefined
+  /** What to go to next, best without leaving this page. */
+  take(route?: string): Task | undefined
+  /** Lets it be tried again later, in a fresh window; false after the last time. */
+  again(task: Task, isDoubtful?: boolean): boolean
+  pressed: number
+  /** Those that couldn't be reached. */
+  lost: Task[]
+  waiting(): number
+}
+
+export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
+  const waiting = new Map<string, Task & { batch: number }>()
+  for (const [index, start] of starts.entries()) waiting.set(`start ${index}`, { ...start, batch: 0 })
+  const seen = new Set<string>()
+  let batch = 0
+
+  function nameOf({ page, brand }: Place, control: Control): string {
+    const scope = withoutContent(control.scope, own)
+    const isShell = scope.startsWith('shell')
+    // Dialogs and menus are the same wherever they open.
+    const where = isShell || /^(alert)?dialog|^menu/.test(scope) ? '' : page
+    return [isShell ? '' : brand, where, scope, control.role, withoutContent(control.name, own)].join('|')
+  }
+
+  const tasks: Tasks = {
+    pressed: 0,
+    lost: [],
+    notice(from, place, controls, hash) {
+      const path = from.control ? [...from.path, from.control] : from.path
+      const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
+      const shortcut = hash === undefined ? known : { hash, rest: 0 }
+      if (path.length >= MOST_PRESSES) return []
+      batch++
+      return withoutRepeats(controls).filter((control) => {
+        const name = nameOf(place, control)
+        if (seen.has(name)) return false
+        seen.add(name)
+        waiting.set(name, {
+          screen: from.screen,
+          start: from.start,
+          path,
+          control,
+          shortcut,
+          tries: 0,
+          batch,
+        })
+        return true
+      })
+    },
+    takeHere(place, controls) {
+      let best: { name: string; rank: number; task: Task } | undefined
+      for (const control of controls) {
+        const name = nameOf(place, control)
+        const task = waiting.get(name)
+        if (!task || task.isDoubtful) continue
+        // What has just appeared may soon be gone.
+        const rank = task.batch - (TAKES_AWAY.test(control.name) ? 1e6 : 0)
+        if (!best || rank > best.rank) best = { name, rank, task: { ...task, control, name } }
+      }
+      if (best) waiting.delete(best.name)
+      return best?.task
+    },
+    take(route) {
+      let best: { name: string; rank: number } | undefined
+      for (const [name, task] of waiting) {
+        const isFar = task.start.route !== route
+        const rank =
+          task.tries * 1e6 +
+          (task.control ? 0 : 1e3) +
+          (isFar ? 100 : 0) +
+          (task.shortcut?.rest ?? task.path.length)
+        if (!best || rank < best.rank) best = { name, rank }
+      }
+      if (!best) return undefined
+      const task = waiting.get(best.name)!
+      waiting.delete(best.name)
+      return { ...task, name: best.name }
+    },
+    again(task, isDoubtful = false) {
+      const tries = task.tries + 1
+      if (tries >= MOST_TRIES) return false
+      const name = task.name ?? `again ${nameTask(task)}`
+      waiting.set(name, { ...task, tries, isDoubtful, batch: 0 })
+      return true
+    },
+    waiting: () => waiting.size,
+  }
+  return tasks
+}
