@@ -2,12 +2,8 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import {
-  type CreatorBaseline,
-  creatorBaseline,
-  outlierFor,
-  postIdOf,
-} from '../../src/models/discover/outlier-score.ts'
+import { type CreatorBaseline, creatorBaseline, outlierFor } from '../../src/models/discover/outlier-score.ts'
+import { postIdOf } from '../../src/models/discover/post-id.ts'
 import { verifiedView } from '../../src/models/references/metric-evidence.ts'
 import type { CreatorContext, CreatorPost } from '../../src/models/research/creator-context.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'

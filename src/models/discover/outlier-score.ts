@@ -1,6 +1,7 @@
 import { type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { isFiniteNumber } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
+import { postIdOf } from './post-id.ts'
 
 // How far a post ran beyond what its own creator usually reaches: its views over the median of their recent
 // posts. The median comes from a sample of the creator's profile, newest posts first.
@@ -54,10 +55,6 @@ export function tiktokPostTime(id: unknown, now = Date.now()): number | null {
   if (!/^\d{15,20}$/.test(digits)) return null
   const ms = Number(BigInt(digits) >> 32n) * 1000
   return ms >= firstPlausiblePostMs && ms <= now + dayMs ? ms : null
-}
-
-export function postIdOf(post: JsonRecord): string {
-  return /\/(?:photo|video)\/(\d+)/.exec(textForm(post.url))?.[1] ?? textForm(post.id)
 }
 
 export function postTimeOf(post: JsonRecord, now = Date.now()): number | null {

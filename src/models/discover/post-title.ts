@@ -3,7 +3,7 @@ import { clipText } from '../core/clip-text.ts'
 import { hashtagsIn } from '../core/hashtags.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
-import { postIdOf } from './outlier-score.ts'
+import { postIdOf } from './post-id.ts'
 
 const placeholder = /^(?:gespeicherte referenz|saved reference|\.{1,3})$/i
 const altText = /image posted[^“"]*[“"]([^”"]+)/i

@@ -4,7 +4,8 @@ import { textForm } from '../core/text.ts'
 import type { Concept } from './concept-types.ts'
 import { conceptOf } from './concepts.ts'
 import type { Outlier } from './outlier-score.ts'
-import { type CreatorBaseline, outlierFor, postIdOf, postTimeOf } from './outlier-score.ts'
+import { type CreatorBaseline, outlierFor, postTimeOf } from './outlier-score.ts'
+import { postIdOf } from './post-id.ts'
 import {
   type DecisionSource,
   type FacetValues,
