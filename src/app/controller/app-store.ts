@@ -125,7 +125,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     format: String(saved.format || DEFAULT_CREATOR_FORMAT),
     creatorOptions: normalizeCreatorOptions(saved.creatorOptions),
     template: normalizeTemplateReference(saved.template),
-    ideaSlideCount: wishedSlideCount(saved.slideCount),
+    ideaSlideCount: wishedSlideCount(saved.ideaSlideCount ?? saved.slideCount),
     hookStyle: textForm(saved.hookStyle) || null,
     theme: 'paper',
     brand: '',

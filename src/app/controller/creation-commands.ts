@@ -12,7 +12,7 @@ import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import { splitImageSeries } from '../../models/creator/series.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
-import { briefFields, changeDraft, isBriefStarted, storedBrief } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
@@ -44,7 +44,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const { draft } = app.get()
     const { theme, generateImages, format } = draft
     // Another idea takes its place, and gives it back once it is used.
-    if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(storedBrief(draft))
+    if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(briefFields(draft))
     replaceEditor(app, null, {
       topic: idea,
       briefTouched: idea !== '',
@@ -66,7 +66,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     commands.closeDialog()
     if (!aiIsReady({ images: true })) return
     const { draft } = app.get()
-    if (isBriefStarted(draft)) keepIdea(storedBrief(draft))
+    if (isBriefStarted(draft)) keepIdea(briefFields(draft))
     if (!(await commands.flushOpenDraft())) return
     commands.resetEditor()
     creationJob.clear()

@@ -7,7 +7,7 @@ import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
 import { nextReturnPage, returnTarget } from '../navigation/navigation-model.ts'
 import { normalizePage } from '../navigation/pages.ts'
 import { loadStoredDraft } from '../open-draft/load-stored-draft.ts'
-import { changeDraft, storedBrief } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, NavigationCommands, PageMove } from './app-types.ts'
 
 /** Settings sections with an entry of their own in the menu. */
@@ -137,7 +137,7 @@ export function rememberView(app: AppController): void {
 function viewOf({ page, keyword, filters, draft }: AppState): WorkspaceView {
   const { draftId } = draft
   const hasBrief = draft.slides.length === 0 && draft.briefTouched
-  const brief = hasBrief ? { brief: storedBrief(draft) } : {}
+  const brief = hasBrief ? { brief: briefFields(draft) } : {}
   // A draft that was never saved may be kept on the device under the id it will get.
   const openId = draftId ?? (draft.slides.length > 0 ? draft.editor.draftId : null)
   return { page, keyword, filters, draftId: openId, ...brief }

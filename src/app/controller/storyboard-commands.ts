@@ -7,7 +7,7 @@ import { previewSlideCount, slidePreviews } from '../../models/references/refere
 import { cardText } from '../../models/storyboard/card-text.ts'
 import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
-import { isBriefStarted, storedBrief } from '../open-draft/open-draft.ts'
+import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
@@ -75,7 +75,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
         const { draft } = app.get()
         // A plan from earlier is built: what the brief says now is another idea.
         const isSameIdea = cardText(draft.topic, 300) === cardText(screen.brief.topic, 300)
-        if (isBriefStarted(draft) && !isSameIdea) keepIdea(storedBrief(draft))
+        if (isBriefStarted(draft) && !isSameIdea) keepIdea(briefFields(draft))
         const { topic: idea, language } = storyboard.brief
         const slideCount = storyboard.slides.length
         return commands.startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })

@@ -12,7 +12,7 @@ import {
   wishedSlideCount,
 } from '../../models/creator/create-form.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
-import { makeMoreDefaults, writeTextSeries } from '../../models/creator/series.ts'
+import { makeMoreDefaults } from '../../models/creator/series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
@@ -22,13 +22,14 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { answerSlides, bringHome } from '../open-draft/late-answer.ts'
-import { changeDraft, storedBrief } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 /** What the service answers without an AI, for when it is away. */
 const offlineDecks = loadedAhead(() => import('../../models/creator/offline-deck.ts'))
+const textSeries = loadedAhead(() => import('../../models/creator/text-series.ts'))
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 /** For whoever has turned to another slideshow since. */
@@ -125,6 +126,7 @@ export function createTextCommands(app: AppController): TextCommands {
     const state = app.get()
     const { editor, topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
     const { brand, benefit = '', language } = draftBrand(state)
+    const { writeTextSeries } = await textSeries()
     const { saved, error } = await writeTextSeries<AbortSignal>({
       request,
       count,
@@ -248,7 +250,7 @@ function incomplete(slideCount: number): AppError {
 function showDesign(app: AppController, draft: Draft, asked: string): void {
   const { draft: brief } = app.get()
   // What was typed since is another idea.
-  if (brief.topic.trim() !== asked.trim()) keepIdea(storedBrief(brief))
+  if (brief.topic.trim() !== asked.trim()) keepIdea(briefFields(brief))
   app.commands.loadDraft(draft)
   changeDraft(app, app.get().draft.editor, { step: 'design' })
 }

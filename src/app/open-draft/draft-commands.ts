@@ -29,7 +29,6 @@ import {
   isBriefStarted,
   openDraftSignature,
   receive,
-  storedBrief,
 } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } from './unsaved-drafts.ts'
@@ -90,7 +89,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
     if (draft.trashedAt) return commands.notify(IN_TRASH)
     const { draft: open, page } = app.get()
     if (open.draftId !== draft.id || open.slides.length === 0) {
-      if (isBriefStarted(open)) keepIdea(storedBrief(open))
+      if (isBriefStarted(open)) keepIdea(briefFields(open))
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
       const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)

@@ -5,7 +5,7 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
-import { isBriefStarted, openDraftSignature, storedBrief } from './open-draft.ts'
+import { briefFields, isBriefStarted, openDraftSignature } from './open-draft.ts'
 import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
 
 /**
@@ -46,7 +46,7 @@ export function keepDraftSaved(app: AppController): () => void {
     leave()
     // A reload shows the brief again; after that, the next new slideshow begins with its idea.
     const { draft } = app.get()
-    if (isBriefStarted(draft)) keepIdea(storedBrief(draft))
+    if (isBriefStarted(draft)) keepIdea(briefFields(draft))
     saveNow()
   }
 

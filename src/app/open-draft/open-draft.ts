@@ -1,4 +1,3 @@
-import type { JsonRecord } from '../../models/core/json.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
@@ -112,16 +111,6 @@ const BRIEF_FIELDS = [
   'theme',
   'step',
 ] as const
-
-/** The create brief as it is remembered; `emptyDraft` reads it again. */
-export function storedBrief(draft: OpenDraft): JsonRecord & { topic: string } {
-  const { topic, format, creatorOptions, template, ideaSlideCount, hookStyle } = draft
-  const { ai, generateImages, runLanguage } = draft
-  return {
-    ...{ topic, format, creatorOptions, template, slideCount: ideaSlideCount, hookStyle },
-    ...{ ai, generateImages, runLanguage },
-  }
-}
 
 /** The choices of the create brief, without the slides and texts of a draft. */
 export function briefFields(draft: OpenDraft): Pick<OpenDraft, (typeof BRIEF_FIELDS)[number]> {

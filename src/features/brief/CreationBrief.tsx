@@ -151,8 +151,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
 
   const takeWaiting = async (waits: WaitingIdea) => {
-    const { format, creatorOptions, ideaSlideCount: slideCount, generateImages } = props
-    const choices = { format, creatorOptions, template, slideCount, ai, generateImages, runLanguage }
+    const { format, creatorOptions, ideaSlideCount, generateImages } = props
+    const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
     if (topic.trim() && topic !== waits.topic) keepIdea({ topic, ...choices })
     following.stopFollowing()
     setTopic(waits.topic)

@@ -1,4 +1,3 @@
-import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
@@ -68,79 +67,6 @@ export function variantTitle(idea: unknown, hookStyleId: unknown, language = 'de
 export function seriesHookStyles(size: number = SERIES_SIZE): HookStyleId[] {
   const count = clamp(size, 1, SERIES_SIZE)
   return HOOK_STYLES.slice(0, count).map(({ id }) => id)
-}
-
-export interface TextSeriesInput {
-  idea: string
-  format: string
-  creatorOptions: unknown
-  brand: string
-  benefit: string
-  language: string
-  theme: string
-  slideCount: number
-}
-
-export interface TextSeriesOptions<Signal> {
-  /** Posts a body as JSON to the service. */
-  request: (path: string, body: JsonRecord, options?: { signal?: Signal }) => Promise<JsonRecord>
-  count: number
-  input: TextSeriesInput
-  signal?: Signal
-  onSaved?: (draft: JsonRecord) => void
-}
-
-/** Writes and saves one draft after another. The first failure ends the series; what was saved stays saved. */
-export async function writeTextSeries<Signal>({
-  request,
-  count,
-  input,
-  signal,
-  onSaved,
-}: TextSeriesOptions<Signal>): Promise<{ saved: JsonRecord[]; error: unknown }> {
-  const { idea, format, creatorOptions, brand, benefit, language, theme, slideCount } = input
-  const saved: JsonRecord[] = []
-  try {
-    for (const hookStyleId of seriesHookStyles(count)) {
-      const texts = await request(
-        'studio/generate',
-        {
-          topic: idea,
-          format,
-          creatorOptions,
-          brand,
-          benefit,
-          language,
-          ai: true,
-          slideCount,
-          hookStyle: hookStyleId,
-        },
-        { signal },
-      )
-      if (!Array.isArray(texts.slides) || texts.slides.length !== slideCount)
-        throw new AppError('incomplete-series', { code: 'incomplete-series', details: { slideCount } })
-      // Without the abort handle: texts that have arrived are saved even after the user stopped.
-      const draft = await request('drafts', {
-        id: null,
-        title: variantTitle(idea, hookStyleId, language),
-        slides: texts.slides,
-        format,
-        creatorOptions,
-        theme,
-        language,
-        brand,
-        image: '',
-        caption: '',
-        musicMood: texts.musicMood || '',
-        carouselLexicon: texts.carouselLexicon || null,
-      })
-      saved.push(draft)
-      onSaved?.(draft)
-    }
-    return { saved, error: null }
-  } catch (error) {
-    return { saved, error }
-  }
 }
 
 /** Splits a creation with images into the one that is followed and those that wait in the queue. */
