@@ -281,9 +281,9 @@ for (const { name, width, open, sign } of layers) {
 }
 
 test('“Back” closes one layer after the other; then “Forward” leads where it led before', async () => {
-  const { page } = await openPage(`${service.url}/#workspace`, { width: 390 })
+  const { page } = await openPage(`${service.url}/#library`, { width: 390 })
   const hash = () => new URL(page.url()).hash
-  await button(page, 'Open draft: Tea first').click()
+  await button(page, 'Tea first').click()
   await button(page, 'Edit Text').click()
   await button(page, 'Open assistant').click()
   const chat = page.getByRole('dialog', { name: 'Assistant' })

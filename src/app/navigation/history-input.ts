@@ -1,6 +1,5 @@
-import { type HistoryDirection, stepHistory } from '../../clients/page-history.ts'
-import { closeTopLayer, isLayerOpen } from '../../kit/floating/layer-stack.ts'
-import { isModalOpen } from '../../kit/modal-stack.ts'
+import type { HistoryDirection } from '../../clients/page-history.ts'
+import { isEditable, takeStep } from './take-step.ts'
 
 // Browsers map keys, mouse buttons and swipes to the history themselves; the desktop program's view does not.
 
@@ -29,12 +28,6 @@ export function historyShortcut(event: KeyInput, mac = true): HistoryDirection |
 export function mouseHistoryButton({ button }: Pick<MouseEvent, 'button'>): HistoryDirection | undefined {
   if (button === 3) return 'back'
   return button === 4 ? 'forward' : undefined
-}
-
-/** Whether the user is typing there, so that a shortcut must not leave the page. */
-export function isEditable(target: EventTarget | null): boolean {
-  if (!(target instanceof Element)) return false
-  return target.closest('input, textarea, select, [contenteditable="true"], [contenteditable=""]') !== null
 }
 
 export function scrollsSideways(target: EventTarget | null): boolean {
@@ -84,16 +77,6 @@ export function createSwipeTracker({
     gesture = 'fired'
     return distance < 0 ? 'back' : 'forward'
   }
-}
-
-/** A step that a person makes: "Back" first closes what lies over the page, as in a browser. */
-export function takeStep(direction: HistoryDirection): void {
-  stepHistory(direction, () => {
-    if (direction === 'forward') return isModalOpen()
-    const isOpen = isLayerOpen()
-    void closeTopLayer()
-    return isOpen
-  })
 }
 
 interface HistoryInputOptions {

@@ -3,7 +3,7 @@ import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import { isPageId } from '../../models/navigation/app-pages.ts'
 import type { AppController } from '../controller/app-types.ts'
-import { installHistoryInput, isEditable, takeStep } from '../navigation/history-input.ts'
+import { isEditable, takeStep } from '../navigation/take-step.ts'
 import { keyCommand } from './key-command.ts'
 
 interface ShellActions {
@@ -52,12 +52,22 @@ export function useShellCommands(app: AppController, actions: ShellActions): voi
     window.addEventListener('keydown', listener)
     const endCommands = desktopBridge()?.onAppCommand?.((command) => runCommand(command))
     // A browser steps through its history by itself, and the desktop menu owns the keys.
-    const endInput = runsInDesktop()
-      ? installHistoryInput({ keys: false, swipeBlocked: () => isEditor() })
-      : undefined
+    let endInput: (() => void) | undefined
+    let isOver = false
+    if (runsInDesktop()) {
+      import('../navigation/history-input.ts').then(
+        ({ installHistoryInput }) => {
+          if (!isOver) endInput = installHistoryInput({ keys: false, swipeBlocked: () => isEditor() })
+        },
+        () => {
+          // The menu and the page's own buttons still lead back.
+        },
+      )
+    }
     return () => {
       window.removeEventListener('keydown', listener)
       endCommands?.()
+      isOver = true
       endInput?.()
     }
   }, [])

@@ -6,7 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { clamp } from '../../models/core/numbers.ts'
-import { isEditable } from '../navigation/history-input.ts'
+import { isEditable } from '../navigation/take-step.ts'
 import { type TourStep, WELCOME_TOUR_STEPS } from './tour-steps.ts'
 
 const LAST = WELCOME_TOUR_STEPS.length - 1
