@@ -1,3 +1,4 @@
+import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
@@ -5,12 +6,12 @@ import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import type { AppState } from './app-types.ts'
+import type { AppController, AppState } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 // What is taken out of the program and brought back into it. Few people do so at once, so it is loaded after the page.
 
-export interface StoredOriginals {
+interface StoredOriginals {
   files: { index: number; url: string }[]
   errors: { index: number; error: string }[]
 }
@@ -24,10 +25,7 @@ export async function slidesArchive(state: AppState, saved: unknown): Promise<Bl
   })
 }
 
-export async function originalsArchive(
-  post: ReferencePost,
-  { files, errors }: StoredOriginals,
-): Promise<Blob> {
+async function originalsArchive(post: ReferencePost, { files, errors }: StoredOriginals): Promise<Blob> {
   return zipArchive({ ...(await fetchOriginals(files)), 'source.json': sourceNote(post, errors) })
 }
 
@@ -122,4 +120,59 @@ async function importInParts(data: JsonRecord, workspaceId: string) {
     counts.posts += taken.posts
   } while (accounts.length + posts.length > 0)
   return counts
+}
+
+const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+const MOST_IMAGE_BYTES = 12_000_000
+
+/** The photo as text to be stored; throws where it is none that can be shown. */
+export async function readPhotoFile(file: File): Promise<string> {
+  if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
+    throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
+  }
+  if (!(await canBeShown(file))) throw new AppError('Dein Bild konnte nicht gelesen werden.')
+  return readAsDataUrl(file)
+}
+
+/** A damaged picture can begin like a good one. */
+async function canBeShown(file: File): Promise<boolean> {
+  try {
+    const picture = await createImageBitmap(file)
+    picture.close()
+    return true
+  } catch {
+    return false
+  }
+}
+
+function readAsDataUrl(file: File): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result))
+    reader.onerror = () => reject(new AppError('Dein Bild konnte nicht gelesen werden.'))
+    reader.readAsDataURL(file)
+  })
+}
+
+export async function downloadOriginals(app: AppController, post: ReferencePost): Promise<void> {
+  const { commands, workspace } = app
+  const path = `posts/${encodeURIComponent(post.id)}/download`
+  const { files, errors } = await apiRequest<StoredOriginals>(path, {}, { workspaceId: workspace.id })
+  if (files.length === 0) throw new AppError('Keine Bilder zum Sichern gefunden.')
+  downloadBlob(await originalsArchive(post, { files, errors }), `tiktok-${post.id}.zip`)
+  await commands.refresh()
+  if (errors.length > 0) {
+    throw new AppError(
+      `${files.length} Bilder gesichert, ${errors.length} nicht verfügbar. Erfasse die URLs neu.`,
+    )
+  }
+  commands.notify('{n} Bilder lokal gesichert.', { n: files.length })
+}
+
+export async function exportResearchData({ commands, workspace }: AppController): Promise<void> {
+  const data = await apiRequest('export', undefined, { workspaceId: workspace.id })
+  downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json')
+  commands.notify(
+    'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
+  )
 }

@@ -9,10 +9,7 @@ import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { answerSlide } from '../open-draft/late-answer.ts'
 import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
-import type { StoredOriginals } from './export-archives.ts'
 
-const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
-const MOST_IMAGE_BYTES = 12_000_000
 /** Long enough for a phone; edits of others wait for it. */
 const UPLOAD_TIMEOUT_MS = 120_000
 
@@ -44,21 +41,7 @@ export function createExportCommands(app: AppController): ExportCommands {
       }
     },
 
-    downloadOriginals: (post) =>
-      commands.run(async () => {
-        const path = `posts/${encodeURIComponent(post.id)}/download`
-        const { files, errors } = await apiRequest<StoredOriginals>(path, {}, { workspaceId })
-        if (files.length === 0) throw new AppError('Keine Bilder zum Sichern gefunden.')
-        const { originalsArchive } = await archives()
-        downloadBlob(await originalsArchive(post, { files, errors }), `tiktok-${post.id}.zip`)
-        await commands.refresh()
-        if (errors.length > 0) {
-          throw new AppError(
-            `${files.length} Bilder gesichert, ${errors.length} nicht verfügbar. Erfasse die URLs neu.`,
-          )
-        }
-        commands.notify('{n} Bilder lokal gesichert.', { n: files.length })
-      }),
+    downloadOriginals: (post) => commands.run(async () => (await archives()).downloadOriginals(app, post)),
 
     async uploadImage({ target }, show) {
       const file = target.files?.[0]
@@ -75,11 +58,8 @@ export function createExportCommands(app: AppController): ExportCommands {
       changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
       app.update({ error: '' })
       try {
-        if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
-          throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
-        }
-        if (!(await canBeShown(file))) throw new AppError('Dein Bild konnte nicht gelesen werden.')
-        const data = await readAsDataUrl(file)
+        const { readPhotoFile } = await archives()
+        const data = await readPhotoFile(file)
         const place = (image: string) =>
           answerSlide(app, editor, asked, (slide) =>
             // An image that was set meanwhile is the newer wish.
@@ -106,14 +86,7 @@ export function createExportCommands(app: AppController): ExportCommands {
       }
     },
 
-    exportResearchData: () =>
-      commands.run(async () => {
-        const data = await apiRequest('export', undefined, { workspaceId })
-        downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json')
-        commands.notify(
-          'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
-        )
-      }),
+    exportResearchData: () => commands.run(async () => (await archives()).exportResearchData(app)),
 
     importResearch: () =>
       commands.run(async () => {
@@ -137,17 +110,6 @@ function draftFields(app: AppController): JsonRecord {
   return { ...fields, id: app.get().draft.draftId }
 }
 
-/** A damaged picture can begin like a good one. */
-async function canBeShown(file: File): Promise<boolean> {
-  try {
-    const picture = await createImageBitmap(file)
-    picture.close()
-    return true
-  } catch {
-    return false
-  }
-}
-
 function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {
   app.update(({ brandState }) =>
     brandState?.vault
@@ -159,13 +121,4 @@ function placeAsset(app: AppController, asset: JsonRecord & { id: string }): voi
         }
       : {},
   )
-}
-
-function readAsDataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new AppError('Dein Bild konnte nicht gelesen werden.'))
-    reader.readAsDataURL(file)
-  })
 }
