@@ -14,7 +14,7 @@ export interface Pressed {
   cover: string
   /** Nothing at all happened that a person could notice. */
   isDead: boolean
-  /** Requests that went on after several seconds. */
+  /** Its requests that went on after several seconds, where nothing on the page says so. */
   slow: string[]
 }
 
@@ -38,12 +38,15 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
     await ask(page, 'untilStill', 80, 500)
   }
   forget(visit)
+  // What an earlier press asked for may go on for long.
+  const earlier = new Set(pending)
   await ask(page, 'watch')
   const cover = await operate(page, control)
 
   const began = Date.now()
   const unanswered = () =>
     [...pending]
+      .filter((request) => !earlier.has(request))
       .map((request) => `${request.method()} ${new URL(request.url()).pathname}`)
       .filter((request) => !isBackground(request))
   let isDead = true
@@ -61,7 +64,7 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
     if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break
     await pause(50)
   }
-  const slow = unanswered()
+  const slow = (await ask(page, 'isWorking')) ? [] : unanswered()
   const fresh = await ask(page, 'freshTexts')
   return { before, after: await ask(page, 'where'), fresh, cover, isDead, slow }
 }

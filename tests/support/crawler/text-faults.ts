@@ -1,4 +1,5 @@
 import { ENGLISH_CATALOG } from '../../../src/locales/catalog-order.ts'
+import { FONT_OPTIONS } from '../../../src/models/slide/fonts.ts'
 import type { OwnContent } from './own-content.ts'
 
 const translated = Object.entries(ENGLISH_CATALOG).filter(([german, english]) => german !== english)
@@ -32,8 +33,12 @@ const filled = {
   de: sentences(Object.keys(ENGLISH_CATALOG)),
   en: sentences(Object.values(ENGLISH_CATALOG)),
 }
-/** Languages are called as they call themselves. */
-const LANGUAGE = /^(Deutsch|English)$/
+/** Languages are called as they call themselves, and some fonts have one name everywhere. */
+const names = new Set([
+  'Deutsch',
+  'English',
+  ...FONT_OPTIONS.map(({ label }) => label).filter((label) => !(label in ENGLISH_CATALOG)),
+])
 
 /** What only a program would say: empty values, open placeholders, keys and ids. */
 const rawWords =
@@ -61,7 +66,7 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
       locale === 'en'
         ? onlyGerman.has(text) || isGerman(text)
         : onlyEnglish.has(text) || (!(text in ENGLISH_CATALOG) && englishWords.test(text) && !isGerman(text))
-    if (isForeign && !LANGUAGE.test(text) && !isFilled(whole)) faults.push({ kind: 'language', text: whole })
+    if (isForeign && !names.has(text) && !isFilled(whole)) faults.push({ kind: 'language', text: whole })
     return faults
   })
 }

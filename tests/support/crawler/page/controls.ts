@@ -147,7 +147,10 @@ export function findUnreachable(): string[] {
     if (width < 3 || height < 3) continue
     const [middle, line] = [x + width / 2, y + height / 2]
     const isOutside = middle < 0 || line < 0 || middle > innerWidth || line > innerHeight
-    const top = isReachedAt(target, middle, line)
+    // A narrow edge can be taken hold of above and below what lies on its middle.
+    const lines = height > 2 * width ? [line, y + height / 6, y + (height * 5) / 6] : [line]
+    const tops = lines.map((at) => isReachedAt(target, middle, at))
+    const top = tops.includes(null) ? null : tops[0]
     // A notice goes by itself.
     const over = top?.closest('.toast') ? null : top
     if (isOutside || over) faults.push(`${nameOf(element)} ${over ? `under ${describe(over)}` : 'outside'}`)

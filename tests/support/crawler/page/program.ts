@@ -75,6 +75,9 @@ const program = {
     isLoading: isLoading(),
     stillForMs: stillForMs(),
   }),
+  /** Whether anything says that something takes its time. */
+  isWorking: (): boolean =>
+    [...document.querySelectorAll('.spinner, [role=progressbar], [aria-busy=true]')].some(isSeen),
   /** Chooses the control that the next calls are about. */
   choose(control: Pick<Control, 'key' | 'nth'>): boolean {
     document.querySelector('[data-chosen-control]')?.removeAttribute('data-chosen-control')

@@ -6,14 +6,14 @@ const SAID = ['aria-label', 'title', 'placeholder', 'alt']
 const isForeign = (element: Element): boolean =>
   element.closest('[lang]')?.getAttribute('lang') !== document.documentElement.lang
 
-/** Every text on the screen once, and what a screen reader adds. */
+/** Every text on the screen once, without data that are shown as such, and what a screen reader adds. */
 export function visibleTexts(): string[] {
   const texts = new Set<string>()
   const walker = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const text = clean(node.nodeValue)
     const parent = node.parentElement
-    if (text.length < 2 || !parent || parent.closest('script, style')) continue
+    if (text.length < 2 || !parent || parent.closest('script, style, pre')) continue
     if (isSeen(parent) && !isForeign(parent)) texts.add(text)
   }
   for (const element of document.querySelectorAll(SAID.map((name) => `[${name}]`).join())) {
