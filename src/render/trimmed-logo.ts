@@ -1,5 +1,3 @@
-import { trimLogoPixels } from '../models/slide/logo-trim.ts'
-
 const longestSidePx = 256
 
 /** One entry for each logo of this page's life; a logo that can't be trimmed keeps its own address. */
@@ -19,7 +17,7 @@ async function trimLogo(address: string): Promise<string> {
   const image = new Image()
   image.decoding = 'async'
   image.src = address
-  await image.decode()
+  const [{ trimLogoPixels }] = await Promise.all([import('../models/slide/logo-trim.ts'), image.decode()])
 
   const { naturalWidth, naturalHeight } = image
   const scale = Math.min(1, longestSidePx / Math.max(naturalWidth || 1, naturalHeight || 1))

@@ -407,17 +407,18 @@ test('texts that arrive after another draft was opened are stored in their own',
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
-  const apply = () => {
+  const apply = async (times: number) => {
     const template = { kind: 'starter', id: 'mindset-late' } as const
     changeDraft(app, app.get().draft.editor, { topic: 'Ruhige Abende', template })
     void app.commands.applyTemplate()
+    await vi.waitFor(() => expect(sent.filter(({ path }) => path === 'templates/apply')).toHaveLength(times))
     return vi.mocked(fetch).mock.lastCall?.[1]?.signal
   }
-  const left = apply()
+  const left = await apply(1)
   app.commands.resetEditor()
   expect(left?.aborted).toBe(false)
 
-  const stopped = apply()
+  const stopped = await apply(2)
   expect(app.get().draft.studioBusy).toBe(true)
   app.commands.stopWriting()
   expect(stopped?.aborted).toBe(true)

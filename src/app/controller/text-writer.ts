@@ -1,0 +1,223 @@
+import { apiRequest } from '../../clients/json-request.ts'
+import { keepIdea } from '../../clients/kept-idea.ts'
+import { isUnreachable, lastingFetch } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
+import { offlineDeck } from '../../models/creator/offline-deck.ts'
+import { writeTextSeries } from '../../models/creator/text-series.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { slideMapping } from '../../models/drafts/slide-mapping.ts'
+import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
+import { answerSlides } from '../open-draft/late-answer.ts'
+import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
+import type { AppController, AppState, OpenDraft } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
+
+const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
+/** For whoever has turned to another slideshow since. */
+const SAVED_ELSEWHERE = 'Deine neue Version ist fertig und unter Entwürfe gespeichert.'
+const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
+
+/** In the language of the slideshow, not of the interface. */
+const MORE_WITH = { de: 'Mehr mit', en: 'More from' }
+
+interface GeneratedTexts {
+  slides?: unknown
+  /** Of a slideshow without an AI: the one that its idea is written in. */
+  language?: string
+  musicMood?: string
+  carouselLexicon?: Draft['carouselLexicon'] | null
+}
+
+/** Writes the texts of the slideshow that was open in `state`. */
+export function textWriter(app: AppController, state: AppState) {
+  const { commands } = app
+  /** What is made for this brand stays its own, whichever is open by then. */
+  const request = <Answer = JsonRecord>(path: string, body: unknown, options?: { signal?: AbortSignal }) =>
+    apiRequest<Answer>(path, body, {
+      ...options,
+      workspaceId: app.workspace.id,
+      fetchImpl: lastingFetch,
+    })
+
+  async function writeTexts(ai: boolean, wantedCount: unknown, signal: AbortSignal): Promise<boolean> {
+    const { editor, slides: before } = state.draft
+    const slideCount = wantedSlideCount(state.draft, wantedCount)
+    const { brand, benefit, language } = draftBrand(state)
+    const input = { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
+    const isOutline = !ai && before.length === 0 && !state.draft.source
+    const answer = await request<GeneratedTexts>('studio/generate', input, { signal }).catch(
+      async (error): Promise<GeneratedTexts> => {
+        if (!isOutline || !isUnreachable(error)) throw error
+        return offlineDeck({ ...input, topic: state.draft.topic, slideCount })
+      },
+    )
+    if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
+    const written = withImagePrompts(answer.slides, state.draft)
+    /** On the slide that it was written for, which may have moved. */
+    const withEachText = (now: Slide[]) =>
+      before.reduce((slides, sent, index) => {
+        const place = editor.slideKeys.find(sent, now)
+        const [slide] = now[place] ? mergeRewrittenSlides([sent], [now[place]], [written[index]]) : []
+        return slide ? slides.with(place, slide) : slides
+      }, now)
+    // Whatever was edited since the request stays.
+    const answered = await answerSlides(app, editor, (now) => {
+      const merged = before.length > 0 ? withEachText(now) : mergeRewrittenSlides(before, now, written)
+      return merged === now ? now : openStoredSlides(merged)
+    })
+    if (!answered) throw new AppError(CHANGED_MEANWHILE)
+    if (answered === 'stored') return false
+    if (before.length === 0) changeDraft(app, editor, (draft) => firstTexts(app, draft, answer))
+    commands.notify(
+      ai
+        ? 'Neue Texte übernommen. Deine zwischenzeitlichen Änderungen bleiben erhalten.'
+        : 'Offline-Entwurf erstellt. Passe die Texte vor dem Veröffentlichen an.',
+    )
+    return true
+  }
+
+  /** Several drafts of one idea, in texts alone; the first of them opens. */
+  async function writeVariants(count: number, signal: AbortSignal): Promise<boolean> {
+    const { editor, topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
+    const { brand, benefit = '', language } = draftBrand(state)
+    const { saved, error } = await writeTextSeries<AbortSignal>({
+      request,
+      count,
+      input: {
+        idea: topic.trim(),
+        ...{ format, creatorOptions, brand, benefit, language, theme },
+        slideCount: wishedSlideCount(ideaSlideCount),
+      },
+      signal,
+      onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
+    })
+    if (app.get().draft.editor !== editor) {
+      if (saved.length > 0) commands.notify(SAVED_ELSEWHERE)
+      return false
+    }
+    const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
+    if (error && !signal.aborted)
+      commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
+    const [first] = saved as unknown as Draft[]
+    if (!first) return false
+    showDesign(app, first, topic)
+    if (saved.length > 1) {
+      commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {
+        count: saved.length,
+      })
+    } else commands.notify('Eine Variante gespeichert.')
+    return true
+  }
+
+  /** The service saves what it makes, so whoever leaves the brief finds it among the drafts. */
+  async function applyTemplate(signal: AbortSignal): Promise<boolean> {
+    const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
+    const { photos } = creatorOptions
+    const input = {
+      template,
+      topic: topic.trim(),
+      language: draftBrand(state).language,
+      slideCount: wishedSlideCount(ideaSlideCount, TEMPLATE_SLIDE_LIMIT),
+      ...(photos?.source === 'collection'
+        ? { images: 'collection', collectionId: photos.collectionId }
+        : { images: 'starter' }),
+    }
+    type Answer = { draft?: Draft; notice?: { code?: string } | null }
+    const answer = await request<Answer>('templates/apply', input, { signal })
+    if (!answer.draft) return false
+    commands.placeDrafts([answer.draft])
+    if (app.get().draft.editor !== editor) {
+      commands.notify(SAVED_ELSEWHERE)
+      return false
+    }
+    showDesign(app, answer.draft, topic)
+    commands.notify(
+      answer.notice?.code === 'collection-empty'
+        ? 'Die Sammlung ist leer – deine Slideshow nutzt die Fotos der Vorlage.'
+        : 'Deine Slideshow mit der Vorlage ist fertig. Texte und Bilder kannst du jetzt anpassen.',
+    )
+    return true
+  }
+
+  return { writeTexts, writeVariants, applyTemplate }
+}
+
+function incomplete(slideCount: number): AppError {
+  return new AppError(INCOMPLETE.replace('{v0}', String(slideCount)))
+}
+
+function showDesign(app: AppController, draft: Draft, asked: string): void {
+  const { draft: brief } = app.get()
+  // What was typed since is another idea.
+  if (brief.topic.trim() !== asked.trim()) keepIdea(briefFields(brief))
+  app.commands.loadDraft(draft)
+  changeDraft(app, app.get().draft.editor, { step: 'design' })
+}
+
+function wantedSlideCount({ slides, source, ideaSlideCount }: OpenDraft, wish: unknown): number {
+  if (slides.length > 0) return slides.length
+  if (!source) return wishedSlideCount(wish ?? ideaSlideCount)
+  const blueprint = isRecord(source.blueprint) ? source.blueprint.slides : null
+  const originals = [blueprint, source.slides, source.files].find(Array.isArray)
+  return originals?.length || 5
+}
+
+function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRecord {
+  const { topic, format, creatorOptions, slides, source, hookStyle } = draft
+  const sourceIndices = source ? slides.map((slide) => slideMapping({ ...slide }).sourceIndex) : []
+  const isMapped = sourceIndices.length > 0 && sourceIndices.every((index) => index !== undefined)
+  return {
+    topic,
+    format,
+    creatorOptions,
+    ai,
+    sourceId: source?.id,
+    slideCount,
+    ...(slides.length === 0 && !source && hookStyle && { hookStyle }),
+    ...(slides.length > 0 && { currentSlides: slides.map(({ title, body }) => ({ title, body })) }),
+    ...(isMapped && { sourceIndices }),
+  }
+}
+
+/** Slides made from a captured post keep its idea for their image. */
+function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
+  const blueprint = isRecord(source?.blueprint) ? source.blueprint.slides : null
+  const originals = Array.isArray(blueprint) ? blueprint : []
+  return slides.map((slide) => {
+    if (!isRecord(slide)) return slide
+    const original = originals[Number(slide.sourceIndex)]
+    return { ...slide, imagePrompt: slide.imagePrompt || original?.imageBrief || '' }
+  })
+}
+
+function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
+  const { brand, benefit = '', ...facts } = draftBrand(app.get())
+  const language = answer.language ?? facts.language
+  const more = `${MORE_WITH[language === 'de' ? 'de' : 'en']} ${brand}.`
+  const promise = promiseOf(draft, answer)
+  return {
+    // Lists and post texts name what the slides hold.
+    draftTitle: draft.draftTitle || (promise === draft.topic ? '' : promise),
+    // Lines for a French idea are English, and its language stays French.
+    ...((facts.language === 'de' || facts.language === 'en') && answer.language
+      ? { draftLanguage: answer.language }
+      : {}),
+    musicMood: answer.musicMood || '',
+    carouselLexicon: answer.carouselLexicon ?? null,
+    slideIndex: 0,
+    caption:
+      draft.caption ||
+      [promise, benefit, !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
+  }
+}
+
+/** Without an AI, a slideshow may hold less than its idea promised; then its cover says so. */
+function promiseOf({ topic }: OpenDraft, { language, slides }: GeneratedTexts): string {
+  const title = language && Array.isArray(slides) ? String(slides[0]?.title ?? '') : ''
+  return !title || title.endsWith('…') ? topic : title
+}
