@@ -222,7 +222,11 @@ export function compose(core: ServiceCore) {
     awaitRunAgain: planning.awaitRunAgain,
     remix: { ...remix, ...references },
   })
-  const video = createVideo({ core, workspaceFor: brands.workspaceFor })
+  const video = createVideo({
+    core,
+    workspaceFor: brands.workspaceFor,
+    refusePurged: drafts.refusePurged,
+  })
   const results = createResults({
     core,
     ...brands,

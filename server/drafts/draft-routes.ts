@@ -47,12 +47,7 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
     if (stored) {
       refuseForeignOrTrashed(stored, workspace.id)
       refuseOutdated(stored, input.basedOn)
-    } else if (store.get('draft-purge-tombstone', id)) {
-      throw new AppError('Dieser Entwurf wurde endgültig gelöscht und kann nicht gespeichert werden.', {
-        status: 409,
-        code: 'draft-purged',
-      })
-    }
+    } else refusePurged(store, id)
     const source = input.sourceId ? store.get('post', textForm(input.sourceId)) : null
     if (source && !belongsToWorkspace(source, workspace.id)) {
       throw new AppError('Diese Vorlage gehört zu einer anderen Marke.')
@@ -82,6 +77,15 @@ export function createSaveDraft({ store, brands, now }: DraftSaveOptions): SaveD
     const { imagePending: _dropped, ...settled } = slide
     return settled
   }
+}
+
+/** What was deleted for good must not come back by a window that still shows it. */
+export function refusePurged(store: DocumentStore, id: string): void {
+  if (!store.get('draft-purge-tombstone', id)) return
+  throw new AppError('Dieser Entwurf wurde endgültig gelöscht und kann nicht gespeichert werden.', {
+    status: 409,
+    code: 'draft-purged',
+  })
 }
 
 /** A slideshow that was made while the service was away shows photos straight from the program's own files. */

@@ -8,6 +8,7 @@ import {
   createSaveDraft,
   type DraftBrands,
   type KeepStarterPhotos,
+  refusePurged,
   type SaveDraft,
 } from './draft-routes.ts'
 import { createTranslateDraft } from './draft-translation.ts'
@@ -28,6 +29,8 @@ interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
 export interface Drafts {
   /** What `POST /api/drafts` does, for the service's own work. */
   save: SaveDraft
+  /** Throws when the draft was deleted for good. */
+  refusePurged(id: string): void
   /** How long a creation usually takes. */
   creationEstimate(): CreationEstimate
   /** Keeps what creations had made that ended without a draft since shortly before the service started. */
@@ -50,6 +53,7 @@ export function createDrafts({
   const save = createSaveDraft({ store, brands, now })
   return {
     save,
+    refusePurged: (id) => refusePurged(store, id),
     creationEstimate: () => estimateCreation(store.cachedList('adaptation-job')),
     savePartial: (partialRemixDraft) =>
       savePartialDrafts({ store, saveDraft: save, partialRemixDraft, since }),

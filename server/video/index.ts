@@ -20,10 +20,12 @@ import { createVoiceOvers } from './voice-overs.ts'
 interface VideoOptions {
   core: ServiceCore
   workspaceFor: (id: string) => unknown
+  /** Throws when the draft was deleted for good. */
+  refusePurged: (draftId: string) => void
 }
 
 /** Short films made from slideshows. */
-export function createVideo({ core, workspaceFor }: VideoOptions) {
+export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) {
   const { data, root, store } = core
   const music = createMusicLibrary({ data, catalogPath: join(root, 'resources/music/catalog.json') })
   const voiceOvers = createVoiceOvers({ mediaDir: join(data, 'media') })
@@ -49,7 +51,7 @@ export function createVideo({ core, workspaceFor }: VideoOptions) {
     /** Removes the exports of an earlier run. */
     recover: exports.clearLeftOver,
     routes: [
-      createVideoStudioRoutes({ projects, voiceOvers, exports, music }),
+      createVideoStudioRoutes({ refusePurged, projects, voiceOvers, exports, music }),
       createMusicRoutes({ store, music, workspaceFor }),
     ] as RouteHandler[],
   }

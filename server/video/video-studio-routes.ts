@@ -16,6 +16,7 @@ import type { VideoProjectStore } from './project-store.ts'
 import { VOICE_OVER_TYPES, type VoiceOvers } from './voice-overs.ts'
 
 interface StudioRoutesOptions {
+  refusePurged: (draftId: string) => void
   projects: VideoProjectStore
   voiceOvers: VoiceOvers
   exports: ExportJobs
@@ -31,6 +32,7 @@ const limits = { project: 4_000_000, voiceOver: 110_000_000, picture: 24_000_000
 
 /** Video projects, recordings, beats and exports for the video studio. */
 export function createVideoStudioRoutes({
+  refusePurged,
   projects,
   voiceOvers,
   exports: jobs,
@@ -102,6 +104,7 @@ export function createVideoStudioRoutes({
     }
     if (draftId && method === 'POST') {
       const { project, baseRevision } = await body(request, limits.project)
+      refusePurged(draftId)
       const saved = await projects.save(draftId, project, baseRevision)
       json(response, saved.conflict ? 409 : 200, saved)
       return true

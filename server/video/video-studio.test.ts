@@ -53,6 +53,14 @@ describe('a draft has one video project', () => {
     expect((await studio('project/d-2')).body.project.shots).toHaveLength(3)
   })
 
+  test('none is saved for a slideshow that was deleted for good', async () => {
+    const { id } = (await service.request('/api/drafts', { body: { title: 'Ruhe', slides } })).body
+    await service.request('/api/drafts/trash', { body: { id, trashed: true } })
+    await service.request('/api/drafts/purge', { body: { ids: [id], confirm: 'KMOVI_OLVBSBJ_VKDCBG' } })
+    const saved = await studio(`project/${id}`, { project: projectFromSlides(slides), baseRevision: 0 })
+    expect(saved).toMatchObject({ status: 409, body: { code: 'draft-purged' } })
+  })
+
   test('a damaged one makes room for a new one, and stays beside it', async () => {
     const file = join(service.data, 'video-projects/d-3.json')
     await writeFile(file, '{"schema":"radarez-vi')

@@ -1,3 +1,4 @@
+import { AppError } from '../models/core/app-error.ts'
 export const AUTOSAVE_DELAY_MS = 800
 const AUTOSAVE_RETRY_MS = [3000, 6000, 12_000, 30_000]
 
@@ -129,3 +130,7 @@ export function createAutosaver({
     },
   }
 }
+
+/** Somebody deleted the draft for good. */
+export const isPurged = (error: unknown): boolean =>
+  error instanceof AppError && error.code === 'draft-purged'

@@ -147,3 +147,50 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await onSlide(page, 'title').waitFor()
   await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
 }, 60_000)
+
+test('what was begun on a slide stays with it while another window moves and deletes slides', async () => {
+  const id = await saveShow('Noon')
+  const elsewhere = async (change: (slides: object[]) => object[]) => {
+    const { body: draft } = await service.request(`/api/drafts/${id}`)
+    const edited = { ...draft, slides: change(draft.slides), basedOn: draft.updatedAt }
+    await service.request('/api/drafts', { body: edited })
+  }
+  const called = (title: string) => ({ title, body: '', design: { background: '#2f6f8a', ink: '#ffffff' } })
+  await elsewhere(() => ['A', 'B', 'C', 'D'].map(called))
+  const { page } = await openPage(`${service.url}/#library`)
+  await page.getByRole('button', { name: /Noon/ }).first().waitFor()
+  await open(page, 'Noon')
+  const strip = page.locator('.film-item')
+  const see = (count: number) => expect.poll(() => strip.count()).toBe(count)
+
+  await strip.nth(2).click({ button: 'right' })
+  await elsewhere((slides) => slides.slice(1))
+  await see(3)
+  await page.getByRole('menuitem', { name: 'Delete slide' }).click()
+  await expect.poll(() => titlesOf(id)).toEqual(['B', 'D'])
+
+  await strip.nth(1).hover()
+  await page.mouse.down()
+  await page.mouse.move(100, 400, { steps: 3 })
+  await elsewhere((slides) => [called('New'), ...slides])
+  await see(3)
+  const first = (await strip.first().boundingBox())!
+  await page.mouse.move(first.x + 40, first.y + 2, { steps: 3 })
+  await page.mouse.up()
+  await expect.poll(() => titlesOf(id)).toEqual(['D', 'New', 'B'])
+
+  // Typing goes on in its slide, and never in the one that takes its place.
+  await strip.nth(1).click()
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('End')
+  await elsewhere((slides) => [called('First'), ...slides])
+  await see(4)
+  await page.keyboard.type('er')
+  await expect.poll(() => titlesOf(id)).toEqual(['First', 'D', 'Newer', 'B'])
+  await elsewhere((slides) => slides.toSpliced(2, 1))
+  await see(3)
+  await page.keyboard.type('!')
+  await strip.first().click()
+  await page.keyboard.press('Delete')
+  await expect.poll(() => titlesOf(id)).toEqual(['D', 'B'])
+})

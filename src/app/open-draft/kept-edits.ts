@@ -1,8 +1,9 @@
+import { isPurged } from '../../clients/draft-autosave.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { deviceStorage, isPurged, keptFilms, sendDraft, storedElsewhere } from './saving-commands.ts'
+import { deviceStorage, keptFilms, sendDraft, storedElsewhere } from './saving-commands.ts'
 import {
   besideId,
   type DraftPayload,

@@ -1,3 +1,4 @@
+import { isPurged } from '../../clients/draft-autosave.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
@@ -134,10 +135,6 @@ export function sendDraft(
 export function storedElsewhere(error: unknown): Draft | null {
   return error instanceof AppError && error.code === 'draft-changed' ? (error.details.draft as Draft) : null
 }
-
-/** Somebody deleted the draft for good. */
-export const isPurged = (error: unknown): boolean =>
-  error instanceof AppError && error.code === 'draft-purged'
 
 /** The open draft goes on as one of its own, beside the stored one. */
 function becomeCopy(app: AppController, why: string): void {

@@ -13,6 +13,7 @@ export interface VideoStudioProps {
   setSlides: Setter<Slide[]>
   /** The slides with their times in the film. */
   setTimes: (slides: Slide[]) => void
+  saveDraft: () => void
   topic: string
   musicMood: string
   draftId: string | null
@@ -37,7 +38,7 @@ export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Eleme
 
 function VideoStudio(props: VideoStudioProps): JSX.Element {
   const { slides, topic, musicMood, draftId, videoMusicSelection, setVideoMusicSelection } = props
-  const { theme, brand, image, language, setSlides, setTimes, onBack } = props
+  const { theme, brand, image, language, setSlides, setTimes, saveDraft, onBack } = props
   const [music, setMusic] = useState<(MusicPick & { isByUser: boolean }) | null>(null)
   const [isMusicReady, setIsMusicReady] = useState(false)
 
@@ -55,6 +56,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
       look={{ slides, theme, brand, image, language }}
       setSlides={setSlides}
       setTimes={setTimes}
+      saveDraft={saveDraft}
       music={music}
       isMusicReady={isMusicReady}
       musicLibrary={(isUnused) => (

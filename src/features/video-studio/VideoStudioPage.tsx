@@ -48,6 +48,7 @@ interface VideoStudioPageProps {
   look: SlideLook & { slides: Slide[] }
   setSlides: Setter<Slide[]>
   setTimes: (slides: Slide[]) => void
+  saveDraft: () => void
   /** Each choice of the person is a new object. */
   music: (MusicPick & { isByUser: boolean }) | null
   isMusicReady: boolean
@@ -85,11 +86,11 @@ function blockReason(project: VideoProject, isMusicReady: boolean): string {
 
 /** The video that the slideshow becomes: its preview, its timeline, and what can be changed about it. */
 function StudioPage(props: VideoStudioPageProps): JSX.Element {
-  const { draftId, look, setSlides, setTimes, music, isMusicReady, musicLibrary } = props
+  const { draftId, look, setSlides, setTimes, saveDraft, music, isMusicReady, musicLibrary } = props
   const { slides } = look
   const { t } = useLocale()
   const isPhone = useMediaQuery('(max-width: 760px)')
-  const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes })
+  const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes, saveDraft })
   const project = state.present
   const [playhead] = useState(createPlayhead)
   const [selection, setSelection] = useState<StudioSelection>(null)

@@ -13,7 +13,7 @@ function openSession({
   stored = null as VideoProject | null,
   isAway = false,
 } = {}) {
-  const service = { stored, saves: [] as number[], isAway, losesAnswers: false }
+  const service = { stored, saves: [] as number[], isAway, losesAnswers: false, purged: '' }
   const told: string[] = []
   let slides: Slide[] = [aSlide({ title: 'Eins' }), aSlide({ title: 'Zwei' })]
   const session = createProjectSession({
@@ -23,11 +23,13 @@ function openSession({
       slides = next
     },
     notify: (message) => told.push(message),
+    saveDraft: () => session.setDraftId('copy'),
     load: async () => {
       if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       return service.stored
     },
-    save: async (_draftId, project, baseRevision) => {
+    save: async (id, project, baseRevision) => {
+      if (id === service.purged) throw new AppError('', { status: 409, code: 'draft-purged' })
       if (service.isAway) throw new AppError('Verbindung zum lokalen Dienst unterbrochen.')
       const { stored } = service
       if (stored && stored.revision !== baseRevision) return { project: stored, conflict: true }
@@ -174,6 +176,18 @@ test('a draft that was never saved gets its video saved with its first id', asyn
   session.setDraftId('draft')
   await passed(900)
   expect(service.saves).toEqual([1])
+})
+
+test('when its slideshow was deleted for good elsewhere, the film goes on with the copy', async () => {
+  const { session, service, lengthen } = openSession()
+  await passed(0)
+  service.purged = 'draft'
+  lengthen(100)
+  await passed(900)
+  expect(service.saves).toEqual([])
+  await passed(900)
+  expect(service.saves).toEqual([1])
+  expect(session.state()).toMatchObject({ saveStatus: 'saved', canUndo: true })
 })
 
 test('a drag is one step to undo', async () => {

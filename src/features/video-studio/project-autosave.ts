@@ -1,4 +1,4 @@
-import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
+import { autosaveRetryDelay, isPurged } from '../../clients/draft-autosave.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -106,6 +106,8 @@ export interface ProjectSessionParts {
   slides: () => readonly Slide[]
   setSlides?: (slides: Slide[]) => void
   notify: (message: string, tone: 'warn') => void
+  /** Its slideshow was deleted for good elsewhere, and goes on as another one once it is saved. */
+  saveDraft?: () => void
   load?: typeof loadProject
   save?: typeof saveProject
   timers?: Pick<SchedulerParts, 'setTimer' | 'clearTimer'>
@@ -129,6 +131,7 @@ export function createProjectSession({
   slides,
   setSlides,
   notify,
+  saveDraft,
   load = loadProject,
   save = saveProject,
   timers,
@@ -181,11 +184,12 @@ export function createProjectSession({
       }
       saveStatus = scheduler.pending ? 'pending' : 'saved'
       if (history.present === stored) void dropFilm(savedFor)
-    } catch {
+    } catch (error) {
       failures++
       saveStatus = 'error'
       keep()
-      if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
+      if (isPurged(error)) saveDraft?.()
+      else if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
     }
     tell()
   }

@@ -9,20 +9,23 @@ export function useProjectSession({
   draftId,
   slides,
   setSlides,
+  saveDraft,
 }: {
   draftId: string | null
   slides: readonly Slide[]
   setSlides: (slides: Slide[]) => void
+  saveDraft: () => void
 }): { session: ProjectSession; state: ProjectState } {
-  const latest = useRef({ slides, setSlides })
+  const latest = useRef({ slides, setSlides, saveDraft })
   useLayoutEffect(() => {
-    latest.current = { slides, setSlides }
+    latest.current = { slides, setSlides, saveDraft }
   })
   const [session] = useState(() =>
     createProjectSession({
       draftId,
       slides: () => latest.current.slides,
       setSlides: (next) => latest.current.setSlides(next),
+      saveDraft: () => latest.current.saveDraft(),
       notify: (message, tone) => showToast({ message, tone }),
     }),
   )

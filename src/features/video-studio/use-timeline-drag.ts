@@ -45,7 +45,8 @@ interface DragContext {
 export function useTimelineDrag(context: DragContext) {
   const { project, playhead, beats, scale, isSnapping, onChange, onSelect, onSeek } = context
   const drag = useRef<Drag | null>(null)
-  const edited = useRef<VideoProject | null>(null)
+  /** What the drag does to the film, which may have got its beats or a recording meanwhile. */
+  const edit = useRef<((film: VideoProject) => VideoProject) | null>(null)
   const [preview, setPreview] = useState<DragPreview | null>(null)
 
   const snap = (ms: number, targets: readonly SnapTarget[], event: PointerEvent) =>
@@ -64,7 +65,7 @@ export function useTimelineDrag(context: DragContext) {
   }
   function end(): void {
     drag.current = null
-    edited.current = null
+    edit.current = null
     setPreview(null)
   }
 
@@ -121,12 +122,11 @@ export function useTimelineDrag(context: DragContext) {
       } else {
         const edgeMs = now.kind === 'resize' ? now.endMs : now.edgeMs
         const { ms, target } = snap(edgeMs + movedMs, now.targets, event)
-        const next =
+        edit.current = (film) =>
           now.kind === 'resize'
-            ? rippleResize(project, now.shotId, ms - now.startMs)
-            : setCaptionEdge(project, now.captionId, now.edge, ms)
-        edited.current = next
-        setPreview({ kind: 'edit', project: next, snapMs: target?.ms ?? null })
+            ? rippleResize(film, now.shotId, ms - now.startMs)
+            : setCaptionEdge(film, now.captionId, now.edge, ms)
+        setPreview({ kind: 'edit', project: edit.current(project), snapMs: target?.ms ?? null })
       }
     },
     release(event: PointerEvent) {
@@ -134,7 +134,7 @@ export function useTimelineDrag(context: DragContext) {
       if (now?.pointerId !== event.pointerId) return
       if (now.kind === 'press') onSelect({ shotId: now.shotId, open: true })
       if (now.kind === 'reorder') onChange(moveShot(project, now.shotId, now.index))
-      if (edited.current) onChange(edited.current)
+      if (edit.current) onChange(edit.current(project))
       end()
     },
     cancel(event: PointerEvent) {

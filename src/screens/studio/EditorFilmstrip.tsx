@@ -1,6 +1,15 @@
 import './EditorFilmstrip.css'
 import { ArrowDown, ArrowUp, Copy, Ellipsis, Plus, Trash } from 'lucide'
-import { type JSX, type KeyboardEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
+import {
+  type JSX,
+  type KeyboardEvent,
+  memo,
+  type PointerEvent,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../clients/platform.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
@@ -39,6 +48,9 @@ interface FilmstripProps {
   lint: LintResult | null
   commands: EditorCommands
 }
+
+/** Where a slide is now, after other windows have moved or deleted some; -1 when it is gone. */
+type SlidePlace = () => number
 
 interface FilmDrag {
   from: number
@@ -112,6 +124,7 @@ function slideMenuItems(
   index: number,
   count: number,
   commands: EditorCommands,
+  place: SlidePlace,
 ): MenuItem[] {
   const isFull = count >= EDITOR_MAX_SLIDES
   return [
@@ -121,13 +134,13 @@ function slideMenuItems(
       icon: Copy,
       shortcut: shortcut('D'),
       disabled: isFull,
-      onSelect: () => commands.duplicateSlide(index),
+      onSelect: () => commands.duplicateSlide(place()),
     },
     {
       label: t('Leere Slide danach einfügen'),
       icon: Plus,
       disabled: isFull,
-      onSelect: () => commands.insertSlideAfter(index),
+      onSelect: () => commands.insertSlideAfter(place()),
     },
     '-',
     {
@@ -135,14 +148,14 @@ function slideMenuItems(
       icon: ArrowUp,
       shortcut: '⌥↑',
       disabled: index === 0,
-      onSelect: () => commands.moveSlide(index, -1),
+      onSelect: () => commands.moveSlide(place(), -1),
     },
     {
       label: t('Nach hinten verschieben'),
       icon: ArrowDown,
       shortcut: '⌥↓',
       disabled: index === count - 1,
-      onSelect: () => commands.moveSlide(index, 1),
+      onSelect: () => commands.moveSlide(place(), 1),
     },
     '-',
     {
@@ -151,7 +164,7 @@ function slideMenuItems(
       shortcut: '⌫',
       danger: true,
       disabled: count < 2,
-      onSelect: () => commands.removeSlide(index),
+      onSelect: () => commands.removeSlide(place()),
     },
   ]
 }
@@ -183,11 +196,19 @@ const FilmstripItem = memo(
     artwork: Artwork
     badge: JSX.Element
     commands: EditorCommands
-    grab: (event: PointerEvent, index: number) => void
+    grab: (event: PointerEvent, place: SlidePlace) => void
   }): JSX.Element {
     const { t } = useLocale()
     const menuLabel = t('Aktionen für Slide {v0}', { v0: index + 1 })
-    const items = () => slideMenuItems(t, index, count, commands)
+    const latest = useRef(index)
+    useLayoutEffect(() => {
+      latest.current = index
+      return () => {
+        latest.current = -1
+      }
+    }, [index])
+    const [place] = useState(() => () => latest.current)
+    const items = () => slideMenuItems(t, index, count, commands, place)
 
     const keyPressed = (event: KeyboardEvent) => {
       const { key, altKey } = event
@@ -218,7 +239,7 @@ const FilmstripItem = memo(
       <li
         className="film-item"
         data-dragged={isDragged || undefined}
-        onPointerDown={(event) => grab(event, index)}
+        onPointerDown={(event) => grab(event, place)}
         onContextMenu={menuWished}
       >
         <span className="film-number" aria-hidden="true">
@@ -284,7 +305,7 @@ function scrollAtEnd(strip: HTMLElement, { clientX, clientY }: MouseEvent, verti
 /** Ordering slides by dragging them. */
 function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: EditorCommands) {
   const [drag, setDrag] = useState<FilmDrag | null>(null)
-  const [grab] = useState(() => (event: PointerEvent, from: number) => {
+  const [grab] = useState(() => (event: PointerEvent, place: SlidePlace) => {
     if (event.button !== 0 || (event.target as Element).closest('.film-menu')) return
     const { pointerId, clientX, clientY } = event
     let current: FilmDrag | null = null
@@ -305,7 +326,7 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       const line = vertical
         ? edge + gap - outer.top + root.scrollTop
         : edge + gap - outer.left + root.scrollLeft
-      return { from, slot, vertical, line }
+      return { from: place(), slot, vertical, line }
     }
     const move = (next: globalThis.PointerEvent) => {
       if (next.pointerId !== pointerId) return
@@ -338,8 +359,9 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       const swallow = (click: Event) => click.stopPropagation()
       window.addEventListener('click', swallow, { capture: true, once: true })
       setTimeout(() => window.removeEventListener('click', swallow, true))
+      const { from } = placed
       const slot = placed.slot ?? from
-      if (slot === from || slot === from + 1) return
+      if (from < 0 || slot === from || slot === from + 1) return
       commands.reorderSlide(from, slot)
       focusThumbnail(slot > from ? slot - 1 : slot)
     }

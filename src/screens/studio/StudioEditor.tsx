@@ -188,6 +188,7 @@ function VideoPage(): JSX.Element {
           void answerSlides(typeof next === 'function' ? next : () => next).catch(props.fail)
         }
         setTimes={(timed) => void answerSlides(() => timed, { isStep: false }).catch(props.fail)}
+        saveDraft={() => void props.saveDraft().catch(props.fail)}
         onBack={onCloseVideo}
       />
     </Suspense>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import { createEditorContext, createManualSlide } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { EditorState } from './editor-state.ts'
@@ -9,8 +9,10 @@ import { createOpenDeck, type EditorHost } from './open-deck.ts'
 function openEditor(titles: string[]) {
   let slides: Slide[] = titles.map((title) => ({ ...createManualSlide(), title, design: {} }))
   let slideIndex = 0
+  const editor = createEditorContext()
   const props = () =>
     ({
+      editor,
       slides,
       slideIndex,
       draftId: 'draft',

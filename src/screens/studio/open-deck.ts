@@ -35,8 +35,8 @@ export interface OpenDeck {
   /** Shows an earlier or later state of the whole deck. */
   restore(state: EditorSnapshot): void
   goTo(index: number, selectedId?: string | null): void
-  /** The slide that the editor itself went to last. */
-  lastIndex(): number | null
+  /** Of the slide that the editor itself went to last. */
+  lastKey(): number | null
   seal(): void
   /** Tells of every new state of the slides. */
   follow(listener: (slides: readonly Slide[]) => void): void
@@ -46,7 +46,7 @@ export interface OpenDeck {
 
 export function createOpenDeck(host: EditorHost): OpenDeck {
   let written: { slides?: Slide[]; index?: number } = {}
-  let lastIndex: number | null = null
+  let lastKey: number | null = null
   const followers = new Set<(slides: readonly Slide[]) => void>()
 
   const deck: OpenDeck = {
@@ -91,11 +91,11 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
     },
     goTo(index, selectedId = null) {
       written.index = index
-      lastIndex = index
+      lastKey = host.props().editor.slideKeys.follow(deck.slides())[index] ?? null
       host.update({ selectedId, multi: [], editingId: null, cropDraft: null })
       host.props().setSlideIndex(index)
     },
-    lastIndex: () => lastIndex,
+    lastKey: () => lastKey,
     seal: () => host.history().endGesture(),
     follow: (listener) => void followers.add(listener),
     drawn() {

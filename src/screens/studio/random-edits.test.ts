@@ -16,7 +16,15 @@ const icon = { kind: 'icon', name: 'heart' } as const
 
 /** The editor's commands on a deck of its own, without a page. */
 function openDeck(slides: Slide[]) {
-  let props = { slides, slideIndex: 0, theme: 'paper', notify: () => {} } as unknown as StudioEditorProps
+  const editor = createEditorContext()
+  const { slideKeys } = editor
+  let props = {
+    editor,
+    slides,
+    slideIndex: 0,
+    theme: 'paper',
+    notify: () => {},
+  } as unknown as StudioEditorProps
   let state = { selectedId: null, multi: [], publishChannels: ['tiktok'] } as unknown as EditorState
   const history: EditorHistory<ChangeDescription> = createEditorHistory({ describe: describeEditorChange })
   const observe = () => history.observe({ slides: props.slides, theme: 'paper', studioImage: '' }, '')
@@ -25,7 +33,6 @@ function openDeck(slides: Slide[]) {
     props = { ...props, slides: changed }
     observe()
   }
-  const { slideKeys } = createEditorContext()
   props.answerSlide = async (asked, change) => {
     const index = slideKeys.find(asked, props.slides)
     props.setSlides((current) => current.with(index, change(current[index]!, index)))

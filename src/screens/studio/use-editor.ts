@@ -117,12 +117,15 @@ export function useEditorOf(
 
   useLateFonts(slides, slideKeys, host, deck)
 
-  // A slide that the frame shows by itself, after another window has saved.
-  const shownIndex = useRef(slideIndex)
+  const slide = slides[Math.min(slideIndex, slides.length - 1)]!
+  const slideKey = slideKeys[slides.indexOf(slide)]!
+  // A slide that the frame shows by itself, after another window has moved or deleted some: what was selected, or is
+  // being typed, belongs to the one before.
+  const shownKey = useRef(slideKey)
   useLayoutEffect(() => {
-    if (shownIndex.current !== slideIndex && deck.lastIndex() !== slideIndex) deck.goTo(slideIndex)
-    shownIndex.current = slideIndex
-  }, [slideIndex, deck])
+    if (shownKey.current !== slideKey && deck.lastKey() !== slideKey) deck.goTo(slideIndex)
+    shownKey.current = slideKey
+  }, [slideKey, slideIndex, deck])
 
   const { applyAllOffer, historyFlash, publishChannels } = state
   useEffect(() => {
@@ -174,7 +177,6 @@ export function useEditorOf(
   })
   useCriticHandoff(props.cloud ? null : draftId, () => commands.openTab('more'))
 
-  const slide = slides[Math.min(slideIndex, slides.length - 1)]!
   const selectedId = elementBox(slide, state.selectedId) ? state.selectedId : null
   const multi = state.multi.filter((id) => elementBox(slide, id))
   const checks = useDeckChecks(props, publishChannels)
@@ -184,7 +186,7 @@ export function useEditorOf(
     props,
     state,
     slide,
-    slideKey: slideKeys[slides.indexOf(slide)]!,
+    slideKey,
     slideKeys,
     selectedId,
     layer: layerOf(slide, selectedId),

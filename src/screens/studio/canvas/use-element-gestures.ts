@@ -19,6 +19,7 @@ const DRAG_THRESHOLD_PX = 3
 
 interface Drag {
   gesture: ElementGesture
+  slideKey: number
   pointerId: number
   start: { x: number; y: number }
   started: boolean
@@ -45,7 +46,7 @@ export interface ElementGestures {
  * undo step and nothing half-done is saved.
  */
 export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement | null>): ElementGestures {
-  const { slide, multi, state, props, commands } = editor
+  const { slide, slideKey, multi, state, props, commands } = editor
   const [live, setLive] = useState<LiveGesture | null>(null)
   const drag = useRef<Drag | null>(null)
 
@@ -90,7 +91,8 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
     const { change } = continueGesture(current.gesture, current.newest)
     commands.gesture.begin()
     flushSync(() => {
-      commands.changeSlide(change)
+      // Another window may have deleted the slide.
+      if (current.slideKey === slideKey) commands.changeSlide(change)
       commands.update({ gestureActive: false })
       setLive(null)
     })
@@ -140,7 +142,8 @@ export function useElementGestures(editor: Editor, stage: RefObject<HTMLElement 
       // The drag goes on outside the window.
       event.currentTarget.setPointerCapture(event.pointerId)
       const start = { x: event.clientX, y: event.clientY }
-      drag.current = { gesture, pointerId: event.pointerId, start, started: false, newest: null, frame: 0 }
+      const { pointerId } = event
+      drag.current = { gesture, slideKey, pointerId, start, started: false, newest: null, frame: 0 }
     },
   }
 }
