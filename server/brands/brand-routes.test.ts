@@ -100,3 +100,20 @@ test('an exported library can be taken in by another brand, whole or not at all'
   const { accounts } = (await service.request('/api/export')).body
   expect(accounts).not.toContainEqual(expect.objectContaining({ handle: 'new' }))
 })
+
+test('an older export brings no number back that was read anew since', async () => {
+  const url = 'https://www.tiktok.com/@slowmaker/photo/7123456700'
+  const library = (observedAt: string | undefined, count: number) => ({
+    accounts: [{ handle: 'slowmaker', followers: count, observedAt }],
+    posts: [{ url, likes: count, observedAt }],
+  })
+  const take = (body: object, workspace = 'main') => service.request('/api/import', { body, workspace })
+  await take(library('2026-01-01T00:00:00.000Z', 10))
+  await take(library(undefined, 500))
+  await take(library('2026-01-01T00:00:00.000Z', 10), 'acme')
+  for (const workspace of ['main', 'acme']) {
+    const { posts, accounts } = (await service.request('/api/export', { workspace })).body
+    expect(posts).toContainEqual(expect.objectContaining({ url, likes: 500 }))
+    expect(accounts).toContainEqual(expect.objectContaining({ id: 'slowmaker', followers: 500 }))
+  }
+})

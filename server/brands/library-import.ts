@@ -1,6 +1,12 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
-import { normalizeAccount, normalizePost } from '../../src/models/research/captured-records.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import {
+  type CapturedPost,
+  type CreatorAccount,
+  normalizeAccount,
+  normalizePost,
+} from '../../src/models/research/captured-records.ts'
 import { withAccountCapture, withPostCapture } from '../../src/models/research/stored-captures.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 
@@ -18,20 +24,36 @@ export function importLibrary(
   input: JsonRecord,
   { workspaceId, now }: ImportOptions,
 ): { accounts: number; posts: number } {
-  const accounts = entries(input.accounts, maxAccounts).map((account) => normalizeAccount(account, { now }))
-  const posts = entries(input.posts, maxPosts).map((post) => normalizePost(post, { now }))
+  const seenAt = (entry: JsonRecord) => ({ now: () => observationTime(entry, now()) })
+  const accounts = entries(input.accounts, maxAccounts).map((entry) => normalizeAccount(entry, seenAt(entry)))
+  const posts = entries(input.posts, maxPosts).map((entry) => normalizePost(entry, seenAt(entry)))
   if (accounts.length + posts.length === 0) {
     throw new AppError('Keine Konten oder Beiträge in der Datei.')
   }
   store.transaction(() => {
     for (const account of accounts) {
-      store.put('account', withAccountCapture(store.get('account', account.id), account, workspaceId))
+      const stored = store.get<CreatorAccount>('account', account.id)
+      const [older, newer] = stored && isNewer(stored, account) ? [account, stored] : [stored, account]
+      store.put('account', withAccountCapture(older, newer, workspaceId))
     }
     for (const post of posts) {
-      store.put('post', withPostCapture(store.get('post', post.id), post, workspaceId))
+      const stored = store.get<CapturedPost>('post', post.id)
+      const merged = withPostCapture(stored, post, workspaceId)
+      const { observedAt } = stored && isNewer(stored, post) ? stored : post
+      store.put('post', { ...merged, observedAt })
     }
   })
   return { accounts: accounts.length, posts: posts.length }
+}
+
+/** An export says when its numbers were read. They may be older than those that are stored. */
+function observationTime({ observedAt }: JsonRecord, now: string): string {
+  const ms = Date.parse(textForm(observedAt))
+  return ms < Date.parse(now) ? new Date(ms).toISOString() : now
+}
+
+function isNewer(stored: { observedAt?: string }, taken: { observedAt: string }): boolean {
+  return Date.parse(textForm(stored.observedAt)) > Date.parse(taken.observedAt)
 }
 
 function entries(value: unknown, limit: number): JsonRecord[] {

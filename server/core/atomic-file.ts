@@ -1,5 +1,6 @@
-import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
+import { rename, rm, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { makeFolder } from './library-place.ts'
 
 interface AtomicWrite {
   /** Waits for the disk: for what a person made. */
@@ -23,7 +24,7 @@ export async function writeFileAtomically(
   content: Uint8Array | string,
   { flush = false, record }: AtomicWrite = {},
 ): Promise<void> {
-  await mkdir(dirname(path), { recursive: true })
+  await makeFolder(dirname(path))
   const suffix = `${process.pid}-${Date.now()}-${Math.random().toString(36).slice(2)}`
   const temporary = path + unfinished + suffix
   try {

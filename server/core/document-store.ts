@@ -5,6 +5,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows, type DocumentRows } from './document-rows.ts'
 import { takeLogOver } from './library-log.ts'
+import { forgetLibrary, rememberLibrary, requireLibrary } from './library-place.ts'
 import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
 import { parseDocument } from './parse-document.ts'
 
@@ -110,6 +111,7 @@ export function openDocumentStore({
   log = console.error,
 }: DocumentStoreOptions): CoreStore {
   const database = openDatabase(file, log)
+  rememberLibrary(file)
   for (const name of setDamagedBasicsAside(database)) log(`Damaged document replaced and kept: ${name}`)
   const selectOne = database.prepare('SELECT value FROM docs WHERE kind = ? AND id = ?')
   const selectKind = database.prepare('SELECT id, value FROM docs WHERE kind = ?')
@@ -178,6 +180,7 @@ export function openDocumentStore({
   }
 
   function runWrite(kind: string, write: () => void, length = 0): void {
+    if (!transaction) requireLibrary(file)
     charactersInLog += length
     logRest ??= setTimeout(emptyLog, LOG_REST_MS).unref()
     if (!DURABLE_KINDS.has(kind)) write()
@@ -256,6 +259,7 @@ export function openDocumentStore({
   function runTransaction<T>(work: () => T, durable: boolean): T {
     const state = { durable, sawDurableWrite: false }
     let result: T
+    requireLibrary(file)
     // Waits for other writers now: after a first read, SQLite would refuse the first write at once.
     database.exec('BEGIN IMMEDIATE')
     transaction = state
@@ -339,6 +343,7 @@ export function openDocumentStore({
     database,
     close() {
       clearTimeout(logRest)
+      forgetLibrary(file)
       database.close()
     },
   }

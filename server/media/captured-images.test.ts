@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -30,7 +30,6 @@ async function imageDownload(from: string) {
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'radarez-captured-'))
-  await mkdir(join(folder, 'media'))
   store = openDocumentStore({ file: join(folder, 'library.sqlite') })
   media = createMediaStore({ mediaDir: join(folder, 'media'), cacheDir: join(folder, 'cache') })
   downloaded = []

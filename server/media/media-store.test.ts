@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -14,7 +14,6 @@ const file = (...names: string[]) => join(folder, ...names)
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'radarez-media-'))
-  await mkdir(file('media'))
   canRestoreSnapshot = () => false
   media = createMediaStore({
     mediaDir: file('media'),
@@ -43,16 +42,9 @@ test('only images of at most 12 MiB are stored', async () => {
 })
 
 test('a picture that could not be stored leaves no copy behind', async () => {
-  await rm(file('media'), { recursive: true })
   await writeFile(file('media'), 'no folder')
   await expect(media.write('a.jpg', jpeg())).rejects.toThrow()
   expect(await readdir(folder)).toEqual(['media'])
-})
-
-test('once the data folder was moved away, no picture is left in its old place', async () => {
-  await rm(file('media'), { recursive: true })
-  await expect(media.write('a.jpg', jpeg())).rejects.toThrow('nicht erreichbar')
-  expect(await readdir(folder)).toEqual([])
 })
 
 test('names that could leave the folder are refused by every operation', async () => {
@@ -78,7 +70,6 @@ test('reading an older image makes its missing second copy', async () => {
 })
 
 test('a captured slide comes back from the shipped copy only when its post lists it', async () => {
-  await mkdir(file('snapshot'))
   const shipped = createMediaStore({ mediaDir: file('snapshot'), cacheDir: file('unused') })
   await shipped.write('7123456789-1.jpg', jpeg())
   await shipped.write('logo.jpg', jpeg())

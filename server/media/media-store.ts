@@ -1,10 +1,8 @@
-import { existsSync } from 'node:fs'
 import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import { imageTypeOf } from '../core/image-type.ts'
-import { storageProblem } from '../core/storage-problems.ts'
 import { readLocalMedia } from './local-media.ts'
 
 export const MAX_MEDIA_BYTES = 12 * 1024 * 1024
@@ -103,8 +101,6 @@ export function createMediaStore({
     async write(name, bytes, record) {
       checkName(name)
       if (!validateImageBytes(bytes)) throw new AppError('Ungültige Bilddatei.')
-      // Whoever moves the data folder takes the library along: a picture left in the old place would be lost to it.
-      if (!existsSync(mediaDir)) throw storageProblem({ code: 'EIO' })
       await writeFileAtomically(join(mediaDir, name), bytes, { flush: true, record })
       const copy = join(cacheDir, name)
       try {

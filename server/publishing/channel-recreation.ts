@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
@@ -10,6 +9,7 @@ import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
+import { makeFolder } from '../core/library-place.ts'
 import {
   accountIdentity,
   boundHandle,
@@ -133,7 +133,7 @@ export function createChannelRecreation({ data, publications, queue, preparation
     const { source, usesCuts, hashes } = recreation
     const id = randomUUID()
     const folder = publicationFolder(data, id)
-    await mkdir(join(folder, ...(usesCuts ? ['instagram'] : [])), { recursive: true })
+    await makeFolder(join(folder, ...(usesCuts ? ['instagram'] : [])))
     const imagePaths = source.imagePaths.map((_path, index) => join(folder, `slide-${index + 1}.png`))
     for (const [index, path] of source.imagePaths.entries()) {
       await copyApproved(path, String(imagePaths[index]), {

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { loadSharp } from '../core/load-sharp.ts'
 
 /** Names how upload images are made. Prepared publications are checked against it, so it never changes lightly. */
@@ -49,7 +50,7 @@ export async function optimizeImageSet({
   sourceHashes,
   ...target
 }: ImageSet): Promise<OptimizedImage[]> {
-  await mkdir(target.outputDir, { recursive: true })
+  await makeFolder(target.outputDir)
   return Promise.all(
     sourcePaths.map((sourcePath, index) =>
       encode(() =>

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -25,6 +25,7 @@ import type {
   StoredPublication,
 } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
 import { publicationTargets } from './channels/registry.ts'
 import { renderInstagramImage } from './instagram-image.ts'
@@ -232,7 +233,7 @@ export function createPreparation(parts: PublisherParts) {
     const { draft, reviewed, isDesktop, instagramMediaType } = prepared
     const id = randomUUID()
     const folder = publicationFolder(data, id)
-    await mkdir(folder, { recursive: true })
+    await makeFolder(folder)
     const imagePaths = reviewed.slides.map((_slide, index) => join(folder, `slide-${index + 1}.png`))
     await Promise.all(reviewed.slides.map(({ bytes }, index) => writeNewFile(imagePaths[index]!, bytes)))
     const imageHashes = reviewed.slides.map(({ hash }) => hash)
@@ -389,7 +390,7 @@ async function writeInstagramSlides(
   { slides, instagramSlides }: ReviewedRequest,
   isDesktop: boolean,
 ): Promise<Pick<StoredPublication, 'instagramHashes' | 'optimizedInstagramImages'>> {
-  await mkdir(join(folder, 'instagram'), { recursive: true })
+  await makeFolder(join(folder, 'instagram'))
   const instagramHashes = await Promise.all(
     slides.map(async (slide, index) => {
       const bytes = instagramSlides?.[index]?.bytes ?? (await encode(() => renderInstagramImage(slide.bytes)))

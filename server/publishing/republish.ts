@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { copyFile, mkdir, readFile } from 'node:fs/promises'
+import { copyFile, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
@@ -13,6 +13,7 @@ import type {
 } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { accountIdentity, normalizeAccountTargets } from './account-binding.ts'
 import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts'
 import { renderInstagramImage } from './instagram-image.ts'
@@ -183,7 +184,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     }
     const id = randomUUID()
     const folder = publicationFolder(data, id)
-    await mkdir(folder, { recursive: true })
+    await makeFolder(folder)
     const masters = imagePaths.map((_path, index) => join(folder, `slide-${index + 1}.png`))
     for (const [index, path] of imagePaths.entries()) {
       await copyApproved(path, String(masters[index]), {
@@ -330,7 +331,7 @@ async function copyInstagramSlides({
   const { instagramHashes } = source
   const isCarousel = request.social.includes('instagram') && request.instagramMediaType === 'carousel'
   if (!instagramHashes && !isCarousel) return undefined
-  await mkdir(join(folder, 'instagram'), { recursive: true })
+  await makeFolder(join(folder, 'instagram'))
   if (instagramHashes) {
     for (const [index, hash] of instagramHashes.entries()) {
       const name = join('instagram', `slide-${index + 1}.png`)
@@ -363,7 +364,7 @@ async function copyOptimized(
     images.map(async (image, index) => {
       if (!image.optimized) return { ...image, path: String(sources[index]) }
       const path = join(outputDir, `slide-${index + 1}.jpg`)
-      await mkdir(dirname(path), { recursive: true })
+      await makeFolder(dirname(path))
       await copyFile(image.path, path)
       return { ...image, path }
     }),

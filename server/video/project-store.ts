@@ -5,6 +5,7 @@ import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
 import { VIDEO_PROJECT_SCHEMA, type VideoProject } from '../../src/models/video/video-project.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import { requireLibrary } from '../core/library-place.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 
 export interface ProjectSave {
@@ -32,8 +33,9 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
 
   async function read(draftId: string): Promise<VideoProject | null> {
     const text = await readFile(fileOf(draftId), 'utf8').catch((error) => {
-      if (error.code === 'ENOENT') return null
-      throw error
+      if (error.code !== 'ENOENT') throw error
+      requireLibrary(dir)
+      return null
     })
     if (text === null) return null
     let stored: unknown

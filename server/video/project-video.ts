@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { FrozenVideo } from '../../src/models/publishing/publication-record.ts'
 import type { ProjectRender, PublishingVideo } from '../../src/models/video/publishing-video.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { type ClaimedUpload, isPng } from './export-jobs.ts'
 import { renderExport } from './export-renderer.ts'
 import type { ReviewedMusic } from './music-excerpt.ts'
@@ -51,7 +52,7 @@ export async function freezeProjectVideo({ upload, data, slideCount }: FreezeReq
       'Das Video-Projekt passt nicht mehr zu den Slides. Bitte das Video öffnen und erneut übernehmen.',
     )
   }
-  await mkdir(assetFolder(data), { recursive: true })
+  await makeFolder(assetFolder(data))
   const files: Record<string, string> = {}
   for (const name of requiredFiles(plan)) {
     const bytes = await readFile(join(upload.dir, name))
@@ -169,7 +170,7 @@ async function renderNew({
   inspectImpl = inspectSlideshowVideo,
 }: NewRender): Promise<PublishingVideo> {
   const folder = join(outputRoot, signature)
-  await mkdir(folder, { recursive: true })
+  await makeFolder(folder)
   onProgress({ phase: 'render', completed: 0, total: plan.shots.length, reused: false })
 
   /** Copies a file whose content is known into the folder. */

@@ -10,6 +10,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { requireLibrary } from '../core/library-place.ts'
 
 // What is known of uploads must survive a power cut, else a video could go out twice. A change is read, made and on
 // the disk before anything else of this service runs, so no two of them can overwrite each other.
@@ -40,6 +41,8 @@ export function openStateFile<State>({
 
   function read(): State {
     const key = keyOf(file)
+    // Without it, everything would count as never sent.
+    if (!key) requireLibrary(file)
     if (known?.key === key) return known.state
     const state = parse(key ? JSON.parse(readFileSync(file, 'utf8')) : undefined)
     known = { key, state }
@@ -77,6 +80,7 @@ function keyOf(file: string): string {
 
 function write(file: string, text: string): void {
   const folder = dirname(file)
+  requireLibrary(file)
   mkdirSync(folder, { recursive: true })
   const temporary = `${file}.${process.pid}.${Date.now()}.tmp`
   try {

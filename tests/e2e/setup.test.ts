@@ -96,4 +96,16 @@ test('a brand that changes elsewhere keeps what is being typed', async () => {
   await page.getByText('Your brand is saved.').waitFor()
   const { body } = await service.request('/api/workspaces')
   expect(body.workspaces[0]).toMatchObject({ name: 'Loma Tea', benefit: 'Quiet mornings' })
+
+  // What was typed outlasts an end of the program, and takes nothing back that this window has not heard of yet.
+  await name.fill('Loma Teahouse')
+  await page.reload()
+  await page.getByText('Quiet mornings').waitFor()
+  expect(await name.inputValue()).toBe('Loma Teahouse')
+  await page.route(/\/api\/state/, (route) => route.abort())
+  await service.request('/api/settings', { body: { benefit: 'Quiet evenings' } })
+  await page.getByRole('button', { name: 'Save' }).click()
+  await expect
+    .poll(async () => (await service.request('/api/workspaces')).body.workspaces[0])
+    .toMatchObject({ name: 'Loma Teahouse', benefit: 'Quiet evenings' })
 })

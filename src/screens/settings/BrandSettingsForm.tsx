@@ -3,7 +3,7 @@ import { CircleCheck } from 'lucide'
 import { type FormEvent, type JSX, useEffect, useState } from 'react'
 import { brandSubLabel, listValue } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
 import { BrandColorSwatches } from '../../features/brand/BrandColorSwatches.tsx'
 import { BrandWebsiteFill } from '../../features/brand/BrandWebsiteFill.tsx'
 import type { BrandFacts, SettingsPageProps } from '../../features/frame/screen-props.ts'
@@ -14,6 +14,7 @@ import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
+import { recordOf } from '../../models/core/json.ts'
 
 /** The profile as it is typed: topics one to a line. */
 interface BrandFields {
@@ -38,8 +39,26 @@ const fieldsOf = (brand: BrandFacts): BrandFields => ({
 
 const comparable = (fields: BrandFields) => JSON.stringify({ ...fields, topics: listValue(fields.topics) })
 
-/** What was typed and not saved outlives a look at another page. */
-let unsaved: { brandId: string; edits: Partial<BrandFields> } | undefined
+const UNSAVED_KEY = 'radarez:brand-edits:v1'
+
+/** What was typed and not saved waits on this device, for each brand: another page, another brand or an end of the program may come between. */
+function unsavedEdits(): Partial<BrandFields> {
+  try {
+    return recordOf(JSON.parse(scopedStorage(localStorage).getItem(UNSAVED_KEY) ?? ''))
+  } catch {
+    return {}
+  }
+}
+
+function keepUnsaved(edits: Partial<BrandFields>, brandId: string): void {
+  try {
+    const storage = scopedStorage(localStorage, brandId)
+    if (Object.keys(edits).length > 0) storage.setItem(UNSAVED_KEY, JSON.stringify(edits))
+    else storage.removeItem(UNSAVED_KEY)
+  } catch {
+    // Without storage, it lasts as long as the page.
+  }
+}
 
 /** Who the brand is: every idea, text and image draws on it. */
 export function BrandSettingsForm({
@@ -49,10 +68,8 @@ export function BrandSettingsForm({
   const { t } = useLocale()
   // Only what was touched is kept here, so the rest follows changes made elsewhere.
   const { id: brandId } = getActiveWorkspace()
-  const [edits, setEdits] = useState(() => (unsaved?.brandId === brandId ? unsaved.edits : {}))
-  useEffect(() => {
-    unsaved = { brandId, edits }
-  }, [brandId, edits])
+  const [edits, setEdits] = useState(unsavedEdits)
+  useEffect(() => keepUnsaved(edits, brandId), [brandId, edits])
   const [saving, setSaving] = useState(false)
   const [saved, setSaved] = useState(false)
   const [error, setError] = useState('')
@@ -81,7 +98,8 @@ export function BrandSettingsForm({
     setError('')
     setSaved(false)
     try {
-      await onSave({ ...fields, website: brand.website ?? '', topics: listValue(fields.topics) })
+      // The rest may have been changed elsewhere since this window heard of it.
+      await onSave({ ...edits, ...(edits.topics === undefined ? {} : { topics: listValue(edits.topics) }) })
       // What was typed meanwhile stays.
       drop((name, value) => value === fields[name])
       setSaved(true)

@@ -101,8 +101,9 @@ export default function SetupWizard({
       await onSaveBrand({
         ...profile,
         ...(name && { brand: name }),
-        benefit: form.benefit.trim(),
-        contentLanguage,
+        // The rest may have been changed elsewhere meanwhile.
+        ...(form.benefit !== saved.benefit && { benefit: form.benefit.trim() }),
+        ...(contentLanguage !== saved.contentLanguage && { contentLanguage }),
       })
       setSaved(form)
       show(next)

@@ -1,0 +1,33 @@
+import { existsSync } from 'node:fs'
+import { mkdir } from 'node:fs/promises'
+import { dirname, join, resolve } from 'node:path'
+
+/** The files of all libraries that are open here. */
+const libraries = new Set<string>()
+
+/** From now on, its folder is known to hold this library. */
+export function rememberLibrary(file: string): void {
+  if (existsSync(file)) libraries.add(resolve(file))
+}
+
+export function forgetLibrary(file: string): void {
+  libraries.delete(resolve(file))
+}
+
+/**
+ * Fails, as an unplugged disk does, once the data folder that `path` lies in was moved or deleted. Its library went with
+ * it: what is written to the old place would be lost to it, and what isn't found there may exist.
+ */
+export function requireLibrary(path: string): void {
+  for (const library of libraries) {
+    if (path.startsWith(join(dirname(library), '/')) && !existsSync(library)) {
+      throw Object.assign(new Error(`The library is no longer in its place: ${library}`), { code: 'EIO' })
+    }
+  }
+}
+
+/** A folder for files that stored records name. */
+export async function makeFolder(path: string): Promise<void> {
+  requireLibrary(path)
+  await mkdir(path, { recursive: true })
+}
