@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
+import { serviceHeaders } from '../service/service-headers.ts'
 
 const GOOGLE_ACCOUNTS_ORIGIN = 'https://accounts.google.com'
 const REQUEST_LIMIT_MS = 15_000
@@ -34,8 +35,7 @@ export function createYoutubeSignIn(options: YoutubeSignInOptions): YoutubeSignI
     const response = await fetchImpl(`${origin}/api/youtube-oauth${query}`, {
       method: posts ? 'POST' : 'GET',
       headers: {
-        Origin: origin,
-        'X-Dividaro-Workspace': workspaceId,
+        ...serviceHeaders(origin, workspaceId),
         'X-Radarez-Desktop-Nonce': nonce(),
         ...(posts ? { 'Content-Type': 'application/json' } : {}),
       },

@@ -8,6 +8,7 @@ import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import { validPlatform } from '../accounts/account-platforms.ts'
 import { bounded } from '../bounded.ts'
 import type { AccountViews, PublicationPreview } from '../parts.ts'
+import { serviceHeaders } from '../service/service-headers.ts'
 import { livePage } from '../window/page-tools.ts'
 import type { LoadPage } from './channel-run.ts'
 import { createTrustedInput, type TrustedInput } from './driver/trusted-input.ts'
@@ -110,11 +111,7 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
       `${localOrigin}/api/publications/${encodeURIComponent(publicationId)}/desktop-manifest`,
       {
         method: 'POST',
-        headers: {
-          origin: localOrigin,
-          'content-type': 'application/json',
-          'x-dividaro-workspace': workspaceId,
-        },
+        headers: { ...serviceHeaders(localOrigin, workspaceId), 'Content-Type': 'application/json' },
         body: JSON.stringify({ workspaceId, reviewToken, platform, accountProfileId }),
         signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
       },

@@ -10,6 +10,7 @@ import { ACCOUNT_ORIGINS, accountOrigin, validPlatform } from '../accounts/accou
 import { fence } from '../accounts/account-views.ts'
 import { bounded } from '../bounded.ts'
 import { isPublishing, type Parts, type PublicationProofs } from '../parts.ts'
+import { serviceHeaders } from '../service/service-headers.ts'
 import { t } from '../ui-locale.ts'
 import { livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
 import type { HiddenPage, LoadPage } from './channel-run.ts'
@@ -79,11 +80,7 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   async function ask(workspaceId: string, path = '', body?: object): Promise<JsonRecord> {
     const reply = await fetchImpl(`${localOrigin}/api/publications${path}`, {
       method: body ? 'POST' : 'GET',
-      headers: {
-        origin: localOrigin,
-        'content-type': 'application/json',
-        'x-dividaro-workspace': workspaceId,
-      },
+      headers: { ...serviceHeaders(localOrigin, workspaceId), 'Content-Type': 'application/json' },
       ...(body ? { body: JSON.stringify(body) } : {}),
       signal: AbortSignal.timeout(REQUEST_LIMIT_MS),
     })

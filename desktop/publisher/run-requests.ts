@@ -1,5 +1,6 @@
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { serviceHeaders } from '../service/service-headers.ts'
 import { pause } from './driver/steps.ts'
 
 const LIMITS_MS = {
@@ -35,9 +36,8 @@ export function createRunRequests(origin: string, fetchImpl: typeof fetch = fetc
     const reply = await fetchImpl(`${origin}/api/publications/${id}/${request}`, {
       method: 'POST',
       headers: {
-        origin,
-        'content-type': 'application/json',
-        'x-dividaro-workspace': textForm(recordOf(body).workspaceId) || 'main',
+        ...serviceHeaders(origin, textForm(recordOf(body).workspaceId) || 'main'),
+        'Content-Type': 'application/json',
       },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(LIMITS_MS[request]),

@@ -8,6 +8,7 @@ import { fence } from '../accounts/account-views.ts'
 import { bounded } from '../bounded.ts'
 import type { PartsContext } from '../compose.ts'
 import { isPublishing, type StudioMetrics } from '../parts.ts'
+import { serviceHeaders } from '../service/service-headers.ts'
 import { livePage, openAddress, UNSEEN_PAGE } from '../window/page-tools.ts'
 import { createStudioMetricsSync, type StudioPayload } from './studio-metrics.ts'
 
@@ -42,11 +43,7 @@ export function createStudioMetrics({ settings, parts }: PartsContext): StudioMe
   async function post(payload: StudioPayload) {
     const reply = await fetch(`${localOrigin}/api/results/tiktok-studio`, {
       method: 'POST',
-      headers: {
-        Origin: localOrigin,
-        'Content-Type': 'application/json',
-        'X-Dividaro-Workspace': payload.workspaceId,
-      },
+      headers: { ...serviceHeaders(localOrigin, payload.workspaceId), 'Content-Type': 'application/json' },
       body: JSON.stringify(payload),
       signal: AbortSignal.timeout(POST_LIMIT_MS),
     })

@@ -29,11 +29,12 @@ interface Doubt {
 /** What an earlier press may have caused as well, so that it counts only in a fresh window. */
 export function doubtIn(
   { kind, isChosen }: Control,
-  { cover, isDead, fresh }: Pressed,
+  { cover, isDead, fresh, slow }: Pressed,
   { refused }: Visit,
 ): Doubt | undefined {
   if (cover) return { kind: 'covered', detail: cover }
   if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
+  if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
   // The same words may stand there still.
   if (refused.length === 0 || fresh.length > 0 || refused.some(isBarred)) return undefined
   return { kind: 'refused-without-a-word', detail: refused.join(' ; ') }
@@ -58,9 +59,8 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const hidden = await ask(page, 'unreachable')
       if (hidden.length > 0) await findings.add('out-of-reach', task, hidden.join(' ; ').slice(0, 400), page)
     },
-    async press(task, { page, refused, signs }, { slow, fresh }) {
+    async press(task, { page, refused, signs }, { fresh }) {
       const note = (kind: string, detail: string) => findings.add(kind, task, detail, page)
-      if (slow.length > 0) await note('slow', slow.join())
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
       if (refused.length === 0) return

@@ -1,8 +1,9 @@
 // Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over: on the
 // computer in two sizes and on a paired phone, in both languages. All of it takes about half an hour.
+// With the folder of an earlier run, it goes on where that one ended.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
-import { mkdtemp } from 'node:fs/promises'
+import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -14,7 +15,7 @@ import { HOME_ADDRESS } from '../../tests/support/phone-door.ts'
 import { findBrowser } from '../find-browser.ts'
 import { createFindings } from './findings.ts'
 import { createJudge } from './judge.ts'
-import { createTasks, type Screen } from './tasks.ts'
+import { createTasks, type KeptTasks, type Screen } from './tasks.ts'
 import { type Crawl, work } from './worker.ts'
 
 const ALL = 'en-wide-desktop,de-phone,en-phone,de-wide-desktop,en-middle-desktop,de-middle-desktop'
@@ -25,6 +26,10 @@ const minutes = Number(given.minutes ?? 60)
 const screens = String(given.screens ?? ALL).split(',') as Screen[]
 const routes = given.routes?.split(',')
 const folder = resolve(given.folder ?? (await mkdtemp(join(tmpdir(), 'radarez-crawl-report-'))))
+const keptFile = join(folder, 'tasks.json')
+const kept: Partial<Record<Screen, KeptTasks>> = JSON.parse(
+  await readFile(keptFile, 'utf8').catch(() => '{}'),
+)
 
 const starts = STARTS.filter(({ route }) => !routes || routes.includes(route))
 const copies = await makeDemoCopies()
@@ -49,7 +54,7 @@ const crawl: Crawl = {
       const tasks = starts.map(
         (start) => ({ screen, start: { ...start, locale }, path: [], tries: 0 }) as const,
       )
-      return [screen, createTasks(tasks, own)]
+      return [screen, createTasks(tasks, own, kept[screen])]
     }),
   ),
   judge: createJudge(findings, own),
@@ -64,11 +69,14 @@ const summary = () =>
     )
     .concat(`${findings.count()} findings`)
     .join('; ')
-const write = () =>
-  findings.write(
+async function write(): Promise<void> {
+  for (const [screen, tasks] of crawl.tasks) kept[screen] = tasks.keep()
+  await writeFile(keptFile, JSON.stringify(kept))
+  await findings.write(
     summary(),
     [...crawl.tasks.values()].flatMap(({ lost }) => lost),
   )
+}
 
 console.log(`Pressing for at most ${minutes} minutes; the report grows in ${folder}/report.md`)
 const ticker = setInterval(() => {

@@ -84,13 +84,23 @@ export interface Tasks {
   /** Those that couldn't be reached. */
   lost: Task[]
   waiting(): number
+  /** What the next run needs to go on from here. */
+  keep(): KeptTasks
 }
 
-export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
-  const waiting = new Map<string, Task & { batch: number }>()
-  for (const [index, start] of starts.entries()) waiting.set(`start ${index}`, { ...start, batch: 0 })
-  const seen = new Set<string>()
-  let batch = 0
+export interface KeptTasks {
+  waiting: [string, Task & { batch: number }][]
+  seen: string[]
+  pressed: number
+  lost: Task[]
+}
+
+export function createTasks(starts: readonly Task[], own: OwnContent, kept?: KeptTasks): Tasks {
+  const waiting = new Map<string, Task & { batch: number }>(
+    kept?.waiting ?? starts.map((start, index) => [`start ${index}`, { ...start, batch: 0 }]),
+  )
+  const seen = new Set<string>(kept?.seen)
+  let batch = Math.max(0, ...[...waiting.values()].map((task) => task.batch))
 
   function nameOf({ page, brand }: Place, control: Control): string {
     const scope = withoutContent(control.scope, own)
@@ -101,8 +111,8 @@ export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
   }
 
   const tasks: Tasks = {
-    pressed: 0,
-    lost: [],
+    pressed: kept?.pressed ?? 0,
+    lost: kept?.lost ?? [],
     notice(from, place, controls, hash) {
       const path = from.control ? [...from.path, from.control] : from.path
       const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
@@ -162,6 +172,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent): Tasks {
       return true
     },
     waiting: () => waiting.size,
+    keep: () => ({ waiting: [...waiting], seen: [...seen], pressed: tasks.pressed, lost: tasks.lost }),
   }
   return tasks
 }

@@ -40,6 +40,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
   const room: Room = await openRoom(crawl.browser, crawl.copies, crawl.own)
   /** Layers that stay, whatever one does. */
   const stuck = new Set<string>()
+  let underway: Task | undefined
 
   /** Looks at a page for the first time. */
   async function look(task: Task, tasks: Tasks): Promise<void> {
@@ -128,6 +129,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       task = tasks.take(room.at?.start.route)
       if (!task) return false
       way = 'reached'
+      underway = task
       if (!(await room.reach(task).catch(() => false))) {
         room.visit = undefined
         if (process.env.LOUD) console.log('LOST', Date.now() - began, task.tries, nameTask(task))
@@ -135,6 +137,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
         return true
       }
     }
+    underway = task
     const mid = Date.now()
     await (task.control ? pressOne(task, tasks) : look(task, tasks))
     if (process.env.LOUD) console.log('TURN', way, mid - began, Date.now() - mid, task.tries, nameTask(task))
@@ -149,9 +152,12 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       continue
     }
     crawl.busy++
-    await within(ONE_PRESS_MS, takeTurn(screen, crawl.tasks.get(screen)!)).catch((error) => {
+    const tasks = crawl.tasks.get(screen)!
+    underway = undefined
+    await within(ONE_PRESS_MS, takeTurn(screen, tasks)).catch((error) => {
       if (process.env.LOUD) console.log(error)
       room.visit = undefined
+      if (underway && !tasks.again(underway)) tasks.lost.push(underway)
     })
     crawl.busy--
   }

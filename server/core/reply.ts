@@ -18,13 +18,14 @@ export function requestLocale(request: IncomingMessage): Locale | undefined {
 
 /**
  * Writes every JSON reply of the service. `error` and `message` at the top are translated into the language of
- * the request; everything else is the user's own and passes unchanged.
+ * the request; everything else is the user's own and passes unchanged. The desktop program asks for German without
+ * naming an interface language: that is the page's to choose.
  */
 export function json(response: ServerResponse, status: number, value: unknown): void {
   const { req: request } = response
   // A refusal may come before the body has: closing now would cut its sender off before it hears why.
   if (request.headers['content-type'] && !request.complete) response.shouldKeepAlive = true
-  const locale = requestLocale(request) ?? startLocale
+  const locale = requestLocale(request) ?? (request.headers['accept-language'] === 'de' ? 'de' : startLocale)
   writeCompressibleBody(
     request,
     response,

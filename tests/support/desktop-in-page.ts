@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import type { DesktopClaim, ProgressEvent } from '../../src/models/publishing/desktop-run.ts'
+import type { AccountTarget } from '../../src/models/publishing/publication-types.ts'
 import type { RunningService } from './start-service.ts'
 
 const handle = 'loma.mornings'
@@ -13,9 +14,9 @@ const postAddress: Record<string, string> = {
 
 type Step = Pick<ProgressEvent, 'status' | 'error' | 'receipt'>
 
-function stepsTo(outcome: Outcome, platform: string, profileId: string): Step[] {
-  const url = postAddress[platform]
-  const proof = { confirmed: true, account: handle, profileId, contentMatched: true, url }
+function stepsTo(outcome: Outcome, platform: string, { profileId, expectedHandle }: AccountTarget): Step[] {
+  const url = postAddress[platform]?.replace(handle, expectedHandle)
+  const proof = { confirmed: true, account: expectedHandle, profileId, contentMatched: true, url }
   const sending: Step = { status: 'submitting' }
   switch (outcome) {
     case 'refused':
@@ -43,8 +44,8 @@ export async function sendAsDesktop(
   if (started.status !== 200) throw new Error(started.body.error)
   const { desktopToken, workspaceId, channels, accountTargets } = started.body as DesktopClaim
   for (const platform of channels) {
-    const profileId = accountTargets?.[platform]?.profileId ?? ''
-    for (const step of stepsTo(outcomes[platform], platform, profileId)) {
+    const account = accountTargets?.[platform] ?? { profileId: '', expectedHandle: handle }
+    for (const step of stepsTo(outcomes[platform], platform, account)) {
       const event = {
         eventId: `${platform}-${step.status}-${desktopToken}`.slice(0, 100),
         workspaceId,

@@ -1,6 +1,8 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
+import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 
 export interface OwnContent {
@@ -26,8 +28,8 @@ export function readOwnContent(data: string): OwnContent {
     if (typeof value === 'string') {
       const text = value.replace(/\s+/g, ' ')
       written.add(text)
-      // A template names the brand in its sentences.
-      for (const part of text.split(/\{\w+\}/)) {
+      // A template names the brand in its sentences, and captions are shown without their hashtags.
+      for (const part of text.split(/\{\w+\}|\s*#\w+/)) {
         if (part.length > 3 && (NAMES.test(key) || part.trim().includes(' '))) parts.add(part)
       }
     } else if (value && typeof value === 'object') {
@@ -36,7 +38,13 @@ export function readOwnContent(data: string): OwnContent {
   }
   for (const { value } of rows) read(JSON.parse(String(value)))
   // These speak the language of the posts, not of the interface.
-  read([STARTER_TEMPLATES, KINDS])
+  const planned = offlineCreatorPlan.answer({
+    task: 'creator-plan',
+    language: 'en',
+    slideCount: 8,
+    topic: 'Calm',
+  })
+  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, planned])
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)

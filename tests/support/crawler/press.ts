@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Request } from 'playwright'
 import { operate } from './operate.ts'
 import type { Control } from './page/controls.ts'
 import type { Where } from './page/program.ts'
@@ -22,6 +23,10 @@ const NOTICED_WITHIN_MS = 2000
 const ANSWERED_WITHIN_MS = 7000
 const STILL_MS = 180
 
+/** Under load, an answer takes longer, and what is asked again and again is never quite finished. */
+const isLate = (request: Request): boolean =>
+  Date.now() - request.timing().startTime > ANSWERED_WITHIN_MS - 1000
+
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
 const isBackground = (request: string): boolean =>
   /^GET \/api\/(state|activity|health)$|\/(warm-\w+|heartbeat|claim|refresh|slide-text)$/.test(request)
@@ -44,9 +49,9 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   const cover = await operate(page, control)
 
   const began = Date.now()
-  const unanswered = () =>
+  const unanswered = (isMeant: (request: Request) => boolean = () => true) =>
     [...pending]
-      .filter((request) => !earlier.has(request))
+      .filter((request) => !earlier.has(request) && isMeant(request))
       .map((request) => `${request.method()} ${new URL(request.url()).pathname}`)
       .filter((request) => !isBackground(request))
   let isDead = true
@@ -64,7 +69,7 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
     if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break
     await pause(50)
   }
-  const slow = (await ask(page, 'isWorking')) ? [] : unanswered()
+  const slow = (await ask(page, 'isWorking')) ? [] : unanswered(isLate)
   const fresh = await ask(page, 'freshTexts')
   return { before, after: await ask(page, 'where'), fresh, cover, isDead, slow }
 }

@@ -13,7 +13,7 @@ export function visibleTexts(): string[] {
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const text = clean(node.nodeValue)
     const parent = node.parentElement
-    if (text.length < 2 || !parent || parent.closest('script, style, pre')) continue
+    if (text.length < 2 || !parent || parent.closest('script, style, pre, textarea')) continue
     if (isSeen(parent) && !isForeign(parent)) texts.add(text)
   }
   for (const element of document.querySelectorAll(SAID.map((name) => `[${name}]`).join())) {
