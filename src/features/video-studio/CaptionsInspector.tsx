@@ -3,6 +3,7 @@ import { Captions, Download, Mic, Minus, Plus, RefreshCw, Upload } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
 import { downloadBlob } from '../../clients/download.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { readTextFile } from '../../clients/read-text-file.ts'
 import { transcribeVoiceOver } from '../../clients/voice-over-captions.ts'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -24,7 +25,12 @@ import {
 } from '../../models/video/captions/resolved-captions.ts'
 import { parseSrt, toSrt } from '../../models/video/captions/srt.ts'
 import { CAPTION_ANIMATIONS, TEXT_TEMPLATES, textStyle } from '../../models/video/text-styles.ts'
-import { type CaptionSettings, commit, type VideoProject } from '../../models/video/video-project.ts'
+import {
+  type CaptionSettings,
+  commit,
+  MOST_CAPTIONS,
+  type VideoProject,
+} from '../../models/video/video-project.ts'
 import { CaptionList } from './CaptionList.tsx'
 import { CaptionStyleFields } from './CaptionStyleFields.tsx'
 import { ChoiceChip, ChoiceTile } from './ChoiceTile.tsx'
@@ -232,11 +238,11 @@ function useCaptionSources() {
   }
   async function importSrt(input: HTMLInputElement): Promise<void> {
     const [chosen] = input.files ?? []
-    const text = await chosen?.text()
+    const text = chosen && (await readTextFile(chosen))
     // The same file can then be chosen again.
     input.value = ''
     if (text === undefined) return
-    const items = parseSrt(text, { wordsPerLine: captions.wordsPerLine })
+    const items = parseSrt(text, { wordsPerLine: captions.wordsPerLine }).slice(0, MOST_CAPTIONS)
     if (items.length === 0) showToast('Keine Untertitel in dieser Datei.')
     else change((now) => withCaptions(now, { enabled: true, source: 'srt', items }))
   }

@@ -19,6 +19,7 @@ import {
   FADE_MAX_MS,
   type KnownSlide,
   MAX_SHOTS,
+  MOST_CAPTIONS,
   makeId,
   PROJECT_MAX_MS,
   SHOT_MAX_MS,
@@ -121,7 +122,7 @@ function normalizeCaptions(value: unknown): CaptionSettings {
       durationMs: whole(animation.durationMs ?? 250, 100, 800),
     },
     items: listOf(captions.items)
-      .slice(0, 2000)
+      .slice(0, MOST_CAPTIONS)
       .flatMap((item) => normalizeCaption(item) ?? []),
   }
 }

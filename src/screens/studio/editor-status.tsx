@@ -11,11 +11,7 @@ const OFFLINE = 'Offline – wird gespeichert'
 const SAVED = 'Gespeichert'
 
 /** Whether the slideshow is saved, and a way to try again. */
-export function SaveStatusChip({
-  status,
-  saveNow,
-  compact = false,
-}: AutosaveControl & { compact?: boolean }): JSX.Element | null {
+export function SaveStatusChip({ status, saveNow }: AutosaveControl): JSX.Element | null {
   const { t } = useLocale()
   if (status === 'off') return null
   const saved = t(status === 'saving' ? 'Speichert …' : SAVED)
@@ -24,15 +20,16 @@ export function SaveStatusChip({
       look="plain"
       size="compact"
       icon={CloudOff}
+      className="editor-offline"
       title={t('Jetzt erneut speichern')}
       onClick={() => void saveNow()}
     >
       {t(OFFLINE)}
     </Button>
   ) : (
-    <span className="editor-saved" title={compact ? saved : undefined}>
+    <span className="editor-saved">
       {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
-      <span className={compact ? 'visually-hidden' : undefined}>{saved}</span>
+      <span>{saved}</span>
     </span>
   )
 }

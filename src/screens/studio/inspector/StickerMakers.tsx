@@ -14,6 +14,7 @@ import { TextField } from '../../../kit/TextField.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
 import { stickerStatus } from '../../../models/status/status.ts'
 import { useEditor } from '../editor-state.ts'
+import { createLastingState, useLastingState } from '../lasting-state.ts'
 import type { StickerAsset, StickerJobControl } from './use-sticker-job.ts'
 
 const LONGEST_IDEA = 800
@@ -21,6 +22,9 @@ const LARGEST_PHOTO = 12_000_000
 const PHOTO_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const OWN_PHOTO = /^\/media\/[\w.-]+\.(png|jpe?g|webp)$/i
 const CUTOUT_FAILURE = 'Freistellen hat nicht geklappt.'
+
+/** The photo that a slide has on its way, or why there is no sticker of it. */
+const cutOuts = createLastingState<{ source: 'file' | 'slide' } | { error: string }>()
 
 /** Two ways to a new sticker; one is open at a time. */
 export function StickerMakers({
@@ -36,8 +40,11 @@ export function StickerMakers({
   prepareCutOut: () => (asset: StickerAsset) => void
 }): JSX.Element {
   const { t } = useLocale()
-  const { cloud } = useEditor().props
-  const [open, setOpen] = useState<'ai' | 'cut' | null>(null)
+  const { props, slideKey } = useEditor()
+  const { cloud, editor } = props
+  const [open, setOpen] = useState<'ai' | 'cut' | null>(() =>
+    cutOuts.get(editor.slideKeys, slideKey) ? 'cut' : null,
+  )
   const cards = [
     { id: 'ai', icon: Sparkles, label: 'KI-Sticker', hint: 'Idee eintippen' },
     { id: 'cut', icon: Scissors, label: 'Freistellen', hint: 'Foto zum Sticker' },
@@ -175,15 +182,17 @@ function CutOutMaker({
   onDone: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const { slide } = useEditor()
+  const { props, slide, slideKey } = useEditor()
+  const { slideKeys } = props.editor
   const chooser = useRef<HTMLInputElement>(null)
-  const [source, setSource] = useState<'file' | 'slide' | null>(null)
-  const [error, setError] = useState('')
+  const state = useLastingState(cutOuts, slideKeys, slideKey)
+  const source = state && 'source' in state ? state.source : null
+  const error = state && 'error' in state ? state.error : ''
+  const setError = (reason: string) => cutOuts.set(slideKeys, slideKey, { error: reason })
 
   const cutOut = async (from: 'file' | 'slide', photo: () => Promise<object>) => {
     if (source) return
-    setSource(from)
-    setError('')
+    cutOuts.set(slideKeys, slideKey, { source: from })
     const take = prepare()
     try {
       const body = await photo()
@@ -193,11 +202,11 @@ function CutOutMaker({
       })
       if (!asset?.url) throw new Error(CUTOUT_FAILURE)
       take(asset)
+      cutOuts.set(slideKeys, slideKey, null)
       onDone()
     } catch (failure) {
       setError(messageOf(failure) || CUTOUT_FAILURE)
     }
-    setSource(null)
   }
   const cutOutFile = (file: File | undefined) => {
     if (!file) return

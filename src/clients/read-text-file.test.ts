@@ -1,0 +1,12 @@
+import { expect, test } from 'vitest'
+import { readTextFile } from './read-text-file.ts'
+
+test.each([
+  ['UTF-8', Buffer.from('Grüße')],
+  ['UTF-8 with its mark', Buffer.from('\uFEFFGrüße')],
+  ['UTF-16', Buffer.from('\uFEFFGrüße', 'utf16le')],
+  ['UTF-16, the other way round', Buffer.from('\uFEFFGrüße', 'utf16le').swap16()],
+  ['an older Windows file', Buffer.from('Grüße', 'latin1')],
+])('%s is read as it was written', async (_name, bytes) => {
+  expect(await readTextFile(new Blob([bytes]))).toBe('Grüße')
+})
