@@ -7,6 +7,7 @@ import {
   regenerateStoryboardCard,
   saveStoryboard,
 } from '../../clients/storyboard-client.ts'
+import { dropUnplanned, keepUnplanned, unplannedVersion } from '../../clients/unplanned-versions.ts'
 import {
   dropStoryboard,
   isRefused,
@@ -109,8 +110,11 @@ export function createStoryboardSession({
   const workspaceId = activeWorkspaceId()
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
+  /** The captured post of an own version. */
+  const { sourceId = '' } = brief
+  const added = record || !sourceId ? undefined : unplannedVersion(sourceId).brief
   let state: StoryboardState = {
-    brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : brief,
+    brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : { ...brief, ...added },
     record,
     cards,
     busy: '',
@@ -259,6 +263,7 @@ export function createStoryboardSession({
       if (ended.signal.aborted || !planned) return
       update({ record: planned, cards: planned.slides, brief: planned.brief, saving: 'saved', busy: '' })
       showStoryboard(planned.id)
+      if (sourceId) dropUnplanned(sourceId)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
       discardStoryboard(earlier.id).catch(() => {})
@@ -276,7 +281,11 @@ export function createStoryboardSession({
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
-    setBrief: (change) => update({ brief: { ...state.brief, ...change } }),
+    setBrief(change) {
+      update({ brief: { ...state.brief, ...change } })
+      const { topic, audience, hook, tone } = state.brief
+      if (!state.record && sourceId) keepUnplanned(sourceId, { brief: { topic, audience, hook, tone } })
+    },
     resetBrief: () => state.record && update({ brief: state.record.brief }),
     plan,
 
