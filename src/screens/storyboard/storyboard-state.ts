@@ -16,7 +16,7 @@ import {
   keptStoryboard,
   showStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
-import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
@@ -323,6 +323,7 @@ export function createStoryboardSession({
     },
 
     saveNow() {
+      if (state.error === UNREACHABLE) update({ error: '' })
       if (state.saving === 'failed' && state.busy === '') void flush()
     },
 
