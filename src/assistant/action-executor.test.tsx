@@ -309,7 +309,9 @@ test('after a stop, no step begins that asks an AI or lets one work later, and t
     return { slides: [{ slide: 1, title: 'Neu', body: '' }] }
   }
   const automation = { id: 'a1', name: 'Tipps', status: 'paused', delivery: 'approval', images: 'starter' }
-  answers['/api/automations'] = () => ({ automations: [{ ...automation, channels: [], slots: { times: [] } }] })
+  answers['/api/automations'] = () => ({
+    automations: [{ ...automation, channels: [], slots: { times: [] } }],
+  })
   const results = await run(
     [
       ['editor.rewrite', { instruction: 'kürzer' }],
