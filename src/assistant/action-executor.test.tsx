@@ -301,3 +301,31 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   await run(orders.slice(-2), () => true, undefined, isStopped)
   expect(applied).toHaveBeenCalledTimes(3)
 })
+
+test('after a stop, no step begins that asks an AI or lets one work later, and the others go on', async () => {
+  let isStopped = false
+  answers['/api/agent/rewrite'] = () => {
+    isStopped = true
+    return { slides: [{ slide: 1, title: 'Neu', body: '' }] }
+  }
+  const automation = { id: 'a1', name: 'Tipps', status: 'paused', delivery: 'approval', images: 'starter' }
+  answers['/api/automations'] = () => ({
+    automations: [{ ...automation, channels: [], slots: { times: [] } }],
+  })
+  const results = await run(
+    [
+      ['editor.rewrite', { instruction: 'kürzer' }],
+      ['editor.rewrite', { instruction: 'lustiger' }],
+      ['slideshow.create', { idea: 'Suppen', templateId: 'slow-mornings' }],
+      ['automation.create', { theme: 'Suppen' }],
+      ['automation.resume', { id: 'a1' }],
+      ['automation.run', { id: 'a1' }],
+      ['editor.setCaption', { text: 'Neu' }],
+    ],
+    () => true,
+    undefined,
+    () => isStopped,
+  )
+  expect(sent).toEqual(['/api/agent/rewrite'])
+  expect(results.map(({ ok }) => ok)).toEqual([true, false, false, false, false, false, true])
+})

@@ -63,6 +63,14 @@ const ANOTHER_BRAND = 'Eine andere Marke ist offen.'
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
 const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
+/** They ask an AI, or let one work later. Nobody wants to pay for that after a stop. */
+const asksAi: ReadonlySet<string> = new Set([
+  'slideshow.create',
+  'editor.rewrite',
+  'automation.create',
+  'automation.resume',
+  'automation.run',
+])
 
 interface RunOptions {
   ui: ActionUi
@@ -107,6 +115,7 @@ export async function runAgentActions(
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = await isAllowed({ type, args })
       requirePlace(type)
+      if (ui.isStopped() && asksAi.has(type)) throw new AppError('Von dir gestoppt')
       const before = openSlideKeys()
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action

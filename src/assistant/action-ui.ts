@@ -8,7 +8,7 @@ export interface ActionUi {
   step(index: number, patch: Partial<RunStep>): void
   /** Asks the user in the chat. */
   consent(details: ConsentDetails): Promise<boolean>
-  /** The user has pressed stop: nothing that needs a yes begins any more. */
+  /** The user has pressed stop: nothing that needs a yes or an AI begins any more. */
   isStopped(): boolean
 }
 

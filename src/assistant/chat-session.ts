@@ -105,7 +105,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
         if (patch.state === 'failed') for (const id of asked) change(id, { failed: true })
         if (patch.state && patch.state !== 'running') asked = []
         change(runId, { steps: stepsOf().map((step, at) => (at === index ? { ...step, ...patch } : step)) })
-        if (patch.state === 'running' && patch.detail) update({ status: patch.detail })
+        if (patch.state === 'running' && patch.detail && !signal.aborted) update({ status: patch.detail })
       },
       isStopped: () => signal.aborted,
       consent(details) {
@@ -218,6 +218,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     stop(): void {
       turn?.abort()
       leaveQuestions()
+      if (state.busy === 'working') update({ status: t('Gestoppt. Was schon läuft, wird noch fertig.') })
     },
     /**
      * Another brand is open, which has a chat of its own. Actions that run go along, since one of them may have

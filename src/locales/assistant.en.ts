@@ -15,6 +15,7 @@ export default {
   'Abgebrochen, weil du die Marke gewechselt hast.': 'Stopped because you changed the brand.',
   'Mit dem Wechsel der Marke endete deine letzte Frage. Sie steht noch im Feld.': 'Your last question ended when you changed the brand. It is still in the field.',
   'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.': 'The slides have changed in the meantime. Try again.',
+  'Gestoppt. Was schon läuft, wird noch fertig.': 'Stopped. What is already running will be finished.',
   'Änderung: ja': 'Change: yes',
   'Änderung: nein': 'Change: no',
   'Änderung bestätigen': 'Confirm the change',

@@ -5,6 +5,7 @@ import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { useBrandContentLanguage } from '../../clients/brand-content-language.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { dropUnplanned, keepUnplanned, unplannedVersion } from '../../clients/unplanned-versions.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { RemixDialogProps } from '../../features/frame/screen-props.ts'
 import { PostLanguagePicker } from '../../features/language/PostLanguagePicker.tsx'
@@ -23,12 +24,12 @@ import { textForm } from '../../models/core/text.ts'
 import { CREATOR_MOODS } from '../../models/creator/creator-looks.ts'
 import { moodSwatch } from '../../models/creator/preview-deck.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
-import type { ContentLanguage } from '../../models/language/content-language.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../../models/language/content-language.ts'
 import {
-  REMIX_DIALOG_DEFAULTS,
   type RemixDialogOptions,
   remixDialogRequest,
   remixModeOf,
+  withDefaults,
 } from '../../models/remix/remix-dialog.ts'
 import { ROLE_LABELS } from '../../models/remix/remix-labels.ts'
 import { MAX_REMIX_INSTRUCTIONS } from '../../models/remix/remix-options.ts'
@@ -45,8 +46,14 @@ type Change = (change: Partial<RemixDialogOptions>) => void
 /** How an own version of a captured post is to be made. Nothing is built from here: a storyboard comes first. */
 export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps): JSX.Element {
   const { t, locale } = useLocale()
-  const [options, setOptions] = useState<RemixDialogOptions>(REMIX_DIALOG_DEFAULTS)
-  const [ownLanguage, setOwnLanguage] = useState<ContentLanguage | null>(null)
+  // Whoever comes back from a storyboard that isn't planned yet finds everything as it was.
+  const [before] = useState(() => unplannedVersion(post.id))
+  const [options, setOptions] = useState<RemixDialogOptions>(() =>
+    withDefaults({ ...before.options, ...(before.brief?.topic && { topic: before.brief.topic }) }),
+  )
+  const [ownLanguage, setOwnLanguage] = useState<ContentLanguage | null>(() =>
+    normalizeContentLanguage(before.language),
+  )
   const brand = useBrandContentLanguage()
   const source = useRemixSource(post)
   const change: Change = (part) => setOptions((last) => ({ ...last, ...part }))
@@ -70,7 +77,9 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
     sourceTopic: title,
     meanings,
   })
-  const submit = () =>
+  const submit = () => {
+    const topic = isClose ? '' : options.topic
+    keepUnplanned(post.id, { options, language: ownLanguage, brief: { ...before.brief, topic } })
     onStart(
       remixDialogRequest(options, {
         uiLanguage: locale,
@@ -78,6 +87,11 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
         sourceLanguage: isClose && ownLanguage === null,
       }),
     )
+  }
+  const discard = () => {
+    dropUnplanned(post.id)
+    onClose()
+  }
   const facts = [
     `@${textForm(post.handle).replace(/^@/, '')}`,
     t('{count} Slides', { count }),
@@ -91,15 +105,15 @@ export function RemixDialog({ source: post, onClose, onStart }: RemixDialogProps
       wide
       parted
       className="remix-dialog"
-      dirty={`${options.instructions}${options.topic}`.trim() !== ''}
-      onClose={onClose}
+      dirty={`${options.instructions}${options.topic}${options.direction}`.trim() !== ''}
+      onClose={discard}
       actions={
         <>
           <p className="modal-note remix-hint" aria-live="polite">
             {remixSummary(options, { count, t })}{' '}
             {t('Zuerst siehst du ein Storyboard. Bilder entstehen erst nach deiner Freigabe.')}
           </p>
-          <Button onClick={onClose}>{t('Abbrechen')}</Button>
+          <Button onClick={discard}>{t('Abbrechen')}</Button>
           <Button look="primary" trailing={ArrowRight} onClick={submit}>
             {t('Eigene Version erstellen')}
           </Button>

@@ -1,6 +1,7 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
@@ -21,6 +22,15 @@ interface RewriteAnswer extends Texts {
   draft: Draft | null
 }
 
+/** A finished version is followed no more, though its texts can be changed here, in the editor and elsewhere. */
+function useNewestTexts(read: () => void, isFinished: boolean): void {
+  const readNow = useEffectEvent(read)
+  useEffect(() => {
+    if (isFinished) readNow()
+  }, [isFinished])
+  useChangesOf(['adaptation-job', 'draft'], read, isFinished)
+}
+
 /** What the comparison shows, and what can be changed from it. */
 export function useComparison({
   task,
@@ -32,7 +42,7 @@ export function useComparison({
   const job = recordOf(task.job) as Partial<CreationProgress['job']>
   const remix = reply.remix
   /** Newer than the job's own, since they were written again here. */
-  const [rewritten, setRewritten] = useState<(Texts & { jobId: string }) | null>(null)
+  const [rewritten, setRewritten] = useState<(Texts & { since: typeof task.result }) | null>(null)
   const [changedDraft, setChangedDraft] = useState<Draft | null>(null)
   const [tabs, setTabs] = useState<{ jobId: string; chosen?: number; selected?: number }>({ jobId: '' })
   const [locks, setLocks] = useState<Readonly<Record<string, ReadonlySet<number>>>>({})
@@ -41,7 +51,8 @@ export function useComparison({
   const [regenerating, setRegenerating] = useState<ReadonlySet<number>>(new Set())
 
   const jobId = job.id ?? ''
-  const texts: Texts = rewritten?.jobId === jobId ? rewritten : { variants: [], similarity: null, ...remix }
+  const texts: Texts =
+    rewritten?.since === task.result ? rewritten : { variants: [], similarity: null, ...remix }
   const own = tabs.jobId === jobId ? tabs : { jobId }
   const chosen = own.chosen ?? remix?.chosenVariant ?? 0
   const selected = own.selected ?? chosen
@@ -55,6 +66,7 @@ export function useComparison({
 
   const isFinished = job.status === 'completed' || job.status === 'needsReview'
   const isRunning = task.active && !isFinished
+  useNewestTexts(task.retry, isFinished)
   const written = texts.variants[selected]?.slides ?? []
   const files = remix?.sourceFiles?.length ? remix.sourceFiles : previewFiles(reply.source ?? source)
   /** Known once there are texts: those of a storyboard can leave originals out, or take them in another order. */
@@ -149,7 +161,7 @@ export function useComparison({
         const body = { jobId, variant: selected, slides: unlocked }
         const answer = await apiRequest<RewriteAnswer>('remix/rewrite', body)
         const { variants, similarity, results } = answer
-        setRewritten({ jobId, variants, similarity })
+        setRewritten({ variants, similarity, since: task.result })
         if (answer.draftUpdated && answer.draft) {
           setChangedDraft(answer.draft)
           setOwn({ chosen: selected, selected })

@@ -7,6 +7,7 @@ import {
   regenerateStoryboardCard,
   saveStoryboard,
 } from '../../clients/storyboard-client.ts'
+import { dropUnplanned, keepUnplanned, unplannedVersion } from '../../clients/unplanned-versions.ts'
 import {
   dropStoryboard,
   isRefused,
@@ -15,7 +16,7 @@ import {
   keptStoryboard,
   showStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
-import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
@@ -109,8 +110,11 @@ export function createStoryboardSession({
   const workspaceId = activeWorkspaceId()
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
+  /** The captured post of an own version. */
+  const { sourceId = '' } = brief
+  const added = record || !sourceId ? undefined : unplannedVersion(sourceId).brief
   let state: StoryboardState = {
-    brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : brief,
+    brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : { ...brief, ...added },
     record,
     cards,
     busy: '',
@@ -259,6 +263,7 @@ export function createStoryboardSession({
       if (ended.signal.aborted || !planned) return
       update({ record: planned, cards: planned.slides, brief: planned.brief, saving: 'saved', busy: '' })
       showStoryboard(planned.id)
+      if (sourceId) dropUnplanned(sourceId)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
       discardStoryboard(earlier.id).catch(() => {})
@@ -276,7 +281,11 @@ export function createStoryboardSession({
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
-    setBrief: (change) => update({ brief: { ...state.brief, ...change } }),
+    setBrief(change) {
+      update({ brief: { ...state.brief, ...change } })
+      const { topic, audience, hook, tone } = state.brief
+      if (!state.record && sourceId) keepUnplanned(sourceId, { brief: { topic, audience, hook, tone } })
+    },
     resetBrief: () => state.record && update({ brief: state.record.brief }),
     plan,
 
@@ -314,6 +323,7 @@ export function createStoryboardSession({
     },
 
     saveNow() {
+      if (state.error === UNREACHABLE) update({ error: '' })
       if (state.saving === 'failed' && state.busy === '') void flush()
     },
 

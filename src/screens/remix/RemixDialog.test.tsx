@@ -1,0 +1,47 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import { createStoryboardSession } from '../storyboard/storyboard-state.ts'
+import { RemixDialog } from './RemixDialog.tsx'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  localStorage.clear()
+})
+
+const source = { id: '7301234567890123456', handle: 'maker' } as ReferencePost
+
+test('whoever comes back from an own version before it is planned finds all wishes for it', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ storyboard: { id: 'board', slides: [], brief: {} } }))
+  const wishes = page.getByRole('textbox', { name: /^Eigene Anweisungen/ })
+  const open = async () => {
+    const onStart = vi.fn()
+    const { unmount } = await render(<RemixDialog source={source} onClose={() => {}} onStart={onStart} />)
+    return async () => {
+      await page.getByRole('button', { name: 'Eigene Version erstellen' }).click()
+      expect(onStart).toHaveBeenCalledOnce()
+      await unmount()
+      const brief = storyboardBrief({ kind: 'remix', source, language: 'de' })
+      const onBuild = async () => {}
+      return createStoryboardSession({ kind: 'remix', brief, record: null, options: {}, onBuild })
+    }
+  }
+  const first = await open()
+  await wishes.fill('Alle Bilder rot')
+  const left = await first()
+  left.setBrief({ tone: 'ehrlich' })
+  left.leave()
+
+  const second = await open()
+  await expect.element(wishes).toHaveValue('Alle Bilder rot')
+  const planned = await second()
+  expect(planned.getState().brief.tone).toBe('ehrlich')
+  await planned.plan()
+  planned.leave()
+
+  // The storyboard knows them by now.
+  await open()
+  await expect.element(wishes).toHaveValue('')
+})
