@@ -33,8 +33,9 @@ function showWork(isConnected: boolean): void {
 async function ask(message: WorkerMessage): Promise<boolean> {
   const buttons = document.querySelectorAll('button')
   for (const button of buttons) button.disabled = true
-  const answer: WorkerAnswer = await chrome.runtime.sendMessage(message)
-  for (const button of buttons) button.disabled = false
+  const answer: WorkerAnswer = await chrome.runtime.sendMessage(message).finally(() => {
+    for (const button of buttons) button.disabled = false
+  })
   status.textContent = t('error' in answer ? answer.error : answer.message)
   return 'message' in answer
 }

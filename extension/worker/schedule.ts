@@ -48,8 +48,15 @@ export function createSchedule({ browser, bridge, reader, research }: ScheduleOp
 
   async function connect(token: string): Promise<string> {
     if (!/^[0-9a-f]{64}$/.test(token)) throw new Error('Der Pairing-Code benötigt 64 Zeichen.')
+    const before = textForm(await stored('token'))
     await storage.set({ token })
-    await heartbeat()
+    try {
+      await heartbeat()
+    } catch (error) {
+      // A mistyped code would end the connection that there is, and the page would show one where there is none.
+      await storage.set({ token: before })
+      throw error
+    }
     for (const name of ALARMS) await setAlarm(name)
     void runQueue()
     return 'Mit lokalem Dienst verbunden.'

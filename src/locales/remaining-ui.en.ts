@@ -13,6 +13,7 @@ export default {
   'JSON-Datei auswählen': 'Select JSON file',
   'Vorlage laden': 'Load template',
   'Deine Daten': 'Your data',
+  'Deine Datei ist geladen. Sie ist zu lang, um hier zu stehen.': 'Your file is loaded. It is too long to show here.',
   'Nur lokal gespeichert. Kein Upload an Dritte.': 'Stored locally only. Nothing is uploaded to third parties.',
   'Importieren': 'Import',
   'Fehler schließen': 'Dismiss error',

@@ -70,6 +70,17 @@ test('a creator whom an earlier search has measured is not visited again', async
   expect(profiles.sort()).toEqual(['www.tiktok.com/@early_bird', 'www.tiktok.com/@kitchen'])
 })
 
+test('a wrong pairing code is refused and leaves the connection as it was', async () => {
+  const { page } = browser
+  await page.getByRole('button', { name: 'Reconnect' }).click()
+  await page.getByLabel('Pairing code').fill('0'.repeat(64))
+  await page.getByRole('button', { name: 'Connect', exact: true }).click()
+  await page.getByText('Invalid pairing code').waitFor()
+  await page.reload()
+  await begin()
+  await page.getByText('No open job.').waitFor()
+})
+
 test('a person captures the post that they are looking at', async () => {
   const post = posts[4]!
   const tab = await browser.page.context().newPage()

@@ -108,13 +108,27 @@ function parseResearch(text: string): JsonRecord {
   }
 }
 
+/** A request holds 18 MB, and a character up to three bytes. */
+const MOST_CHARACTERS = 5_000_000
+
+/** Takes the first entries out, as many as fit into one request, and at least one. */
+function nextPart(entries: unknown[], most: number): unknown[] {
+  let [count, characters] = [0, 0]
+  while (count < Math.min(entries.length, most)) {
+    characters += JSON.stringify(entries[count]).length
+    if (count > 0 && characters > MOST_CHARACTERS) break
+    count++
+  }
+  return entries.splice(0, count)
+}
+
 /** The service takes a part of a large library at a time, and would leave the rest out. */
 async function importInParts(data: JsonRecord, workspaceId: string) {
   const accounts = listOf(data.accounts)
   const posts = listOf(data.posts)
   const counts = { accounts: 0, posts: 0 }
   do {
-    const part = { accounts: accounts.splice(0, 500), posts: posts.splice(0, 1000) }
+    const part = { accounts: nextPart(accounts, 500), posts: nextPart(posts, 1000) }
     const taken = await apiRequest<typeof counts>('import', part, { workspaceId })
     counts.accounts += taken.accounts
     counts.posts += taken.posts

@@ -11,7 +11,7 @@ window.fetch = async (input, init) => {
   if (!address.includes('/api/')) return realFetch(input, init)
   if (!address.includes('/api/import')) return Response.json({ workspace: { id: 'main' }, drafts: [] })
   const data = JSON.parse(String(init?.body))
-  if (!data.accounts?.length) {
+  if (!data.accounts?.length && !data.posts?.length) {
     return Response.json({ error: 'Keine Konten oder Beiträge in der Datei.' }, { status: 400 })
   }
   imported.push(data)
@@ -51,6 +51,18 @@ test('research is taken in once it is right, and what is wrong is said in the di
     { accounts: accounts.slice(0, 500), posts: [] },
     { accounts: accounts.slice(500), posts: [] },
   ])
+})
+
+test('a large export is taken in without holding up the window, in parts that the service takes', async () => {
+  const app = await openDialogs()
+  const accounts = [{ handle: 'loma' }]
+  const posts = Array.from({ length: 12 }, (_, id) => ({ id, caption: 'x'.repeat(1_000_000) }))
+  app.commands.openDialog({ kind: 'import', text: JSON.stringify({ accounts, posts }) })
+  const field = page.getByRole('textbox', { name: 'Deine Daten' })
+  await expect.element(field).toHaveAccessibleDescription(/geladen/)
+  await expect.element(field).toHaveValue('')
+  await page.getByRole('button', { name: 'Importieren' }).click()
+  await expect.poll(() => imported.length).toBe(3)
 })
 
 test('the pairing code is never readable on screen', async () => {

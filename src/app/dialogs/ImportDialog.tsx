@@ -22,6 +22,9 @@ const TEMPLATE = {
   posts: [],
 }
 
+/** A field with more than this holds up the whole window. An export of a year's work has a hundred times as much. */
+const MOST_SHOWN = 300_000
+
 /** Takes in accounts and posts that the user brings as JSON. */
 export function ImportDialog({ app, text }: { app: AppController; text: string }) {
   const { t } = useLocale()
@@ -29,6 +32,7 @@ export function ImportDialog({ app, text }: { app: AppController; text: string }
   const busy = useAppState(app, (state) => state.busy)
   const error = useAppState(app, (state) => state.error)
   const { closeDialog, fail, importResearch } = app.commands
+  const isShown = text.length <= MOST_SHOWN
   const setText = (next: string) => app.update({ dialog: { kind: 'import', text: next }, error: '' })
   const readFile = async (event: ChangeEvent<HTMLInputElement>) => {
     const [file] = event.target.files ?? []
@@ -74,7 +78,8 @@ export function ImportDialog({ app, text }: { app: AppController; text: string }
         label={t('Deine Daten')}
         className="dialog-code"
         rows={12}
-        value={text}
+        value={isShown ? text : ''}
+        hint={isShown ? undefined : t('Deine Datei ist geladen. Sie ist zu lang, um hier zu stehen.')}
         placeholder={'{ "accounts": [], "posts": [] }'}
         error={error && t(error)}
         onChange={setText}
