@@ -108,7 +108,7 @@ export function createAiRouter({
     const apiKey = id === 'chatgpt' ? null : await credentials.get(id)
     if (!apiKey) {
       const message = `Für ${name} ist noch kein API-Key hinterlegt.`
-      throw new AppError(message, { details: { recovery: 'settings' } })
+      throw new AppError(message, { code: 'AI_KEY_MISSING', details: { recovery: 'connect' } })
     }
     return apiKey
   }

@@ -43,6 +43,7 @@ const finalCodes: ReadonlySet<unknown> = new Set([
   'CHATGPT_LOGIN_BUSY',
   'AI_CANCELLED',
   'AI_CREDENTIAL_INVALID',
+  'AI_KEY_MISSING',
   'DISK_FULL',
 ])
 const finalStatuses: ReadonlySet<unknown> = new Set([400, 401, 402, 403, 404])

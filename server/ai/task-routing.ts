@@ -128,8 +128,9 @@ export function createTaskRouting({ store, preferencesOf, connected }: TaskRouti
     },
     movedFrom(workspaceId) {
       const from = findProvider(movesOf(workspaceId).movedFrom)?.id
-      const isBack = listOf(store.get('ai-connection', 'providers')?.connected).includes(from)
-      return from && !isBack ? from : null
+      const connected = listOf(store.get('ai-connection', 'providers')?.connected)
+      // Once nothing is connected any more, nothing has taken over.
+      return from && connected.length > 0 && !connected.includes(from) ? from : null
     },
   }
 }

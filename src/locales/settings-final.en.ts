@@ -25,6 +25,8 @@ export default {
   '{provider} kann gerade nicht antworten. Deine Aufgaben übernimmt, was verbunden ist.': '{provider} can’t answer right now. What is connected takes over your tasks.',
   'Dein ChatGPT-Plan enthält diese KI-Funktionen nicht. Verbinde einen API-Key oder nutze einen anderen Plan.': 'Your ChatGPT plan doesn’t include these AI features. Connect an API key or use another plan.',
   'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.': 'The free ChatGPT plan can’t create images. Use photos or connect an OpenAI API key.',
+  'Deine KI erstellt keine Bilder': 'Your AI creates no images',
+  'Nimm Fotos, melde dich mit ChatGPT an oder verbinde einen API-Key von OpenAI.': 'Use photos, sign in with ChatGPT or connect an OpenAI API key.',
   'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.': 'Signing out didn’t work. You are still connected to ChatGPT.',
   '{provider} ist gerade überlastet oder gestört': '{provider} is busy or down right now',
   'Dein Key konnte noch nicht geprüft werden. Versuche es in ein paar Minuten erneut.': "Your key couldn't be checked yet. Try again in a few minutes.",

@@ -42,7 +42,7 @@ const errors = {
   CHATGPT_PLAN_WITHOUT_PICTURES: {
     message:
       'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.',
-    recovery: 'settings',
+    recovery: 'connect',
   },
   CHATGPT_LOGOUT_FAILED: {
     message: 'Die Abmeldung hat nicht geklappt. Du bist noch mit ChatGPT verbunden.',

@@ -109,7 +109,7 @@ export function responseError(message: string): AppError {
 export function requireKey(provider: AiProvider, apiKey: string | null | undefined): string {
   if (!apiKey) {
     const message = `Für ${provider.name} ist ein API-Key erforderlich.`
-    throw new AppError(message, { details: { recovery: 'settings' } })
+    throw new AppError(message, { code: 'AI_KEY_MISSING', details: { recovery: 'connect' } })
   }
   return apiKey
 }

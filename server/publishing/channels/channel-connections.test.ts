@@ -27,7 +27,8 @@ beforeEach(async () => {
   })
   const ports = { pinterest: await freePort(), linkedin: await freePort() }
   const { fetchImpl } = platforms
-  connections = createApiChannelConnections({ store, keychain, fetchImpl, ports, now: () => clock })
+  const options = { store, keychain, fetchImpl, ports, now: () => clock }
+  connections = createApiChannelConnections({ ...options, answerLimitMs: 1000 })
 })
 afterEach(async () => {
   store.close()
@@ -166,4 +167,13 @@ const logins = [
 test.for(logins)('a Bluesky login is refused as $code', async ({ login, code, asks }) => {
   await expect(connections.connectBluesky({ workspaceId: 'main', ...login })).rejects.toMatchObject({ code })
   expect([platforms.calls.length, secrets.size]).toEqual([asks, 0])
+})
+
+test('a platform that never answers is named before the page gives up', async () => {
+  platforms.disturb('createSession', 'silent-after')
+  const login = { identifier: 'anna.bsky.social', appPassword: APP_PASSWORD }
+  await expect(connections.connectBluesky({ workspaceId: 'main', ...login })).rejects.toMatchObject({
+    code: 'network',
+  })
+  expect(secrets.size).toBe(0)
 })

@@ -58,6 +58,8 @@ interface ConnectionsOptions {
   /** In milliseconds since 1970. */
   now?: () => number
   flowLimitMs?: number
+  /** How long a platform may take while somebody waits on a page, which gives up after 30 seconds. */
+  answerLimitMs?: number
   ports?: Readonly<Record<string, number>>
 }
 
@@ -70,6 +72,7 @@ export function createApiChannelConnections({
   fetchImpl,
   now = Date.now,
   flowLimitMs,
+  answerLimitMs = 20_000,
   ports,
 }: ConnectionsOptions) {
   const flows = createSignInFlows({ now, limitMs: flowLimitMs, ports, complete: completeSignIn })
@@ -133,6 +136,16 @@ export function createApiChannelConnections({
     if (previous?.credentialId) await forget(previous.credentialId)
   }
 
+  /** Reaches a platform for somebody who waits. */
+  function answeredSoon(): FetchImpl {
+    const end = AbortSignal.timeout(answerLimitMs)
+    return (address, init) =>
+      (fetchImpl ?? fetch)(address, {
+        ...init,
+        signal: init?.signal ? AbortSignal.any([init.signal, end]) : end,
+      })
+  }
+
   const forget = (credentialId: string) =>
     keychain(credentialId)
       .remove()
@@ -143,7 +156,7 @@ export function createApiChannelConnections({
     const adapter = adapterOf('bluesky')
     const account = recordOf(
       await adapter
-        .connect({ credentials: { identifier, appPassword, service }, fetchImpl })
+        .connect({ credentials: { identifier, appPassword, service }, fetchImpl: answeredSoon() })
         .catch((error) => {
           throw signInError(adapter, error)
         }),
@@ -194,12 +207,13 @@ export function createApiChannelConnections({
   ): Promise<{ missingScopes: string[]; scopes: string[] } | null> {
     const adapter = adapterOf(channel)
     const grant = { grant_type: 'authorization_code', code, redirect_uri: redirectUri }
-    const answer = await requestToken(oauth, { channel, app, grant, fetchImpl })
+    const soon = { fetchImpl: answeredSoon() }
+    const answer = await requestToken(oauth, { channel, app, grant, ...soon })
     const accessToken = textForm(answer.access_token)
     if (!accessToken) throw new Error(`${channel} token: no access token`)
     const { ok, missing, granted } = adapter.checkScopes({ granted: answer.scope })
     if (!ok) return { missingScopes: missing, scopes: granted }
-    const account = recordOf(await adapter.connect({ accessToken, fetchImpl }))
+    const account = recordOf(await adapter.connect({ accessToken, ...soon }))
     const accountId = textForm(account.accountId)
     const expiresAt = expiryOf(answer)
     const refreshToken = textForm(answer.refresh_token)
@@ -335,7 +349,7 @@ export function createApiChannelConnections({
 
   async function boards(workspaceId: string): Promise<unknown> {
     const { token } = await access(workspaceId, 'pinterest')
-    return adapterOf('pinterest').listBoards?.({ token, fetchImpl })
+    return adapterOf('pinterest').listBoards?.({ token, fetchImpl: answeredSoon() })
   }
 
   function setBoard(input: JsonRecord & { workspaceId: string }): JsonRecord {

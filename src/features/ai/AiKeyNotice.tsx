@@ -17,6 +17,11 @@ const TEXTS: Record<AiObstacle, { title: string; text: string; action?: string }
     text: 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.',
     action: 'API-Key hinzufügen · 1 Min.',
   },
+  images: {
+    title: 'Deine KI erstellt keine Bilder',
+    text: 'Nimm Fotos, melde dich mit ChatGPT an oder verbinde einen API-Key von OpenAI.',
+    action: 'KI-Einrichtung öffnen',
+  },
   unavailable: {
     title: 'Dein API-Key lässt sich gerade nicht lesen',
     text: 'Der Schlüsselbund antwortet nicht. Bearbeiten geht trotzdem.',

@@ -8,6 +8,7 @@ import { type RecoveryWays, recoveryWay } from './recovery-ways.ts'
 const ICONS: Record<Recovery, IconNode> = {
   signin: KeyRound,
   key: KeyRound,
+  connect: Settings,
   settings: Settings,
   template: Globe,
   wait: RefreshCw,

@@ -101,3 +101,25 @@ test('whoever has the free plan hears before pictures are asked for that it make
   const setup = { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
   expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
 })
+
+test('an AI that only writes is not said to be missing, and nothing takes over once none is left', async () => {
+  const read = async () => {
+    const [{ body: catalog }, { body: credentials }] = await Promise.all([
+      service.request('/api/ai/providers'),
+      service.request('/api/ai/credentials'),
+    ])
+    return { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
+  }
+  await signIn()
+  await saveKey('openai')
+  await saveKey('anthropic')
+  await chatgpt({ action: 'logout' })
+  await removeKey('openai')
+  const setup = await read()
+  expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'images'])
+  expect(setup.catalog?.movedFrom).toBe('chatgpt')
+  await removeKey('anthropic')
+  const empty = await read()
+  expect(aiObstacle(empty, { images: true })).toBe('missing')
+  expect(empty.catalog?.movedFrom).toBeNull()
+})

@@ -4,10 +4,10 @@ import { recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 
 /**
- * Signing in again, or another key, is needed; nothing is connected; the keys can't be read; or the free plan makes no
- * pictures.
+ * Signing in again, or another key, is needed; nothing is connected; what is connected makes no pictures; the keys
+ * can't be read; or the free plan makes no pictures.
  */
-export type AiObstacle = 'signin' | 'key' | 'missing' | 'unavailable' | 'plan'
+export type AiObstacle = 'signin' | 'key' | 'missing' | 'images' | 'unavailable' | 'plan'
 
 /** What stands between a brand and its next AI action, as far as anybody knows. */
 export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle | null {
@@ -15,7 +15,8 @@ export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle 
   const needed = images ? [text, image] : [text]
   const status = aiKeyStatus(setup, { images })
   if (status === 'missing' && needed.includes('chatgpt') && setup.catalog?.chatgpt?.lost) return 'signin'
-  if (status === 'missing' || status === 'unavailable') return status
+  if (status === 'missing') return images && aiKeyStatus(setup) === 'ready' ? 'images' : status
+  if (status === 'unavailable') return status
   if (needed.some((provider) => isKeyRefused(setup, provider))) return 'key'
   return images && image === 'chatgpt' && !planDraws(textForm(setup.catalog?.chatgpt?.plan)) ? 'plan' : null
 }

@@ -19,6 +19,7 @@ export function recoveryWay({ recovery, address, onRetry }: RecoveryWays): (() =
   switch (recovery) {
     case 'signin':
     case 'key':
+    case 'connect':
     case 'settings':
       // A phone shows who does what, and may change none of it.
       return runsOnPhone() ? null : settings('ai')

@@ -2,6 +2,8 @@ import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
 import type { Recovery } from '../../models/ai/recovery.ts'
 import { aiObstacle } from './ai-obstacle.ts'
 
+const ANOTHER_AI: readonly Recovery[] = ['signin', 'key', 'connect']
+
 /**
  * What still helps work that failed a while ago. Whoever has signed in since, or has another key, isn't asked for it
  * again: the work can go on.
@@ -13,5 +15,5 @@ export function useOpenRecovery(
   const setup = useAiSetup()
   if (!recovery) return null
   const worksAgain = aiKeyStatus(setup, needs) === 'ready' && aiObstacle(setup, needs) === null
-  return worksAgain && (recovery === 'signin' || recovery === 'key') ? null : recovery
+  return worksAgain && ANOTHER_AI.includes(recovery) ? null : recovery
 }

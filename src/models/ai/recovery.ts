@@ -1,11 +1,12 @@
 import { AppError, messageOf } from '../core/app-error.ts'
 import { recordOf } from '../core/json.ts'
 
-const recoveries = ['signin', 'key', 'settings', 'template', 'wait', 'retry', 'update'] as const
+const recoveries = ['signin', 'key', 'connect', 'settings', 'template', 'wait', 'retry', 'update'] as const
 
 /**
- * What helps after a failure: signing in again, another key, another choice in the AI settings, loading the template
- * in the browser, waiting, another try, or an update of the app. Errors carry it in their details.
+ * What helps after a failure: signing in again, another key, connecting an AI that can do it, another choice in the AI
+ * settings, loading the template in the browser, waiting, another try, or an update of the app. Errors carry it in
+ * their details.
  */
 export type Recovery = (typeof recoveries)[number]
 
@@ -15,6 +16,7 @@ export const SIGN_IN_LOST = 'Deine Anmeldung bei ChatGPT gilt nicht mehr. Melde 
 export const RECOVERY_LABELS: Readonly<Record<Recovery, string>> = {
   signin: 'Mit ChatGPT anmelden',
   key: 'Key prüfen',
+  connect: 'KI-Einrichtung öffnen',
   settings: 'KI-Einrichtung öffnen',
   template: 'Vorlage im Browser öffnen',
   wait: 'Erneut versuchen',

@@ -116,7 +116,9 @@ export function AiProviderSettings(): JSX.Element {
               isLoading={keys === 'loading'}
             />
           </Fold>
-          {(hasOwnKey || isRoutedElsewhere(catalog)) && <AiTaskRouting catalog={catalog} />}
+          {(hasOwnKey || (catalog.chatgpt?.signedIn && isRoutedElsewhere(catalog))) && (
+            <AiTaskRouting catalog={catalog} />
+          )}
         </>
       )}
     </section>
