@@ -218,10 +218,7 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
           onReviewApproval={({ draftId, slotAt, channels }) =>
             void commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
           }
-          onTrashDraft={(id) => {
-            const draft = drafts.find((known) => known.id === id)
-            if (draft) void commands.trashDraft(draft)
-          }}
+          onTrashDraft={(id) => commands.trashDraft({ id })}
         />
       )
     case 'results':

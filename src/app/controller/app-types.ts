@@ -258,7 +258,8 @@ export interface DraftCommands {
 }
 
 export interface TrashCommands {
-  trashDraft(draft: Pick<Draft, 'id'>, trashed?: boolean): Promise<void>
+  /** Settles with whether it was moved. */
+  trashDraft(draft: Pick<Draft, 'id'>, trashed?: boolean): Promise<boolean>
   /** Deletes drafts for good; the screen has asked before. */
   purgeDrafts(ids: string[]): Promise<boolean>
 }

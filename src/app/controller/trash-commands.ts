@@ -34,12 +34,12 @@ export function createTrashCommands(app: AppController): TrashCommands {
 
   return {
     async trashDraft(draft, trashed = true) {
-      if (running) return
+      if (running) return false
       running = true
       try {
         const { editor, draftId } = app.get().draft
         const isOpen = draftId === draft.id
-        if (trashed && isOpen && !(await commands.flushOpenDraft())) return
+        if (trashed && isOpen && !(await commands.flushOpenDraft())) return false
         app.update({ pendingTrash: draft.id })
         const moved = await apiRequest<Draft>('drafts/trash', { id: draft.id, trashed }, { workspaceId })
         if (moved?.id !== draft.id) {
@@ -52,8 +52,10 @@ export function createTrashCommands(app: AppController): TrashCommands {
             ? 'Entwurf in den Papierkorb verschoben. Er bleibt lokal erhalten.'
             : 'Entwurf wiederhergestellt.',
         )
+        return true
       } catch (error) {
         commands.fail(error)
+        return false
       } finally {
         running = false
         app.update({ pendingTrash: null })

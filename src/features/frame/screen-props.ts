@@ -120,7 +120,7 @@ export interface ContentHubProps {
   onTab: (tab: 'drafts' | 'published') => void
   onDraft: DraftOpener
   onCreate: (idea?: string) => void
-  onTrash: (draft: DraftCard, trashed?: boolean) => Promise<void>
+  onTrash: (draft: DraftCard, trashed?: boolean) => Promise<unknown>
   onPurge: (ids: string[]) => Promise<boolean>
   /** The draft on its way into or out of the trash; "all" while several are deleted. */
   pendingTrash: string | null
@@ -140,7 +140,8 @@ export interface PlanViewProps {
     slotAt: string | null
     channels?: readonly string[]
   }) => void
-  onTrashDraft: (id: string) => void
+  /** Settles with whether it went there. */
+  onTrashDraft: (id: string) => Promise<boolean>
 }
 
 export interface ResourceLibraryProps {

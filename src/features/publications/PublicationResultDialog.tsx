@@ -27,7 +27,7 @@ interface PublicationResultDialogProps {
   drafts?: readonly DraftCard[]
   onDraft?: DraftOpener
   /** Takes a draft out of the trash. */
-  onRestore?: (draft: DraftCard) => Promise<void>
+  onRestore?: (draft: DraftCard) => Promise<unknown>
 }
 
 /** What became of one publication. It follows the stored state, and a new attempt that is started here. */

@@ -311,9 +311,7 @@ const JobCard = memo(function JobCard({
               ? publication?.slideshow === 'posted'
                 ? 'Slides schon gepostet'
                 : 'Entwurf geändert'
-              : needsYou
-                ? 'Anmeldung nötig'
-                : isAutomatic && 'Geplant · automatisch'
+              : isAutomatic && !needsYou && 'Geplant · automatisch'
           }
         />
       )}

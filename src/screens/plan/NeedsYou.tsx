@@ -2,6 +2,7 @@ import { CalendarClock, Hand } from 'lucide'
 import type { JSX, ReactNode } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -75,8 +76,9 @@ type ApprovalRowProps = Omit<NeedsYouProps, 'items'> & { approval: ApprovalItem 
 
 function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps) {
   const { t } = useLocale()
-  const { title, slide, language, automationName, slotAt, trigger, overdue, channels } = approval
+  const { draftId, title, slide, language, automationName, slotAt, trigger, overdue, channels } = approval
   const { reason } = approvalProgress(approval)
+  const obstacle = useActivityCenter()?.trashObstacle(draftId)
   const when =
     trigger !== 'manual' &&
     t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: dateAndTime(slotAt) })
@@ -87,7 +89,12 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
       line={[automationName, when, reason && t(reason.key, reason.values)].filter(Boolean).join(' · ')}
       channels={channels}
     >
-      <Button look="plain" onClick={() => onDiscard(approval)}>
+      <Button
+        look="plain"
+        disabled={Boolean(obstacle)}
+        title={obstacle && t(obstacle)}
+        onClick={() => onDiscard(approval)}
+      >
         {t('Verwerfen')}
       </Button>
       <Button icon={CalendarClock} onClick={() => onReviewApproval(approval)}>

@@ -244,10 +244,9 @@ export default function PlanView({
           title={t('Entwurf verwerfen?')}
           confirmLabel={t('In den Papierkorb')}
           onCancel={() => setDiscarding(null)}
-          onConfirm={() => {
+          onConfirm={async () => {
             setDiscarding(null)
-            onTrashDraft(discarding.draftId)
-            plan.forgetApprovals(discarding.draftId)
+            if (await onTrashDraft(discarding.draftId)) plan.forgetApprovals(discarding.draftId)
           }}
         >
           {t(

@@ -1,5 +1,9 @@
 /** Whoever works by keyboard goes on beside the card that an action takes out of the list. */
-export async function keepPlace(list: HTMLElement | null, id: string, action: Promise<void>): Promise<void> {
+export async function keepPlace(
+  list: HTMLElement | null,
+  id: string,
+  action: Promise<unknown>,
+): Promise<void> {
   const place = [...(list?.children ?? [])].findIndex((item) => item.id === id)
   await action
   requestAnimationFrame(() => {
