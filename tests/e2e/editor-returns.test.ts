@@ -1,3 +1,4 @@
+import { readFile } from 'node:fs/promises'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
@@ -193,4 +194,27 @@ test('what was begun on a slide stays with it while another window moves and del
   await strip.first().click()
   await page.keyboard.press('Delete')
   await expect.poll(() => titlesOf(id)).toEqual(['D', 'B'])
+})
+
+test('a crop is taken back on its own slide only', async () => {
+  const photo = await readFile(new URL('../../public/ui/starter/dusk-01.jpg', import.meta.url))
+  const data = `data:image/jpeg;base64,${photo.toString('base64')}`
+  const { url: image } = (await service.request('/api/vault', { body: { data, name: 'Dusk' } })).body
+  const slides = ['left', 'right'].map((imageFocal) => ({ title: imageFocal, image, design: { imageFocal } }))
+  const { id } = (await service.request('/api/drafts', { body: { title: 'Dusk', slides } })).body
+  const { page } = await openPage(`${service.url}/#library`)
+  await page.getByRole('button', { name: /Dusk/ }).first().waitFor()
+  await open(page, 'Dusk')
+  const panel = page.locator('.inspector')
+  await panel.getByRole('button', { name: 'Image', exact: true }).click()
+  await panel.getByRole('button', { name: 'Crop', exact: true }).click()
+  await panel.getByRole('radio', { name: 'Top' }).first().check({ force: true })
+  const focals = async () =>
+    (await slidesOf(id)).map(({ design }: { design: { imageFocal: string } }) => design.imageFocal)
+  await expect.poll(focals).toEqual(['top', 'right'])
+  await page.locator('.film-thumb').nth(1).click()
+  await panel.getByRole('button', { name: 'Cancel' }).click()
+  await page.locator('.film-thumb').first().focus()
+  await page.keyboard.press('Delete')
+  await expect.poll(focals).toEqual(['right'])
 })

@@ -294,6 +294,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   busy: boolean
   exporting: boolean
   exportSlides: () => Promise<void>
+  /** How many pictures are on their way. */
+  uploading: number
   /** `show` makes the picture visible on its slide. */
   uploadImage: (event: React.ChangeEvent<HTMLInputElement>, show: (slide: Slide) => Slide) => Promise<void>
   autosave: AutosaveControl

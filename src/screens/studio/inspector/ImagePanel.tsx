@@ -39,7 +39,7 @@ const OVERLAYS = [
 /** The slide's photo: which one, how much of it, how dark. */
 export function ImagePanel(): JSX.Element {
   const { t } = useLocale()
-  const { props, slide, state, commands } = useEditor()
+  const { props, slide, slideKey, state, commands } = useEditor()
   const [stickersOpen, setStickersOpen] = useState(false)
   const { design, image } = slide
   const mode = state.imageMode === 'crop' && !(design && image) ? null : state.imageMode
@@ -90,7 +90,8 @@ export function ImagePanel(): JSX.Element {
             </button>
           ))}
       </div>
-      {mode === 'crop' && <ImageCrop onClose={() => commands.update({ imageMode: null })} />}
+      {/* It takes back what was changed on its own slide. */}
+      {mode === 'crop' && <ImageCrop key={slideKey} onClose={() => commands.update({ imageMode: null })} />}
       {!mode && (
         <div className="image-panel-hero">
           {image ? (

@@ -3,6 +3,7 @@ import { type ChangeEvent, type JSX, useId, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { useEditor } from '../editor-state.ts'
 import type { ImageChoice } from '../image-choices.ts'
@@ -31,8 +32,13 @@ export function ImageTiles({
   return (
     <section className="image-panel-mode" aria-label={t('Bild ersetzen')}>
       <div className="image-tiles" role="radiogroup" aria-label={t('Bild auswählen')}>
-        <button type="button" className="image-tile" onClick={() => chooser.current?.click()}>
-          <Icon icon={ImageUp} size={16} />
+        <button
+          type="button"
+          className="image-tile"
+          aria-busy={props.uploading > 0 || undefined}
+          onClick={() => chooser.current?.click()}
+        >
+          {props.uploading > 0 ? <Spinner size={16} /> : <Icon icon={ImageUp} size={16} />}
           {t('Hochladen')}
         </button>
         <input
