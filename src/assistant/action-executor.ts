@@ -319,7 +319,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // Instead of an answer.
   if (activeWorkspaceId() !== activeId) throw new AppError(ANOTHER_BRAND)
   if (brandId === activeId) await cursorToPage('automations')
-  const automation = await createAutomation(input, brandId)
+  const automation = await createAutomation(input, { workspaceId: brandId })
   if (brandId === activeId) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,

@@ -15,6 +15,8 @@ import type {
 } from '../models/planning/automation-views.ts'
 import type { Workspace } from '../models/workspace/workspaces.ts'
 import { apiRequest } from './json-request.ts'
+import { untilAnswered } from './until-answered.ts'
+import { requestId } from './workspace-scope.ts'
 
 const TIMEOUT_MS = 20_000
 
@@ -36,8 +38,14 @@ export const readAutomations = () => ask<AutomationsState>('automations')
 /** Drafts that wait for their review, with their times. */
 export const readApprovals = () =>
   ask<{ approvals: ApprovalItem[]; autopilotScheduled: AutopilotScheduled[] }>('automations/approvals')
-export const createAutomation = (input: AutomationInput, workspaceId?: string) =>
-  ask<Automation>('automations', input, workspaceId)
+
+/** Whoever may have to ask again keeps the key, and gets one automation. */
+export function createAutomation(
+  input: AutomationInput,
+  { workspaceId, idempotencyKey = requestId() }: { workspaceId?: string; idempotencyKey?: string } = {},
+): Promise<Automation> {
+  return untilAnswered(() => ask<Automation>('automations', { ...input, idempotencyKey }, workspaceId))
+}
 
 /** Some ids are a model's: one that looks like an address must lead nowhere else. */
 const change = <Answer = Automation>(id: string, action: string, body: object = {}) =>

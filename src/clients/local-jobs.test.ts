@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { createJobFollower, type JobAnswer } from './local-jobs.ts'
+import { createJobFollower, type JobAnswer, STOPS_LATER } from './local-jobs.ts'
 
 let page: EventTarget & { hidden: boolean }
 let answers: (JobAnswer | 'offline' | 'busy' | 404 | 409)[]
@@ -140,6 +140,22 @@ class LiveEvents extends EventTarget {
   }
   close(): void {}
 }
+
+test('a stop that the service never heard of is asked for once it is back', async () => {
+  answers = [search('running')]
+  const follower = createJobFollower('public-adapt')
+  await follower.start({ idea: 'tea' })
+  answers = ['offline']
+  await follower.cancel()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(follower.getState()).toMatchObject({ job: { status: 'running' }, error: STOPS_LATER })
+  answers = [search('running'), search('cancelled')]
+  await vi.advanceTimersByTimeAsync(60_000)
+  expect(follower.getState()).toMatchObject({ job: { status: 'cancelled' }, error: '' })
+  const stops = requests.filter(({ body }) => (body as { action?: string } | null)?.action === 'cancel')
+  expect(stops).toHaveLength(2)
+  follower.clear()
+})
 
 test('a stopped creation shows the draft that was saved of it later, and is not asked for otherwise', async () => {
   vi.stubGlobal('EventSource', LiveEvents)

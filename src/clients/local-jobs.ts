@@ -38,6 +38,7 @@ const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', '
 
 const RECONNECTING =
   'Verbindung zum Mac unterbrochen. Wir verbinden uns automatisch erneut; dein Auftrag bleibt gespeichert.'
+export const STOPS_LATER = 'Verbindung unterbrochen. Sobald sie zurück ist, wird gestoppt.'
 const NOTHING_RUNS = 'Es wurde nichts gestartet. Versuche es noch einmal.'
 const NOT_STARTED =
   'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.'
@@ -141,6 +142,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   let refusal = ''
   // The search that had to end first: with it, the refusal is over.
   let inTheWay = ''
+  // A stop that never arrived. Whoever pressed it may have put the phone away.
+  let unheardStop: JsonRecord | undefined
 
   function update(patch: Partial<LocalJobState>): void {
     const next = { ...state, ...patch }
@@ -176,7 +179,10 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
           lastJob = answer.job ?? lastJob
           accept(answer)
         }
-        if (!terminal(lastJob.status)) return 'again'
+        if (!terminal(lastJob.status)) {
+          if (unheardStop) void start(unheardStop)
+          return 'again'
+        }
         // It may be started again elsewhere.
         if (kind === 'public-research') return 'rest'
         // What a stopped creation had made becomes a draft a little later: the service tells of it.
@@ -190,7 +196,10 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       },
       lost(error) {
         const status = error instanceof AppError ? error.status : undefined
-        if (status !== 404) return update({ error: status === 403 ? messageOf(error) : RECONNECTING })
+        if (status !== 404) {
+          const away = unheardStop ? STOPS_LATER : RECONNECTING
+          return update({ error: status === 403 ? messageOf(error) : away })
+        }
         // The brand has no such job any more: nothing to tell the user.
         memory.forget(followed.id)
         update({ job: null, result: null, error: refusal })
@@ -210,6 +219,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     stopPolling()
     const fresh = !body || !(body.jobId || body.action)
     refusal = ''
+    unheardStop = undefined
     // The answer of an earlier search must never stand for a new one.
     update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
     try {
@@ -226,11 +236,12 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       const reason = error instanceof AppError && error.status ? error.message : ''
       // That a job can't be stopped any more shows by itself.
       if (body?.action !== 'cancel') refusal = reason
+      else if (!reason) unheardStop = body
       const other = error instanceof AppError ? (recordOf(error.details.job) as LocalJob) : null
       inTheWay = (kind === 'public-research' && fresh && other?.id) || ''
       // Here it can be stopped.
       if (inTheWay) accept({ job: other })
-      else update({ error: reason || NOT_STARTED })
+      else update({ error: reason || (unheardStop ? STOPS_LATER : NOT_STARTED) })
       if (!fresh || inTheWay) poll()
       return undefined
     } finally {

@@ -1,4 +1,4 @@
-import { randomUUID } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import {
@@ -34,6 +34,12 @@ interface AutomationRecordsOptions {
   leadMs: number
   /** A draft that is published or planned keeps its time. */
   isHandled: (draftId: string, workspaceId: string) => boolean
+}
+
+/** The same for each try of a request that names itself. */
+function idFor(workspaceId: string, key: unknown): string {
+  if (typeof key !== 'string' || !/^[\w-]{8,100}$/.test(key)) return `au-${randomUUID()}`
+  return `au-${createHash('sha256').update(`${workspaceId}:${key}`).digest('hex').slice(0, 24)}`
 }
 
 /** The brands' automations, and the drafts that they promise. */
@@ -168,8 +174,11 @@ export function createAutomationRecords({
 
     create(workspaceId: string, input: JsonRecord, known: KnownIds): Automation {
       const at = runs.time()
+      const id = idFor(workspaceId, input.idempotencyKey)
+      // Whoever lost the answer asks again, perhaps with other wishes. Two of them would make and post all twice.
+      if (find(id)) return this.update(id, workspaceId, input, known)
       return save({
-        id: `au-${randomUUID()}`,
+        id,
         workspaceId,
         ...readAutomation(input, { known, at }),
         status: 'active',

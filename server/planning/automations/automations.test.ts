@@ -114,6 +114,16 @@ function saveAutomation(fields: JsonRecord = {}): Automation {
   } as unknown as Automation)
 }
 
+test('an automation whose answer got lost is made once, with the newest wishes', async () => {
+  const wish = { ...base, look: {}, images: 'ai', idempotencyKey: 'one-of-a-kind' }
+  const first = await ask('POST', '', wish)
+  expect(first).toMatchObject({ body: { name: 'Tipps' } })
+  const again = await ask('POST', '', { ...wish, name: 'Neu' })
+  expect(again.body).toMatchObject({ id: first.body.id, name: 'Neu' })
+  await ask('POST', '', { ...wish, idempotencyKey: 'another-one' })
+  expect(store.list('automation')).toHaveLength(2)
+})
+
 test('every slot of a day gets one draft, each about something else', async () => {
   saveAutomation()
   server.schedulePass()

@@ -1,3 +1,4 @@
+import { STOPS_LATER } from '../../clients/local-jobs.ts'
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { imageLimitTitle } from '../../kit/help-tips.ts'
@@ -126,7 +127,8 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   function news(): TranslatableText | null {
     if (isUnreachable) {
       // Without a job there is no status: what the service said is all there is to know.
-      return line(hasJob ? 'Der Status ist gerade nicht abrufbar.' : task.error)
+      const isKnown = hasJob && task.error !== STOPS_LATER
+      return line(isKnown ? 'Der Status ist gerade nicht abrufbar.' : task.error)
     }
     if (isTrashed) return line('Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.')
     if (isStopped) {

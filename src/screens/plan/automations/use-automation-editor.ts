@@ -6,6 +6,7 @@ import {
   updateAutomation,
 } from '../../../clients/automations-client.ts'
 import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
+import { requestId } from '../../../clients/workspace-scope.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
@@ -79,6 +80,7 @@ export function useAutomationEditor({
   const [topicsText, setTopicsText] = useState(() => initial.topics.list.join('\n'))
   const [step, setStep] = useState<AutomationStep>(automationId ? 'review' : 'topics')
   const [savedId, setSavedId] = useState(automationId)
+  const [idempotencyKey] = useState(requestId)
   const [saving, setSaving] = useState(false)
   /** German. */
   const [problem, setProblem] = useState('')
@@ -142,7 +144,7 @@ export function useAutomationEditor({
     if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
       ? await updateAutomation(savedId, submitted).catch(keepDeleted)
-      : await createAutomation(submitted)
+      : await createAutomation(submitted, { idempotencyKey })
     setSavedId(automation.id)
     // What was typed meanwhile is not saved.
     setSavedContent(content)
