@@ -189,6 +189,20 @@ test('two clicks at once make one post', async () => {
   expect(platforms.posts).toHaveLength(1)
 })
 
+test('whoever asks again while a post is being sent hears how it ends', async () => {
+  const posts = service()
+  const input = aPost()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  platforms.disturb('createRecord', promise)
+  const first = posts.start(input)
+  await expect.poll(() => posts.history('main')[0]?.status).toBe('sending')
+  const second = posts.start(input)
+  resolve()
+  expect((await second).status).toBe('published')
+  expect(await first).toEqual(await second)
+  expect(platforms.posts).toHaveLength(1)
+})
+
 test('the same draft, drawn with other bytes, is not sent again until it shows something else', async () => {
   const posts = service()
   const draft = { id: 'walk', workspaceId: 'main', slides: [{ text: 'Eins' }] }
