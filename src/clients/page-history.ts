@@ -1,4 +1,5 @@
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { activeWorkspaceId } from './workspace-scope.ts'
 
 // Every change of page is an entry of its own in the window's history; tabs, sections and other state
 // within a page replace the current entry. Each entry carries its place among the app's own entries.
@@ -16,6 +17,8 @@ interface Entry {
 }
 
 let lastIndex = 0
+/** Rises whenever another page is shown. */
+let visit = 0
 /** What the entry that was taken in last looks like, and those that lie ahead of it. */
 let shown: Entry = { state: {}, hash: '' }
 let ahead: Entry[] = []
@@ -62,6 +65,7 @@ export interface PageChange {
 
 /** Takes in the entry on which the window stands. */
 function takeIn(index: number): void {
+  if (routeOf(location.hash) !== routeOf(shown.hash)) visit += 1
   lastIndex = index
   shown = { state: entryState(), hash: location.hash }
   tellPosition()
@@ -91,6 +95,9 @@ export function recordPage(
   takeIn(index)
   return push ? 'push' : 'replace'
 }
+
+/** Names this look at a page: after going elsewhere and back, or to another brand, it is another one. */
+export const currentVisit = (): string => `${activeWorkspaceId()} ${visit}`
 
 /** The place of the entry that was taken in last. */
 export function knownPlace(): number {
