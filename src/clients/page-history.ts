@@ -61,6 +61,8 @@ export interface PageChange {
   from?: string
   replace?: boolean
   hash?: string
+  /** The post whose result lies over the page. */
+  post?: string | null
 }
 
 /** Takes in the entry on which the window stands. */
@@ -74,13 +76,19 @@ function takeIn(index: number): void {
 /** Notes a change of page; a move to the page already shown adds no entry. */
 export function recordPage(
   page: string,
-  { from = '', replace = false, hash = `#${page}` }: PageChange = {},
+  { from = '', replace = false, hash = `#${page}`, post = null }: PageChange = {},
 ): 'push' | 'replace' | 'none' {
   if (!page) return 'none'
   const push = !replace && page !== from
   const isOnCatcher = standsOnCatcher()
   const index = indexOf(entryState()) + (push && !isOnCatcher ? 1 : 0)
-  const state = { [HISTORY_MARK]: true, page, index, ...(isOnCatcher && !push && { [CATCHER]: true }) }
+  const state = {
+    [HISTORY_MARK]: true,
+    page,
+    index,
+    ...(post && { post: { id: post, workspaceId: activeWorkspaceId() } }),
+    ...(isOnCatcher && !push && { [CATCHER]: true }),
+  }
   try {
     if (push && !isOnCatcher) history.pushState(state, '', hash)
     else history.replaceState(state, '', hash)
@@ -102,6 +110,12 @@ export const currentVisit = (): string => `${activeWorkspaceId()} ${visit}`
 /** The place of the entry that was taken in last. */
 export function knownPlace(): number {
   return lastIndex
+}
+
+/** The post whose result this entry shows. One of another brand would say nothing here. */
+export function postOfEntry(): string | null {
+  const { id, workspaceId } = recordOf(entryState().post)
+  return typeof id === 'string' && workspaceId === activeWorkspaceId() ? id : null
 }
 
 /** Takes in an entry that a plain link or a changed address has made; answers with its place. */
