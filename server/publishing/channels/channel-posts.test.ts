@@ -278,3 +278,13 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
 })
+
+test('numbers that a platform keeps to itself are said to be missing, in words for people', async () => {
+  const posts = service()
+  await posts.start(aPost())
+  for (const disturbance of ['cut-before', { status: 429 }, { status: 200, body: '<html>' }] as const) {
+    platforms.disturb('getPosts', disturbance)
+    platforms.disturb('getProfile', 'cut-before')
+    await expect(posts.metrics('main', 'bluesky')).rejects.toThrow(/^Ergebnisse konnten nicht geladen/)
+  }
+})

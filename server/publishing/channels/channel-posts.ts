@@ -370,7 +370,12 @@ export function createApiChannelPosts({
         .map(({ receipt, createdAt }) => ({ postId: receipt?.postId, createdAt }))
       const access = await connections.access(workspaceId, channel)
       const request = { ...access, fetchImpl, posts: published, now }
-      const { posts: counts = {}, account = null } = (await adapterOf(channel).metrics(request)) ?? {}
+      const answer = await Promise.resolve(adapterOf(channel).metrics(request)).catch(() => null)
+      const { posts: counts = {}, account = null } = answer ?? {}
+      // Silence is no count: whoever asked may ask again.
+      if (published.length > 0 && !account && Object.keys(recordOf(counts)).length === 0) {
+        throw new AppError('Ergebnisse konnten nicht geladen werden.', { status: 502 })
+      }
       return { channel, available: true, checkedAt: time(), posts: counts, account }
     },
 
