@@ -48,7 +48,8 @@ const call = <Answer = JsonRecord>(
   path: string,
   body?: JsonRecord,
   timeoutMs = TIMEOUT_MS,
-): Promise<Answer> => apiRequest<Answer>(path, body, { timeoutMs })
+  workspaceId?: string,
+): Promise<Answer> => apiRequest<Answer>(path, body, { timeoutMs, workspaceId })
 
 export const readApiChannels = () =>
   call<{ channels?: Partial<Record<ApiChannel, ApiChannelConnection>>; stub?: boolean }>('api-channels')
@@ -90,6 +91,8 @@ export interface ChannelPostRecord {
   createdAt: string
   draftId?: string
   receipt?: { url?: string } | null
+  /** Why it wasn't sent, or what is unclear. */
+  error?: { message?: string } | null
   deletionReport?: object | null
 }
 
@@ -104,4 +107,5 @@ export const readChannelMetrics = (channel: ApiChannel) =>
  * The same `requestId` never sends twice. A refusal's code `duplicate` comes with `details.existingId`, the
  * earlier post.
  */
-export const sendChannelPost = (post: JsonRecord) => call('channel-posts', post, SEND_TIMEOUT_MS)
+export const sendChannelPost = (post: JsonRecord, workspaceId: string) =>
+  call('channel-posts', post, SEND_TIMEOUT_MS, workspaceId)

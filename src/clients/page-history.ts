@@ -1,4 +1,5 @@
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { activeWorkspaceId } from './workspace-scope.ts'
 
 // Every change of page is an entry of its own in the window's history; tabs, sections and other state
 // within a page replace the current entry. Each entry carries its place among the app's own entries.
@@ -16,6 +17,8 @@ interface Entry {
 }
 
 let lastIndex = 0
+/** Rises whenever another page is shown. */
+let visit = 0
 /** What the entry that was taken in last looks like, and those that lie ahead of it. */
 let shown: Entry = { state: {}, hash: '' }
 let ahead: Entry[] = []
@@ -58,10 +61,13 @@ export interface PageChange {
   from?: string
   replace?: boolean
   hash?: string
+  /** The post whose result lies over the page. */
+  post?: string | null
 }
 
 /** Takes in the entry on which the window stands. */
 function takeIn(index: number): void {
+  if (routeOf(location.hash) !== routeOf(shown.hash)) visit += 1
   lastIndex = index
   shown = { state: entryState(), hash: location.hash }
   tellPosition()
@@ -70,13 +76,19 @@ function takeIn(index: number): void {
 /** Notes a change of page; a move to the page already shown adds no entry. */
 export function recordPage(
   page: string,
-  { from = '', replace = false, hash = `#${page}` }: PageChange = {},
+  { from = '', replace = false, hash = `#${page}`, post = null }: PageChange = {},
 ): 'push' | 'replace' | 'none' {
   if (!page) return 'none'
   const push = !replace && page !== from
   const isOnCatcher = standsOnCatcher()
   const index = indexOf(entryState()) + (push && !isOnCatcher ? 1 : 0)
-  const state = { [HISTORY_MARK]: true, page, index, ...(isOnCatcher && !push && { [CATCHER]: true }) }
+  const state = {
+    [HISTORY_MARK]: true,
+    page,
+    index,
+    ...(post && { post: { id: post, workspaceId: activeWorkspaceId() } }),
+    ...(isOnCatcher && !push && { [CATCHER]: true }),
+  }
   try {
     if (push && !isOnCatcher) history.pushState(state, '', hash)
     else history.replaceState(state, '', hash)
@@ -92,9 +104,18 @@ export function recordPage(
   return push ? 'push' : 'replace'
 }
 
+/** Names this look at a page: after going elsewhere and back, or to another brand, it is another one. */
+export const currentVisit = (): string => `${activeWorkspaceId()} ${visit}`
+
 /** The place of the entry that was taken in last. */
 export function knownPlace(): number {
   return lastIndex
+}
+
+/** The post whose result this entry shows. One of another brand would say nothing here. */
+export function postOfEntry(): string | null {
+  const { id, workspaceId } = recordOf(entryState().post)
+  return typeof id === 'string' && workspaceId === activeWorkspaceId() ? id : null
 }
 
 /** Takes in an entry that a plain link or a changed address has made; answers with its place. */

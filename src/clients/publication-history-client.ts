@@ -122,6 +122,15 @@ export async function readPublicationHistory({
   }
 }
 
+/** A refused post as it stands now, if another window or a phone was faster: then nothing has failed. */
+export async function begunElsewhere({
+  id,
+  workspaceId,
+}: ListedPublication): Promise<ListedPublication | undefined> {
+  const posts = await readPublicationHistory({ workspaceId, force: true }).catch(() => [])
+  return posts.find((post) => post.id === id && (post.status === 'publishing' || post.status === 'published'))
+}
+
 /** What was read last, without asking anybody. */
 export function peekPublicationHistory(workspaceId = activeWorkspaceId()): PublicationHistory | null {
   return entries.get(workspaceId)?.value ?? null

@@ -150,6 +150,9 @@ export default {
   'Ungeklärt: prüfe dein Konto, nicht erneut senden': "Unclear: check your account, don't send again",
   'Nicht gesendet': 'Not sent',
   'Testlauf: nichts gesendet': 'Test run: nothing sent',
+  'Konten werden geprüft, dann wird gesendet …': 'Checking the accounts, then it is sent …',
+  'Wird an weitere Kanäle gesendet …': 'Sending to more channels …',
+  'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}': 'Not sent, because you closed the window before: {names}',
   'Ansehen': 'View',
   // results screen, numbers of the API channels
   'Zahlen für diesen Kanal gibt es noch nicht': 'There are no numbers for this channel yet',

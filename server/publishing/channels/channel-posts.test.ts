@@ -189,6 +189,20 @@ test('two clicks at once make one post', async () => {
   expect(platforms.posts).toHaveLength(1)
 })
 
+test('whoever asks again while a post is being sent hears how it ends', async () => {
+  const posts = service()
+  const input = aPost()
+  const { promise, resolve } = Promise.withResolvers<void>()
+  platforms.disturb('createRecord', promise)
+  const first = posts.start(input)
+  await expect.poll(() => posts.history('main')[0]?.status).toBe('sending')
+  const second = posts.start(input)
+  resolve()
+  expect((await second).status).toBe('published')
+  expect(await first).toEqual(await second)
+  expect(platforms.posts).toHaveLength(1)
+})
+
 test('the same draft, drawn with other bytes, is not sent again until it shows something else', async () => {
   const posts = service()
   const draft = { id: 'walk', workspaceId: 'main', slides: [{ text: 'Eins' }] }
@@ -263,4 +277,14 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   platforms.disturb('/rest/documents', { status: 426, body: { code: 'NONEXISTENT_VERSION' } })
   const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
+})
+
+test('numbers that a platform keeps to itself are said to be missing, in words for people', async () => {
+  const posts = service()
+  await posts.start(aPost())
+  for (const disturbance of ['cut-before', { status: 429 }, { status: 200, body: '<html>' }] as const) {
+    platforms.disturb('getPosts', disturbance)
+    platforms.disturb('getProfile', 'cut-before')
+    await expect(posts.metrics('main', 'bluesky')).rejects.toThrow(/^Ergebnisse konnten nicht geladen/)
+  }
 })

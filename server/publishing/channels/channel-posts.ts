@@ -85,11 +85,13 @@ export function createApiChannelPosts({
 }: ChannelPostsOptions) {
   /** Accounts that are being posted to, whichever brand asked. */
   const busyAccounts = new Set<string>()
+  /** What is being sent, by request: whoever asks again hears how it ends. */
+  const running = new Map<string, Promise<ChannelPost>>()
   const posts = () => store.list<ChannelPost>(POST_KIND)
   const time = () => now().toISOString()
 
   async function start(input: PostInput): Promise<ChannelPost> {
-    const { workspaceId, images } = input
+    const { workspaceId } = input
     const channel = API_CHANNELS.find((id) => id === input.channel)
     if (!channel) throw invalid('Unbekannter Kanal.')
     const isConfirmed = input.confirm === CONFIRMATIONS.publish && input.rightsConfirmed === true
@@ -98,8 +100,20 @@ export function createApiChannelPosts({
     }
     const requestId = textForm(input.requestId)
     if (!requestIdForm.test(requestId)) throw invalid('requestId muss eine gültige UUID sein.')
-    const earlier = findRequest(requestId, workspaceId, channel)
-    if (earlier) return earlier
+    const key = [workspaceId, channel, requestId].join()
+    const sending =
+      running.get(key) ?? findRequest(requestId, workspaceId, channel) ?? startNew(input, channel, requestId)
+    if (!(sending instanceof Promise)) return sending
+    running.set(key, sending)
+    try {
+      return await sending
+    } finally {
+      running.delete(key)
+    }
+  }
+
+  async function startNew(input: PostInput, channel: ApiChannelId, requestId: string): Promise<ChannelPost> {
+    const { workspaceId, images } = input
     if (!Array.isArray(images) || images.length === 0 || images.length > MAX_SLIDES) {
       throw invalid('Es fehlen die gerenderten Slides.')
     }
@@ -112,11 +126,7 @@ export function createApiChannelPosts({
     }
     busyAccounts.add(lock)
     try {
-      // The same click may have been sent and finished while we waited for the access.
-      return (
-        findRequest(requestId, workspaceId, channel) ??
-        (await attempt(input, { channel, requestId, images, access }))
-      )
+      return await attempt(input, { channel, requestId, images, access })
     } finally {
       busyAccounts.delete(lock)
     }
@@ -360,7 +370,12 @@ export function createApiChannelPosts({
         .map(({ receipt, createdAt }) => ({ postId: receipt?.postId, createdAt }))
       const access = await connections.access(workspaceId, channel)
       const request = { ...access, fetchImpl, posts: published, now }
-      const { posts: counts = {}, account = null } = (await adapterOf(channel).metrics(request)) ?? {}
+      const answer = await Promise.resolve(adapterOf(channel).metrics(request)).catch(() => null)
+      const { posts: counts = {}, account = null } = answer ?? {}
+      // Silence is no count: whoever asked may ask again.
+      if (published.length > 0 && !account && Object.keys(recordOf(counts)).length === 0) {
+        throw new AppError('Ergebnisse konnten nicht geladen werden.', { status: 502 })
+      }
       return { channel, available: true, checkedAt: time(), posts: counts, account }
     },
 

@@ -1,4 +1,11 @@
-import { historyPosition, leadBack, recordPage, replaceHash, routeOf } from '../../clients/page-history.ts'
+import {
+  historyPosition,
+  leadBack,
+  postOfEntry,
+  recordPage,
+  replaceHash,
+  routeOf,
+} from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -16,8 +23,8 @@ const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
 export function createNavigationCommands(app: AppController): NavigationCommands {
   const { commands } = app
   const scrolledTo = new Map<PageId, number>()
-  /** The publication from which the editor was entered, and its place in the history. */
-  let behind: { publicationId: string | null; place: number } = { publicationId: null, place: -1 }
+  /** The publication from which the editor was entered. */
+  let behind: string | null = null
 
   /** What the studio showed when it was left. A step back leads there again, also to an empty brief. */
   let leftEditor: EditorContext | undefined
@@ -41,10 +48,8 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     const opensAt = goesBack ? (scrolledTo.get(page) ?? 0) : 0
     if (page !== from) scrolledTo.set(from, standsAt)
     if (page === 'studio' && !keepEditor && !isAsLeft) openLastDraft(app)
-    const place = historyPosition().index
-    const returns = from === 'studio' && (goesBack || (history === 'none' && place === behind.place))
-    const publicationId = returns ? behind.publicationId : null
-    if (page === 'studio' && (left || from !== 'studio')) behind = { publicationId: left, place }
+    const publicationId = history === 'none' ? postOfEntry() : goesBack && from === 'studio' ? behind : null
+    if (page === 'studio' && (left || from !== 'studio')) behind = left
     app.update(({ returnPage }) => ({
       page,
       publicationId,
@@ -55,7 +60,10 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       error: '',
       brandSheetOpen: false,
     }))
-    if (history !== 'none') recordPage(page, { from, replace: history === 'replace' })
+    if (history !== 'none') {
+      // From a post to the list around it is a step, too.
+      recordPage(page, { from: left ? '' : from, replace: history === 'replace', post: publicationId })
+    }
     rememberView(app)
   }
 
@@ -71,10 +79,8 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       }
       app.update({ videoOpen: false })
       if (!isPageId(route) && route !== 'strategy') return
-      if (normalizePage(route) === page) {
-        // A browser may tell of one step twice: what the first brought back stays.
-        if (historyPosition().index !== behind.place) app.update({ publicationId: null })
-      } else changePage(route, { history: 'none' })
+      if (normalizePage(route) === page) app.update({ publicationId: postOfEntry() })
+      else changePage(route, { history: 'none' })
     },
     returnToList() {
       changePage(returnTarget(app.get().returnPage), {}, true)
@@ -90,7 +96,11 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       if (address) replaceHash(address)
     },
     async showPublicationResult(publicationId) {
-      if (await commands.flushOpenDraft()) app.update({ publicationId })
+      if (!(await commands.flushOpenDraft())) return
+      const { page, publicationId: shown } = app.get()
+      if (shown === publicationId) return
+      app.update({ publicationId })
+      recordPage(page, { post: publicationId })
     },
     openVideo() {
       const { page, draft } = app.get()

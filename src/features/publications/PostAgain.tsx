@@ -29,11 +29,12 @@ import { canRecreateYoutube, YoutubeRecreatePanel } from './recovery/YoutubeRecr
 interface PostAgainProps {
   job: ListedPublication
   rows: readonly ResultRow[]
+  disabled: boolean
   onResult?: (publication: ListedPublication) => void
 }
 
 /** The same post once more, or on a channel that it has not been on. */
-export function PostAgain({ job, rows, onResult }: PostAgainProps): JSX.Element {
+export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JSX.Element {
   const { t } = useLocale()
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
@@ -50,6 +51,7 @@ export function PostAgain({ job, rows, onResult }: PostAgainProps): JSX.Element 
         look="plain"
         icon={RotateCw}
         trailing={ChevronDown}
+        disabled={disabled}
         aria-haspopup="dialog"
         aria-expanded={open}
         onClick={() => setOpen(!open)}
@@ -107,7 +109,12 @@ function Placed({ host, scope }: { host: HTMLElement; scope: ReturnType<typeof u
 const canRecreate = (job: ListedPublication, channel: string): boolean =>
   channel === 'youtube' ? canRecreateYoutube(job) : canRecreateChannel(job, channel)
 
-function Choice({ job, rows, close, onResult }: Required<PostAgainProps> & { close: ReactNode }) {
+function Choice({
+  job,
+  rows,
+  close,
+  onResult,
+}: Required<Omit<PostAgainProps, 'disabled'>> & { close: ReactNode }) {
   const { t } = useLocale()
   const { visible, disabled } = republishAvailability(job, undefined, brandOf(job))
   const offered = republishChannels(job)

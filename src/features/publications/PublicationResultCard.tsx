@@ -43,32 +43,37 @@ export interface PublicationResultCardProps {
   onRestoreDraft?: () => void
   /** Opens the draft to be published in its present version. */
   onRenew?: PostStepButtonsProps['onRenew']
-  /** Sends to a channel that was never sent to. Missing while that goes on already. */
+  /** Its accounts are being checked, and then it goes out: nothing else may begin with it. */
+  isStarting?: boolean
+  /** Sends to a channel that was never sent to. */
   onResumeChannel?: (channel: string) => void
   onRepublishResult?: (publication: ListedPublication) => void
 }
 
 /** One attempt: what is live, what is unclear, and the safe next step for each channel. */
 export function PublicationResultCard(props: PublicationResultCardProps): JSX.Element {
-  const { job, onDetails, onBack, onEdit, onRestoreDraft, onRepublishResult } = props
+  const { job, onDetails, onBack, onRestoreDraft, onRepublishResult, isStarting = false } = props
+  const onEdit = isStarting ? undefined : props.onEdit
   const { t } = useLocale()
   const rows = resultRows(job)
   const next = rows.find(needsLook)
   return (
     <article className="result-card" key={job.id}>
       <Head job={job} rows={rows} heading={props.isPage ? 'h1' : 'h2'} />
-      {!props.inDialog && (
+      {!props.inDialog && !isStarting && (
         <div className="result-steps">
           <PostStepButtons post={job} onRenew={props.onRenew} />
         </div>
       )}
       <ul className="result-rows">
         {rows.map((row) => (
-          <ChannelResultRow key={row.channel} row={row} isNext={row === next} {...props} />
+          <ChannelResultRow key={row.channel} row={row} isNext={row === next} {...props} onEdit={onEdit} />
         ))}
       </ul>
       <footer className="result-foot">
-        {postSteps(job).includes('again') && <PostAgain job={job} rows={rows} onResult={onRepublishResult} />}
+        {postSteps(job).includes('again') && (
+          <PostAgain job={job} rows={rows} disabled={isStarting} onResult={onRepublishResult} />
+        )}
         {onEdit && (
           <Button look="plain" onClick={onEdit}>
             {t('Entwurf öffnen')}

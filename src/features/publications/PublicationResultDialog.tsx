@@ -46,13 +46,14 @@ export default function PublicationResultDialog({
   useEffect(() => setCurrentId(publicationId), [publicationId])
   /** Known before the list says so: what a continued channel answered. */
   const [newest, setNewest] = useState<ListedPublication | null>(null)
-  const [message, setMessage] = useState('')
+  const [said, setMessage] = useState('')
   const { resuming, resume } = useResume({ show: setNewest, say: setMessage })
 
   const listed = publications.find(({ id }) => id === currentId)
   const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
   const stored = drafts.find(({ id }) => id === shown?.draftId)
   const draft = stored?.trashedAt ? undefined : stored
+  const message = resuming ? 'Konten werden geprüft, dann wird gesendet …' : said
   const state = shown
     ? ''
     : ready
@@ -85,6 +86,7 @@ export default function PublicationResultDialog({
         <PublicationResultCard
           job={shown}
           isPage={fullPage}
+          isStarting={resuming}
           onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
           onRestoreDraft={stored?.trashedAt && onRestore ? () => void restore(stored) : undefined}

@@ -1,5 +1,6 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { currentVisit } from '../../clients/page-history.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
 import { cancelJob, createScheduleJob, freeSlotFor, rescheduleJob } from '../../clients/schedule-client.ts'
@@ -25,8 +26,9 @@ async function send(post: ListedPublication): Promise<void> {
   }
   const publish = desktopBridge()?.publishPublication
   if (!publish) throw new AppError('Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.')
+  const clickedOn = currentVisit()
   await startPublication(publish, sendRequest(post, workspaceId))
-  startedPublication(post.id)
+  startedPublication(post.id, clickedOn)
 }
 
 async function plan({ id, planned, reviewToken = null }: ListedPublication): Promise<void> {

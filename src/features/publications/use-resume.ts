@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { begunElsewhere, invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import {
   brandOf,
   resumePublicationRequest,
@@ -69,6 +69,11 @@ export function useResume({ show, say }: ResumeOptions) {
       if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
       tell(() => show({ ...prepared, status: 'publishing' }))
     } catch (error) {
+      const present = await begunElsewhere({ ...publication, workspaceId })
+      if (present) {
+        tell(() => show(present))
+        return
+      }
       const otherwise = isStored
         ? MAYBE_SENT
         : 'Die gespeicherte Veröffentlichung konnte nicht fortgesetzt werden.'

@@ -12,11 +12,12 @@ import {
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
-import { requestId } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
@@ -78,6 +79,8 @@ interface ApiChannelSectionProps {
   busy: boolean
   draftId: string | null
   renderImages: () => Promise<string[]>
+  /** Nothing else of the panel starts meanwhile: it would take this section away, and the rest would stay unsent. */
+  onSending: (send: () => Promise<void>) => void
   onManage: () => void
 }
 
@@ -94,7 +97,7 @@ interface Row {
 
 /** Channels that the service itself posts to, each of them exactly once per click. */
 export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | null {
-  const { slideCount, caption, title, confirmed, busy, draftId, renderImages, onManage } = props
+  const { slideCount, caption, title, confirmed, busy, draftId, renderImages, onSending, onManage } = props
   const { t } = useLocale()
   const [connections, setConnections] = useState<Partial<Record<ApiChannel, ApiChannelConnection>>>()
   const [isTest, setTest] = useState(false)
@@ -151,7 +154,8 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       label,
       info,
       connected,
-      selected: selected.includes(id),
+      // Signed out meanwhile, it must not hold up the others.
+      selected: connected && selected.includes(id),
       format,
       validation: validateChannelPost(post),
       boardMissing: id === 'pinterest' && connected && !info.boardId,
@@ -165,14 +169,18 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     !busy
 
   async function send(rows: readonly Row[], missingId?: string): Promise<void> {
+    const workspaceId = activeWorkspaceId()
+    const isWanted = () => mounted.current && activeWorkspaceId() === workspaceId
+    const unsent = [...rows]
     setSending(true)
     setError('')
     try {
       if (missingId) await reportChannelPostMissing(missingId)
       const images = await renderImages()
       for (const row of rows) {
-        if (!mounted.current) return
-        const result = await sendOne(row, images)
+        if (!isWanted()) break
+        unsent.shift()
+        const result = await sendOne(row, images, workspaceId)
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
       }
     } catch (failure) {
@@ -180,24 +188,26 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     } finally {
       setSending(false)
     }
+    if (isWanted() || unsent.length === 0) return
+    showToast({
+      tone: 'warn',
+      message: 'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}',
+      values: { names: unsent.map(({ label }) => label).join(', ') },
+    })
   }
 
-  async function sendOne({ id, format }: Row, images: string[]): Promise<ChannelPostResult> {
+  async function sendOne(
+    { id, format }: Row,
+    images: string[],
+    workspaceId: string,
+  ): Promise<ChannelPostResult> {
     const ids = requestIds.current
     const request = ids.get(id) ?? requestId()
     ids.set(id, request)
     try {
-      const answer = await sendChannelPost({
-        channel: id,
-        format,
-        draftId,
-        images,
-        caption,
-        title,
-        confirm: CONFIRMATIONS.publish,
-        rightsConfirmed: true,
-        requestId: request,
-      })
+      const confirmed = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: request }
+      const post = { channel: id, format, draftId, images, caption, title, ...confirmed }
+      const answer = await sendChannelPost(post, workspaceId)
       ids.delete(id)
       const earlier = answer.status === 'uncertain' ? { id: String(answer.id), isLive: false } : undefined
       return { ...(answer as ChannelPostResult), earlier }
@@ -240,7 +250,12 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       {first && (
         <div className="api-channels-send">
           <p>{t(hint)}</p>
-          <Button icon={Send} busy={sending} disabled={!canSend} onClick={() => void send(chosen)}>
+          <Button
+            icon={Send}
+            busy={sending}
+            disabled={!canSend}
+            onClick={() => onSending(() => send(chosen))}
+          >
             {chosen.length === 1
               ? t('An {v0} senden', { v0: first.label })
               : t('An {v1} weitere Kanäle senden', { v1: chosen.length })}
@@ -251,9 +266,11 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         results={results}
         busy={!canSend || sending}
         onSendAnew={(id, missingId) =>
-          void send(
-            rows.filter((row) => row.id === id),
-            missingId,
+          onSending(() =>
+            send(
+              rows.filter((row) => row.id === id),
+              missingId,
+            ),
           )
         }
       />

@@ -211,6 +211,13 @@ export function ComposeView({
             await copy.flush()
             return renderChannelImages(await panel.saveDraft())
           }}
+          onSending={(send) =>
+            operations.run(async ({ say, isCurrent }) => {
+              say('Wird an weitere Kanäle gesendet …')
+              await send()
+              if (isCurrent()) operations.setProgress(null)
+            })
+          }
           onManage={manage}
         />
         {video.isRequired && video.film && (

@@ -63,6 +63,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const isOwn = shown.draftId === draftId
   const cardActions = (publication: ListedPublication) => ({
     inDialog: true,
+    isStarting: busy && publication.id === shown.id,
     onCheckAccount: props.onCheckAccount,
     onRepublishResult: onShow,
     onResumeChannel:

@@ -1,5 +1,7 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { currentVisit } from '../../clients/page-history.ts'
 import {
+  begunElsewhere,
   invalidatePublicationHistory,
   readPublicationHistory,
 } from '../../clients/publication-history-client.ts'
@@ -235,12 +237,20 @@ export function createPublishing(options: PublishingOptions): Publishing {
     }
     say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', { v0: namesOf(publication).join(', ') })
     const request = sendRequest(publication, publication.workspaceId || workspaceId)
-    const started = await startPublication(publishPublication, request)
-    if (started?.status !== 'publishing') {
+    const clickedOn = currentVisit()
+    const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
+      const present = await step(begunElsewhere(publication))
+      if (!present) throw refusal
+      operations.setProgress(null)
+      show(present)
+      return null
+    })
+    if (!started) return
+    if (started.status !== 'publishing') {
       throw new AppError('Die native Veröffentlichung wurde nicht gestartet.')
     }
     if (operation.isCurrent()) show({ ...publication, status: 'publishing' })
-    startedPublication(publication.id)
+    startedPublication(publication.id, clickedOn)
   }
 
   return {

@@ -7,6 +7,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
@@ -20,6 +21,7 @@ import type { StatusRecord } from '../../models/status/status-types.ts'
 function statusOf({ status, deletionReport }: ChannelPostRecord): StatusRecord {
   if (deletionReport) return makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
   if (status === 'published') return makeStatus('succeeded', { label: 'Live' })
+  if (status === 'sending') return makeStatus('running', { label: 'Wird gesendet' })
   return status === 'uncertain' ? makeStatus('uncertain') : makeStatus('failed', { label: 'Nicht gesendet' })
 }
 
@@ -32,6 +34,7 @@ export function useOtherChannelPosts(workspaceId: string) {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: each brand has its own
   useEffect(() => void read(), [workspaceId])
+  useChangesOf(['channel-post'], () => void read())
   return { posts, read }
 }
 
@@ -64,7 +67,7 @@ export function OtherChannelPosts({
       </h2>
       <ul>
         {posts.map((post) => {
-          const { id, channel, status, receipt, createdAt, draftId = '', deletionReport } = post
+          const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
           const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
           return (
@@ -76,6 +79,7 @@ export function OtherChannelPosts({
                   <p>
                     {CHANNEL_CAPABILITIES[channel].label} · {displayDate(createdAt)}
                   </p>
+                  {error?.message && !deletionReport && <p>{t(error.message)}</p>}
                 </div>
                 <span>
                   <StatusChip size="sm" status={statusOf(post)} />

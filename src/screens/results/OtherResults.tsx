@@ -1,4 +1,4 @@
-import { type JSX, useEffect, useState } from 'react'
+import { type JSX, useCallback, useEffect, useState } from 'react'
 import {
   type ApiChannelConnection,
   readApiChannels,
@@ -6,6 +6,7 @@ import {
   readChannelPosts,
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
 import { formatNumber } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -92,20 +93,16 @@ export function ApiChannelNumbers(): JSX.Element | null {
   const [loading, setLoading] = useState<ApiChannelId | null>(null)
   const [error, setError] = useState('')
 
-  useEffect(() => {
-    let isOpen = true
+  const readAll = useCallback(() => {
     Promise.all([readApiChannels(), readChannelPosts()]).then(
-      ([{ channels = {} }, { posts }]) => {
-        if (isOpen) setRead({ connections: channels, posts: recordsOf(posts) })
-      },
+      ([{ channels = {} }, { posts }]) => setRead({ connections: channels, posts: recordsOf(posts) }),
       () => {
         // Nothing is known of these channels, so nothing is shown.
       },
     )
-    return () => {
-      isOpen = false
-    }
   }, [])
+  useEffect(readAll, [readAll])
+  useChangesOf(['api-channel-connection', 'channel-post'], readAll)
 
   async function load(channel: ApiChannelId): Promise<void> {
     setLoading(channel)
