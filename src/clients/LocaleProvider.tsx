@@ -19,6 +19,8 @@ import {
 import { isMac } from './platform.ts'
 import { whenIdle } from './when-idle.ts'
 
+const RETRY_MS = 2000
+
 interface LocaleContextValue {
   locale: Locale
   setLocale: (next: Locale | ((current: Locale) => Locale)) => void
@@ -56,12 +58,19 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
 
   useEffect(() => {
     if (locale !== 'en' || englishReady) return
-    loadEnglish().then(
-      () => setEnglishReady(true),
-      () => {
-        // The texts stay German until the page is opened again.
-      },
-    )
+    let isOver = false
+    const load = () => {
+      if (isOver) return
+      loadEnglish().then(
+        () => setEnglishReady(true),
+        // While the service is away, the texts stay German.
+        () => setTimeout(load, RETRY_MS),
+      )
+    }
+    load()
+    return () => {
+      isOver = true
+    }
   }, [locale, englishReady])
 
   useEffect(() => {

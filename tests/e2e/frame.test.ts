@@ -169,8 +169,18 @@ test('the language changes in place and is still there after a reload', async ()
   await page.getByRole('button', { name: 'Planen', exact: true }).click()
   const monday = page.locator('.plan-day h3').first()
   await expect.poll(() => monday.innerText()).toMatch(/^Mo\s/)
+  // The service may be away just then.
+  await page.route(/\/assets\//, (route) => route.abort())
+  const refused = page.waitForEvent('requestfailed')
   await page.getByText('EN', { exact: true }).click()
-  await expect.poll(() => monday.innerText()).toMatch(/^Mon\s/)
+  await refused
+  await page.unroute(/\/assets\//)
+  await expect.poll(() => monday.innerText(), { timeout: 10_000 }).toMatch(/^Mon\s/)
+  const others = complaints
+    .splice(0)
+    .flat()
+    .filter((text) => !text.includes('ERR_FAILED'))
+  expect(others).toEqual([])
 })
 
 test('another brand brings its own slideshows, and each brand keeps its page', async () => {

@@ -80,7 +80,7 @@ export function ImportDialog({ app, text }: { app: AppController; text: string }
         rows={12}
         value={isShown ? text : ''}
         hint={isShown ? undefined : t('Deine Datei ist geladen. Sie ist zu lang, um hier zu stehen.')}
-        placeholder={'{ "accounts": [], "posts": [] }'}
+        placeholder={isShown ? '{ "accounts": [], "posts": [] }' : undefined}
         error={error && t(error)}
         onChange={setText}
       />
