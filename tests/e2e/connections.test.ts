@@ -141,7 +141,7 @@ async function expectStoppedPost({ settings }: Windows, channel: WorldChannel, w
   await expect
     .poll(() => row.locator('.activity-meta').first().textContent(), { message: told })
     .toMatch(works ? /^The account is signed in again/ : /Reconnect the account/)
-  expect(await row.getByRole('button', { name: 'View details' }).count(), told).toBe(1)
+  expect(await row.getByRole('button', { name: works ? 'View details' : 'Reconnect' }).count(), told).toBe(1)
   await activity.click()
 }
 

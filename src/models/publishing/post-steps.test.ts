@@ -42,6 +42,18 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     ['continue', 'plan', 'look', 'again', 'trash'],
   ],
   [
+    'stopped before another channel had its turn, for want of an account',
+    {
+      ...stopped,
+      channels: {
+        tiktok: { status: 'ready' },
+        instagram: { status: 'blocked', issue: { code: 'login', kind: 'reconnect', message: '' } },
+      },
+    },
+    'blocked',
+    ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
+  ],
+  [
     'stopped by its owner',
     { ...stopped, channels: { tiktok: { status: 'blocked', cancelled: true } } },
     'cancelled',

@@ -62,7 +62,7 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   posted: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
   missed: ['plan', 'send', 'cancel', 'again', 'trash'],
-  blocked: ['continue', 'plan', 'reconnect', 'look', 'again', 'trash'],
+  blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
   waiting: ['send', 'plan', 'again', 'trash'],
   planned: ['plan', 'cancel', 'send', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
@@ -268,7 +268,12 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
   const channels = channelsWithShort(post).map(([channel]) => ({ channel, state: postState(post, channel) }))
   if (channels.length === 0) return post.trashedAt ? ['restore'] : ['trash']
   if (post.status === 'publishing') return ['stop']
-  channels.sort((a, b) => pressing.indexOf(a.state) - pressing.indexOf(b.state))
+  // The channels whose turn never came wait for the one that lacks its account.
+  const lacksAccount = ({ channel }: { channel: string }) =>
+    Number(channelSteps(post, channel)[0] === 'reconnect')
+  channels.sort(
+    (a, b) => pressing.indexOf(a.state) - pressing.indexOf(b.state) || lacksAccount(b) - lacksAccount(a),
+  )
   // A Short that is left behind has its own button, since the others aren't sent with it.
   const isPartOf = (step: PostStep, channel: string) =>
     step !== 'send' || channel !== 'youtube' || channels.length === 1
