@@ -141,11 +141,11 @@ export function syncHistoryEntry(): number {
   return index
 }
 
-/** Makes the current entry the one of the page that a brand opens with; state within that page stays. */
+/** Makes the current entry the one of the page that a brand opens with; its address stays, without a post over it. */
 export function markStartEntry(page: string): void {
   const hash = routeOf(location.hash) === page ? location.hash : `#${page}`
   try {
-    history.replaceState({ index: 0, ...entryState(), [HISTORY_MARK]: true, page }, '', hash)
+    history.replaceState({ index: 0, ...entryState(), [HISTORY_MARK]: true, page, post: null }, '', hash)
   } catch {
     return
   }

@@ -1,12 +1,6 @@
 import { useEffect, useLayoutEffect } from 'react'
 import { openingHash } from '../../clients/opening-address.ts'
-import {
-  knownPlace,
-  markStartEntry,
-  postOfEntry,
-  routeOf,
-  syncHistoryEntry,
-} from '../../clients/page-history.ts'
+import { knownPlace, markStartEntry, routeOf, syncHistoryEntry } from '../../clients/page-history.ts'
 import { createBackCatcher } from '../navigation/back-catcher.ts'
 import { createStepGate } from '../navigation/step-gate.ts'
 import { useAppState } from './app-store.ts'
@@ -28,7 +22,6 @@ export function usePageHistory(app: AppController): void {
     }
     openedWith = null
     markStartEntry(app.get().page)
-    app.update({ publicationId: postOfEntry() })
     let last = { entry: '', at: Number.NEGATIVE_INFINITY }
     const gate = createStepGate(
       () => app.commands.followRoute(routeOf(location.hash)),
