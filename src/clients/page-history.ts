@@ -6,6 +6,7 @@ import { activeWorkspaceId } from './workspace-scope.ts'
 
 export const HISTORY_MARK = 'radarez-page'
 const FURTHEST_KEY = 'radarez:history-max'
+const AHEAD_KEY = 'radarez:history-ahead'
 const STEP_GAP_MS = 500
 const CATCHER = 'catchesBack'
 
@@ -65,12 +66,37 @@ export interface PageChange {
   post?: string | null
 }
 
-/** Takes in the entry on which the window stands. */
-function takeIn(index: number): void {
+/** Takes in the entry on which the window stands, and those ahead of it. */
+function takeIn(index: number, later = ahead): void {
   if (routeOf(location.hash) !== routeOf(shown.hash)) visit += 1
   lastIndex = index
   shown = { state: entryState(), hash: location.hash }
+  ahead = later
+  try {
+    sessionStorage.setItem(AHEAD_KEY, JSON.stringify({ at: placeNow(), ahead }))
+  } catch {
+    // After a reload, what lies ahead isn't known then.
+  }
   tellPosition()
+}
+
+function placeNow(): string {
+  return `${indexOf(entryState())} ${location.href.replace(/#.*/, '')}`
+}
+
+/** A reload keeps what lies ahead; an address that was opened anew in this tab has nothing there. */
+function recallAhead(): void {
+  if (!entryState()[HISTORY_MARK]) {
+    writeFurthest(0)
+    return
+  }
+  lastIndex = indexOf(entryState())
+  try {
+    const known = JSON.parse(sessionStorage.getItem(AHEAD_KEY) ?? '{}')
+    if (known.at === placeNow()) ahead = known.ahead
+  } catch {
+    // Nothing is known of it.
+  }
 }
 
 /** Notes a change of page; a move to the page already shown adds no entry. */
@@ -143,6 +169,7 @@ export function syncHistoryEntry(): number {
 
 /** Makes the current entry the one of the page that a brand opens with; its address stays, without a post over it. */
 export function markStartEntry(page: string): void {
+  recallAhead()
   const hash = routeOf(location.hash) === page ? location.hash : `#${page}`
   try {
     history.replaceState({ index: 0, ...entryState(), [HISTORY_MARK]: true, page, post: null }, '', hash)
@@ -217,8 +244,7 @@ export function addCatcher(page: string): void {
   const later = ahead
   recordPage(page, { hash: location.hash })
   history.replaceState({ ...entryState(), [CATCHER]: true }, '')
-  takeIn(1)
-  ahead = later
+  takeIn(1, later)
 }
 
 export function standsOnCatcher(): boolean {
@@ -239,8 +265,7 @@ export function leaveCatcher(): () => void {
   return () => {
     history.replaceState({ ...state, index: 0 }, '', hash)
     writeFurthest(later.length)
-    takeIn(0)
-    ahead = later
+    takeIn(0, later)
     window.scrollTo({ top: scrollY, behavior: 'instant' })
   }
 }

@@ -253,3 +253,24 @@ test('a phone whose pairing has ended is told how to pair, and may do so however
   await phone.goto(body.pairingUrl)
   await phone.waitForURL(`${url}/#workspace`)
 })
+
+test('after a reload, too, Back on the first page closes what lies over it, and Forward leads on', async () => {
+  const { page: phone } = await openPhone()
+  const assistant = phone.getByRole('dialog', { name: 'Assistant' })
+  const atPlan = phone.getByRole('heading', { name: /^Plan/, level: 1 })
+  await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+  await atPlan.waitFor()
+  await phone.goBack()
+  await atPlan.waitFor({ state: 'detached' })
+  // The second reload happens while the assistant is open.
+  for (let visit = 0; visit < 2; visit++) {
+    await phone.reload()
+    await phone.getByRole('button', { name: 'Open assistant' }).click()
+    await assistant.waitFor()
+  }
+  await phone.evaluate(() => history.back())
+  await assistant.waitFor({ state: 'detached' })
+  await expect.poll(() => phone.evaluate(() => history.state.index)).toBe(0)
+  await phone.evaluate(() => history.forward())
+  await atPlan.waitFor()
+})

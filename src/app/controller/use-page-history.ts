@@ -37,6 +37,8 @@ export function usePageHistory(app: AppController): void {
       if (!catcher.arrived()) gate.take(place - stood)
     }
     const catcher = createBackCatcher(() => app.get().page, gate.isUnderWay)
+    // A reload closes what lay over the page.
+    catcher.look()
     window.addEventListener('popstate', follow)
     window.addEventListener('hashchange', follow)
     return () => {
