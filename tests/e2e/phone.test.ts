@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
+import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
@@ -173,6 +174,24 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await page.getByRole('region', { name: 'Ideas from your phone' }).getByText('Five bird calls').click()
   expect(await idea(page).inputValue()).toBe('Five bird calls')
   await page.getByRole('region', { name: 'Ideas from your phone' }).waitFor({ state: 'detached' })
+})
+
+test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {
+  await saveCapturedPosts({ store, data: service.data }, 4)
+  const { page: phone } = await openPhone()
+  await phone.getByRole('button', { name: 'Discover', exact: true }).click()
+  const card = phone.getByRole('article').filter({ hasText: 'Daily reminder' })
+  await card.getByRole('button', { name: 'Make my version' }).click()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Make my version' }).click()
+  await phone.getByRole('button', { name: 'Plan the storyboard' }).click()
+  await phone.getByRole('textbox').last().scrollIntoViewIfNeeded()
+  expect(await phone.evaluate(() => scrollY)).toBeGreaterThan(0)
+  await phone.getByRole('button', { name: 'Approve and build' }).click()
+  const stop = phone.getByRole('button', { name: 'Stop', exact: true })
+  await stop.waitFor()
+  expect(await phone.evaluate(() => scrollY)).toBe(0)
+  await stop.click()
+  await stop.waitFor({ state: 'detached' })
 })
 
 test('an earlier attempt of a post is opened on the phone', async () => {

@@ -136,7 +136,7 @@ export function createAutomationRoutes({
       json(response, CONFLICTS.includes(code) ? 409 : 400, { error: messageOf(error), code: code ?? null })
       return true
     }
-    if (action === 'run') {
+    if (action === 'run' || runAction === 'retry') {
       // Somebody waits for it, so it doesn't wait for the next look.
       worker.processPass().catch((error) => log(`Automation run failed: ${messageOf(error)}`))
     }

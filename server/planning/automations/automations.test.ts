@@ -199,8 +199,8 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   const [run] = runsOf()
   compose.mockRejectedValue(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
   expect((await ask('POST', `/runs/${encodeURIComponent(run!.id)}/retry`)).status).toBe(200)
-  await server.processPass()
-  expect(runsOf()).toMatchObject([{ state: 'failed', attempts: 1 }])
+  // Somebody waits for it, so it begins at once.
+  await expect.poll(runsOf).toMatchObject([{ state: 'failed', attempts: 1 }])
   const { automations } = (await ask('GET', '')).body
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
 })

@@ -1,4 +1,4 @@
-import { Suspense, useMemo, useSyncExternalStore } from 'react'
+import { Suspense, useLayoutEffect, useMemo, useRef, useSyncExternalStore } from 'react'
 import { autosaveStatus } from '../../clients/draft-autosave.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { type LocalJobTask, localJobTask } from '../../clients/use-local-job.ts'
@@ -31,6 +31,7 @@ export default function StudioPage({ app }: { app: AppController }) {
   const creation = useAppState(app, (state) => state.creation)
   const task = useFollowedCreation(app)
   const { commands } = app
+  useTopOfEach(view)
   switch (view) {
     case 'editor':
       return <OpenEditor app={app} />
@@ -73,6 +74,16 @@ export default function StudioPage({ app }: { app: AppController }) {
         />
       )
   }
+}
+
+/** They follow each other on one page, and whoever scrolled through a storyboard sees the next from its top. */
+function useTopOfEach(view: ReturnType<typeof useStudioView>): void {
+  const shown = useRef(view)
+  useLayoutEffect(() => {
+    if (shown.current === view) return
+    shown.current = view
+    window.scrollTo({ top: 0, behavior: 'instant' })
+  }, [view])
 }
 
 function useFollowedCreation({ creationJob }: AppController): LocalJobTask {
