@@ -332,7 +332,8 @@ export function createYoutubeShortPublisher({
     return [claim, account, info.size]
   }
 
-  async function publish(input: PublishInput): Promise<PublishResult> {
+  /** Whoever stops it after `askedAt` means this upload, however long its turn and its checks took. */
+  async function publish(input: PublishInput, askedAt: string): Promise<PublishResult> {
     const [claim, account, fileSize] = await newClaim(input)
     settleInterrupted()
     const earlier = await earlierOutcome(input, claim)
@@ -354,7 +355,7 @@ export function createYoutubeShortPublisher({
         apiTimeoutMs: apiRequestTimeoutMs,
         chunkBytes: uploadChunkBytes,
         sleep,
-        isCancelled: () => (cancelledAt(publicationId) ?? '') > claim.createdAt,
+        isCancelled: () => (cancelledAt(publicationId) ?? '') > askedAt,
       })
       return await afterUpload(claim, providerVideoId, accessToken)
     } catch (error) {
@@ -401,7 +402,10 @@ export function createYoutubeShortPublisher({
   }
 
   return {
-    publish: (input: PublishInput): Promise<PublishResult> => inTurn(() => publish(input)),
+    publish(input: PublishInput): Promise<PublishResult> {
+      const askedAt = now()
+      return inTurn(() => publish(input, askedAt))
+    },
 
     /** Reads an uploaded video back. */
     reconcile: ({

@@ -94,6 +94,15 @@ export function createShortWork(parts: ShortWorkParts) {
     )
   }
 
+  /** Rendering takes its time, so the publication is read again. */
+  function waitsAgain(record: WorkRecord): boolean {
+    const { publicationId } = record
+    const current = publicationOf(publicationId)
+    if (current && !mustWait(records.find(publicationId) ?? record, current)) return false
+    records.update(publicationId, { status: 'rendered-waiting-social', waitingReason: renderedReason })
+    return true
+  }
+
   /** From the first line on, nobody can say any more that nothing was sent. */
   async function upload(record: WorkRecord, payload: object): Promise<void> {
     const { publicationId } = record
@@ -142,23 +151,20 @@ export function createShortWork(parts: ShortWorkParts) {
       records.update(publicationId, { status: 'rendered', waitingReason: null })
       return
     }
-    // Read again: rendering takes its time.
-    const current = publicationOf(publicationId)
-    const latest = records.find(publicationId) ?? record
-    if (!current || mustWait(latest, current)) {
-      records.update(publicationId, { status: 'rendered-waiting-social', waitingReason: renderedReason })
-      return
-    }
+    if (waitsAgain(record)) return
     await checkAccount(record)
+    // Its owner may have stopped it during that look.
+    if (waitsAgain(record)) return
     if (process.env.RADAREZ_PUBLISH_DRY_RUN === '1') {
       const waitingReason = 'Testlauf: Video gerendert und geprüft, nicht hochgeladen.'
       records.update(publicationId, { status: 'rendered', waitingReason })
       return
     }
-    await upload(latest, {
+    const current = publicationOf(publicationId) ?? publication
+    await upload(record, {
       ...shortMetadata(current, music),
       publicationId,
-      videoPath: latest.videoPath,
+      videoPath: records.find(publicationId)?.videoPath,
       youtubeChannelId: record.youtubeChannelId,
       workspaceId: record.workspaceId ?? current.workspaceId ?? LEGACY_WORKSPACE_ID,
     })

@@ -135,6 +135,42 @@ test('who stops the others stops the Short, which then goes out only by itself',
   expect(youtube.videos).toHaveLength(0)
 })
 
+test.each([
+  [1, 'rendered-waiting-social'],
+  [2, 'rendered-waiting-social'],
+  [3, 'failed'],
+])('a Short that is stopped during look %i at its account stays at home', async (look, becomes) => {
+  const room = await openRoom()
+  const post = room.publication(
+    beside({
+      status: 'publishing',
+      startedAt: new Date().toISOString(),
+      channels: { tiktok: channel('preparing') },
+    }),
+  )
+  let looks = 0
+  youtube.treatment.mood = ({ name }) => {
+    if (name.endsWith('/channels') && ++looks === look) {
+      const cancelledAt = new Date().toISOString()
+      room.store.put('publication', {
+        ...post,
+        status: 'blocked',
+        cancelledAt,
+        channels: { tiktok: channel('blocked') },
+      })
+    }
+    return undefined
+  }
+  await room.workflow.enqueue(post.id)
+  // One after another: once the next one is out, nothing of the first is under way.
+  const next = room.publication()
+  await room.workflow.enqueue(next.id)
+  release(room, next)
+  await expect.poll(() => statusOf(room, next)).toBe('published')
+  expect(statusOf(room, post)).toBe(becomes)
+  expect(youtube.videos).toHaveLength(1)
+})
+
 test('what was prepared for the desktop program goes out beside the other channels', async () => {
   const room = await openRoom()
   const publication = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))

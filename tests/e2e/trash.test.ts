@@ -1,5 +1,7 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -63,4 +65,21 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
   await page.getByRole('radio', { name: 'Trash 1' }).waitFor()
   expect((await storedTitles()).sort()).toEqual(['Cold water', 'Green tea'])
   expect(complaints).toEqual([])
+})
+
+test('a post that another window removes for good holds up none of the others', async () => {
+  for (const title of ['How to brew green tea', 'How to cool water down']) await makePost(service, title)
+  const { publications } = (await service.request('/api/publications')).body
+  const ids = publications.map(({ id }: { id: string }) => id)
+  await service.request('/api/publications/trash', { body: { ids, trashed: true } })
+  const { page } = await openPage(`${service.url}/#published-library`)
+  await page.getByRole('button', { name: /^Trash/ }).click()
+  await page.getByRole('checkbox', { name: 'Select all shown' }).check()
+  await page.getByRole('button', { name: 'Permanently remove selection' }).click()
+  await page.getByText('2 local publications').waitFor()
+  const purge = { ids: ids.slice(0, 1), confirm: CONFIRMATIONS.purge }
+  await service.request('/api/publications/purge', { body: purge })
+  await page.getByText('1 local publication').waitFor()
+  await inDialog(page, 'Remove permanently').click()
+  await expect.poll(async () => (await service.request('/api/publications')).body.publications).toEqual([])
 })

@@ -35,7 +35,7 @@ interface LibraryTrashOptions {
 /** Puts publications into the local trash, back, or out of the library. Posts on the platforms stay as they are. */
 export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryTrashOptions) {
   const [selection, setSelection] = useState<readonly string[]>([])
-  const [purging, setPurging] = useState<{ ids: readonly string[]; titles: readonly string[] } | null>(null)
+  const [asked, setAsked] = useState<readonly { id: string; title: string }[]>([])
   const [pending, setPending] = useState(false)
   const [error, setError] = useState('')
   const mounted = useRef(true)
@@ -46,9 +46,12 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
     }
   }, [])
   const inTrash = new Set(publications.filter(({ trashedAt }) => trashedAt).map(({ id }) => id))
+  // Another window may have removed or restored some of them since.
+  const purging = asked.filter(({ id }) => inTrash.has(id))
+  const purgedIds = purging.map(({ id }) => id)
   const clear = () => {
     setSelection([])
-    setPurging(null)
+    setAsked([])
     setError('')
   }
 
@@ -74,6 +77,7 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
     } catch (failure) {
       const text = failure instanceof Error && failure.message
       if (isCurrent()) setError(text || 'Der Papierkorb konnte nicht aktualisiert werden.')
+      await refresh().catch(() => {})
     } finally {
       if (mounted.current) setPending(false)
     }
@@ -82,7 +86,10 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
   return {
     selected: selection.filter((id) => inTrash.has(id)),
     select: setSelection,
-    purging,
+    purging:
+      purging.length > 0
+        ? { ids: purgedIds, titles: [...new Set(purging.map(({ title }) => title).filter(Boolean))] }
+        : null,
     pending,
     error,
     clear,
@@ -103,10 +110,9 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
         setError('Wähle höchstens 100 Veröffentlichungen auf einmal.')
       } else if (attempts.length > 0) {
         setError('')
-        const titles = [...new Set(attempts.map(titleOf).filter(Boolean))]
-        setPurging({ ids: attempts.map(({ id }) => id), titles })
+        setAsked(attempts.map((attempt) => ({ id: attempt.id, title: titleOf(attempt) })))
       }
     },
-    purge: () => void send('purge', purging?.ids ?? [], { confirm: CONFIRMATIONS.purge }),
+    purge: () => void send('purge', purgedIds, { confirm: CONFIRMATIONS.purge }),
   }
 }
