@@ -176,6 +176,8 @@ test('a cancel that was accepted is never followed by the click', async () => {
   let answer: unknown
   const run: RunChannel = async (channel) => {
     answer = await publisher.cancelPublication(String(stored()?.id))
+    // The service holds the Short back at once, however long this step still takes.
+    await expect.poll(() => stored()?.cancelledAt).toBeTruthy()
     return post(channel)
   }
   const shell = startShell({ run })
@@ -183,8 +185,6 @@ test('a cancel that was accepted is never followed by the click', async () => {
   await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
   expect(await shell.idle).toMatchObject({ completed: false, readBacks: [] })
   expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
-  // The service then holds the Short back, too.
-  expect(stored()?.cancelledAt).toBeTruthy()
 })
 
 test('a channel waits for the video that the service still makes, and says so', async () => {

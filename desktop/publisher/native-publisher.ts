@@ -153,6 +153,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   let active: string | undefined
   let cancelRequested: string | undefined
   let currentKey: string | undefined
+  let tellOfCancel: (() => Promise<unknown>) | undefined
   /** Channels whose final click may have happened, as the disk knows them. */
   let attempts: DurableList<string> = { items: [], replace: async () => {} }
   const finalIntent = new Set<string>()
@@ -287,6 +288,16 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       for (const platform of channels) {
         const key = channelKey(publicationId, platform)
         currentKey = key
+        tellOfCancel = () => {
+          const event = { workspaceId: held.workspaceId, desktopToken: held.desktopToken, platform }
+          const phase = 'Von dir abgebrochen'
+          const stopped = { status: 'preparing', phase, cancelled: true } as const
+          return ask('desktop-progress', publicationId, {
+            eventId: crypto.randomUUID(),
+            ...event,
+            ...stopped,
+          })
+        }
         const channel: Channel = { key, platform, startedAt: Date.now() - CLOCK_TOLERANCE_MS, trail: [] }
         const check = () => refuseCancelled(publicationId, key)
         try {
@@ -303,6 +314,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       channels.length > 0 && channels.every((platform) => completed.has(channelKey(publicationId, platform)))
     cancelRequested = undefined
     currentKey = undefined
+    tellOfCancel = undefined
     active = undefined
     tell(() => options.onIdle?.(report))
   }
@@ -513,6 +525,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
         return { cancelling: false, reason: 'sending' }
       }
       cancelRequested = publicationId
+      // The step that runs may take a while to end, and a Short is uploaded beside it.
+      tellOfCancel?.().catch(() => {})
       return { cancelling: true }
     },
   }

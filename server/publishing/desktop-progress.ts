@@ -141,7 +141,9 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...noteEvent(event),
       ...(isClosed ? closedRun(now) : {}),
       ...(hasStopped ? { error: next.error ?? null } : {}),
-      ...(next.cancelled ? { cancelledAt: now } : {}),
+      ...(next.cancelled || (event.status === 'preparing' && event.cancelled === true)
+        ? { cancelledAt: now }
+        : {}),
     })
     if (isClosed) queue.busy = false
     if (status === 'published') parts.supersedePreviews([saved])
