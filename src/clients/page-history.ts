@@ -9,6 +9,8 @@ const FURTHEST_KEY = 'radarez:history-max'
 const AHEAD_KEY = 'radarez:history-ahead'
 const STEP_GAP_MS = 500
 const CATCHER = 'catchesBack'
+/** Tells the address of a post's result from that of the page below it. */
+const RESULT = '?result'
 
 export type HistoryDirection = 'back' | 'forward'
 
@@ -23,6 +25,8 @@ let visit = 0
 /** What the entry that was taken in last looks like, and those that lie ahead of it. */
 let shown: Entry = { state: {}, hash: '' }
 let ahead: Entry[] = []
+/** How far down the window stood when each entry was left, by its place. */
+export const leftAt: number[] = []
 /** Where a button of the page has asked to go. */
 let askedFor = -1
 let lastStepAt = Number.NEGATIVE_INFINITY
@@ -102,7 +106,7 @@ function recallAhead(): void {
 /** Notes a change of page; a move to the page already shown adds no entry. */
 export function recordPage(
   page: string,
-  { from = '', replace = false, hash = `#${page}`, post = null }: PageChange = {},
+  { from = '', replace = false, post = null, hash = `#${page}${post ? RESULT : ''}` }: PageChange = {},
 ): 'push' | 'replace' | 'none' {
   if (!page) return 'none'
   const push = !replace && page !== from
@@ -125,6 +129,7 @@ export function recordPage(
   if (push) {
     writeFurthest(index)
     ahead = []
+    leftAt.length = Math.min(leftAt.length, index)
   }
   takeIn(index)
   return push ? 'push' : 'replace'
@@ -133,15 +138,18 @@ export function recordPage(
 /** Names this look at a page: after going elsewhere and back, or to another brand, it is another one. */
 export const currentVisit = (): string => `${activeWorkspaceId()} ${visit}`
 
+/** Whether a page has shown since this window was loaded. Until then, the address says which one is wanted. */
+export const hasOpened = (): boolean => shown.state[HISTORY_MARK] === true
+
 /** The place of the entry that was taken in last. */
 export function knownPlace(): number {
   return lastIndex
 }
 
 /** The post whose result this entry shows. One of another brand would say nothing here. */
-export function postOfEntry(): string | null {
+export function postOfEntry(brandId = activeWorkspaceId()): string | null {
   const { id, workspaceId } = recordOf(entryState().post)
-  return typeof id === 'string' && workspaceId === activeWorkspaceId() ? id : null
+  return typeof id === 'string' && workspaceId === brandId ? id : null
 }
 
 /** Takes in an entry that a plain link or a changed address has made; answers with its place. */
@@ -163,16 +171,20 @@ export function syncHistoryEntry(): number {
   }
   writeFurthest(index)
   ahead = []
+  leftAt.length = Math.min(leftAt.length, index)
   takeIn(index)
   return index
 }
 
-/** Makes the current entry the one of the page that a brand opens with; its address stays, without a post over it. */
+/** Makes the current entry the one of the page that a brand opens with; after a reload, it shows what it showed. */
 export function markStartEntry(page: string): void {
   recallAhead()
-  const hash = routeOf(location.hash) === page ? location.hash : `#${page}`
+  const state = entryState()
+  const post = state.page === page && postOfEntry() ? state.post : null
+  const address = post ? location.hash : location.hash.replace(RESULT, '')
+  const hash = routeOf(address) === page ? address : `#${page}`
   try {
-    history.replaceState({ index: 0, ...entryState(), [HISTORY_MARK]: true, page, post: null }, '', hash)
+    history.replaceState({ index: 0, ...state, [HISTORY_MARK]: true, page, post }, '', hash)
   } catch {
     return
   }

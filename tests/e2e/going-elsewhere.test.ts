@@ -336,3 +336,58 @@ test('a text about the program leads back to where it was opened, and what was f
   await page.goBack()
   await page.getByRole('textbox', { name: 'TikTok link, niche or idea' }).waitFor()
 })
+
+/** Lists with posts that open, and a choice that such a list has to keep. */
+const lists: { from: string; choose: string; chosen: string; post: string }[] = [
+  {
+    from: '#published-library',
+    choose: '.sent-filter:has-text("Live")',
+    chosen: '.sent-filter:has-text("Live")[aria-pressed=true]',
+    post: '.sent-row button:has-text("Details")',
+  },
+  {
+    from: '#results',
+    choose: 'th button:has-text("Views")',
+    chosen: 'th[aria-sort=descending]:has-text("Views")',
+    post: 'button.result-post-title',
+  },
+]
+test.each(lists)(
+  '“Back” leads to a post again, and then to $from as it was left; “Forward” and a reload keep the post',
+  async ({ from, choose, chosen, post }) => {
+    const { page } = await openPage(`${service.url}/${from}`, { height: 400 })
+    const result = page.getByRole('heading', { name: 'All channels confirmed' })
+    const scrolled = () => page.evaluate(() => scrollY)
+    await page.locator(choose).click()
+    await page.locator(chosen).waitFor()
+    await page.locator(post).nth(5).scrollIntoViewIfNeeded()
+    const left = await scrolled()
+    expect(left).toBeGreaterThan(0)
+    await page.locator(post).nth(5).click()
+    await result.waitFor()
+    await page.keyboard.press('Control+,')
+    await result.waitFor({ state: 'detached' })
+    await page.goBack()
+    await result.waitFor()
+    await page.goBack()
+    await page.locator(chosen).waitFor()
+    await expect.poll(scrolled).toBe(left)
+    await page.goForward()
+    await result.waitFor()
+    await page.reload()
+    await result.waitFor()
+  },
+)
+
+test('an address typed in a used window opens its page, and “Back” leads to the one before', async () => {
+  const { page } = await openPage(service.url)
+  const heading = (name: RegExp) => page.getByRole('heading', { name, level: 1 })
+  await button(page, 'Plan').click()
+  await heading(/^Plan/).waitFor()
+  await page.goto(`${service.url}/?again#settings`)
+  await page.getByRole('tab', { name: 'AI providers' }).click()
+  await page.reload()
+  await page.getByRole('tab', { name: 'AI providers', selected: true }).waitFor()
+  await page.goBack()
+  await heading(/^Plan/).waitFor()
+})

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import { createAutosaver } from '../../clients/draft-autosave.ts'
 import { createJobFollower } from '../../clients/local-jobs.ts'
+import { hasOpened, postOfEntry } from '../../clients/page-history.ts'
 import { type ActiveWorkspace, readWorkspaceView, requestId } from '../../clients/workspace-scope.ts'
 import type { ResearchFilters } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -75,11 +76,11 @@ function initialState(workspaceId: string): AppState {
     brandForm: null,
     ready: false,
     page: startPage(workspaceId),
-    publicationId: null,
+    publicationId: hasOpened() ? null : postOfEntry(workspaceId),
     returnPage: 'workspace',
     videoOpen: startsWithVideo(workspaceId),
     brandSheetOpen: false,
-    scrollTo: 0,
+    scrollTo: { top: 0 },
     error: '',
     busy: false,
     keyword: view.keyword ?? '',

@@ -68,8 +68,8 @@ export interface NavigationState {
   returnPage: string
   videoOpen: boolean
   brandSheetOpen: boolean
-  /** Where the page that just opened is to be scrolled to; null when the window stands there already. */
-  scrollTo: number | null
+  /** Where what just opened is to be scrolled to; null when the window stands there already. */
+  scrollTo: { top: number } | null
 }
 
 export interface MessageState {

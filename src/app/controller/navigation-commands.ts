@@ -1,6 +1,7 @@
 import {
   historyPosition,
   leadBack,
+  leftAt,
   postOfEntry,
   recordPage,
   replaceHash,
@@ -22,12 +23,27 @@ const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
 
 export function createNavigationCommands(app: AppController): NavigationCommands {
   const { commands } = app
-  const scrolledTo = new Map<PageId, number>()
+  /** How far down each list was left, for the buttons that lead back to it. */
+  const listAt = new Map<PageId, number>()
+  /** The place in the history of what shows. */
+  let place = historyPosition().index
   /** The publication from which the editor was entered. */
   let behind: string | null = null
 
   /** What the studio showed when it was left. A step back leads there again, also to an empty brief. */
   let leftEditor: EditorContext | undefined
+
+  /** Notes how far down the window stands, and answers with where what opens now is to be scrolled to. */
+  function leave(opensAt = 0): AppState['scrollTo'] {
+    const { scrollY } = window
+    const { page, publicationId } = app.get()
+    leftAt[place] = scrollY
+    if (!publicationId) listAt.set(page, scrollY)
+    return opensAt === 0 && scrollY === 0 ? null : { top: opensAt }
+  }
+
+  /** Where the user had left the entry on which the window stands now. */
+  const knownScroll = () => leftAt[historyPosition().index] ?? 0
 
   function changePage(
     target: string,
@@ -44,18 +60,19 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       leftEditor = editor
       void app.autosaver.flush()
     }
-    const standsAt = window.scrollY
-    const opensAt = goesBack ? (scrolledTo.get(page) ?? 0) : 0
-    if (page !== from) scrolledTo.set(from, standsAt)
     if (page === 'studio' && !keepEditor && !isAsLeft) openLastDraft(app)
     const publicationId = history === 'none' ? postOfEntry() : goesBack && from === 'studio' ? behind : null
     if (page === 'studio' && (left || from !== 'studio')) behind = left
+    const isListAgain = !publicationId && (goesBack || page === from)
+    const opensAt = history === 'none' ? knownScroll() : isListAgain ? listAt.get(page) : 0
+    // Whoever asks for what shows already stays where they are.
+    const scrollTo = page === from && publicationId === left ? app.get().scrollTo : leave(opensAt)
     app.update(({ returnPage }) => ({
       page,
       publicationId,
       videoOpen: false,
       returnPage: nextReturnPage(from, page, returnPage),
-      scrollTo: opensAt === 0 && standsAt === 0 ? null : opensAt,
+      scrollTo,
       creatorSearch: '',
       error: '',
       brandSheetOpen: false,
@@ -64,6 +81,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       // From a post to the list around it is a step, too.
       recordPage(page, { from: left ? '' : from, replace: history === 'replace', post: publicationId })
     }
+    place = historyPosition().index
     rememberView(app)
   }
 
@@ -79,8 +97,11 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       }
       app.update({ videoOpen: false })
       if (!isPageId(route) && route !== 'strategy') return
-      if (normalizePage(route) === page) app.update({ publicationId: postOfEntry() })
-      else changePage(route, { history: 'none' })
+      if (normalizePage(route) !== page) return changePage(route, { history: 'none' })
+      const { index } = historyPosition()
+      // State within the page changes its address, too, and leaves the window where it stands.
+      app.update({ publicationId: postOfEntry(), ...(index !== place && { scrollTo: leave(knownScroll()) }) })
+      place = index
     },
     returnToList() {
       changePage(returnTarget(app.get().returnPage), {}, true)
@@ -99,8 +120,9 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       if (!(await commands.flushOpenDraft())) return
       const { page, publicationId: shown } = app.get()
       if (shown === publicationId) return
-      app.update({ publicationId })
+      app.update({ publicationId, scrollTo: leave() })
       recordPage(page, { post: publicationId })
+      place = historyPosition().index
     },
     openVideo() {
       const { page, draft } = app.get()

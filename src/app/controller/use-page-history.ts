@@ -8,7 +8,9 @@ import type { AppController } from './app-types.ts'
 
 /** A browser tells of one step through the history by two events. */
 const SAME_STEP_MS = 200
-const LONGEST_WAIT_FRAMES = 40
+/** So long, what a page still reads may push down what the user came back to. */
+const SETTLING_MS = 1500
+const OWN_SCROLLING = ['wheel', 'touchstart', 'pointerdown', 'keydown']
 
 /** What the window was opened with; null once a brand shows. */
 let openedWith: string | null = openingHash
@@ -51,12 +53,11 @@ export function usePageHistory(app: AppController): void {
 
 let isFirstPage = true
 
-/** A page opens at its top, or, on the way back to a list, where the user had left it. */
+/** What opens shows its top, or, on the way back, what the user saw when they left it. */
 export function useScrollMemory(app: AppController): void {
-  const page = useAppState(app, (state) => state.page)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a change of page is what scrolls
+  const scrollTo = useAppState(app, (state) => state.scrollTo)
   useLayoutEffect(() => {
-    const target = app.get().scrollTo
+    const target = scrollTo?.top ?? null
     // It is there already, and scrolling would measure the page before it is complete.
     if (target === null || (isFirstPage && target === 0)) {
       isFirstPage = false
@@ -64,13 +65,18 @@ export function useScrollMemory(app: AppController): void {
     }
     window.scrollTo({ top: 0, behavior: 'instant' })
     if (target === 0) return
-    let frames = 0
-    let frame = requestAnimationFrame(function wait() {
-      frames += 1
+    const over = new AbortController()
+    const { signal } = over
+    for (const type of OWN_SCROLLING) window.addEventListener(type, () => over.abort(), { signal })
+    const end = performance.now() + SETTLING_MS
+    requestAnimationFrame(function hold() {
+      if (signal.aborted) return
+      const isLast = performance.now() > end
       const room = document.documentElement.scrollHeight - window.innerHeight
-      if (room < target && frames <= LONGEST_WAIT_FRAMES) frame = requestAnimationFrame(wait)
-      else window.scrollTo({ top: target, behavior: 'instant' })
+      if (room >= target || isLast) window.scrollTo({ top: target, behavior: 'instant' })
+      if (isLast) over.abort()
+      else requestAnimationFrame(hold)
     })
-    return () => cancelAnimationFrame(frame)
-  }, [app, page])
+    return () => over.abort()
+  }, [scrollTo])
 }

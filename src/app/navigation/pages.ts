@@ -1,5 +1,6 @@
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { withEnglishOfData } from '../../clients/load-english.ts'
-import { routeOf } from '../../clients/page-history.ts'
+import { hasOpened, routeOf } from '../../clients/page-history.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
@@ -65,11 +66,12 @@ export function startsWithVideo(workspaceId: string): boolean {
   return workspaceId === LEGACY_WORKSPACE_ID && routeOf(location.hash) === 'video'
 }
 
-/** Where a brand opens: its last page in this window; the first brand also follows the address. */
+/** Where a brand opens: a window that was just loaded follows its address, another brand its last page there. */
 export function startPage(workspaceId: string): PageId {
-  const remembered = readWorkspaceView(workspaceId).page
-  const addressed = workspaceId === LEGACY_WORKSPACE_ID ? routeOf(location.hash) : ''
-  const page = remembered || addressed
+  const addressed = hasOpened() ? '' : routeOf(location.hash)
+  // The desktop program always loads its window with the first page, also after that has crashed.
+  const isWish = addressed !== 'workspace' || !runsInDesktop()
+  const page = (isWish && addressed) || readWorkspaceView(workspaceId).page
   if (page === 'automations') wishFor('plan', { show: 'automations' })
   return normalizePage(page)
 }

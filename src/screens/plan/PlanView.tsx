@@ -3,6 +3,7 @@ import { CalendarClock } from 'lucide'
 import { startTransition, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -47,7 +48,7 @@ export default function PlanView({
   const isPhone = usePhoneLayout()
   const plan = usePlan()
   const { schedule, publications, approvals } = plan
-  const [offset, setOffset] = useState(0)
+  const [offset, setOffset] = useKeptState('plan week', 0)
   const [carried, setCarried] = useState<CarriedPost | null>(null)
   const [timeForm, setTimeForm] = useState<TimeForm | null>(null)
   const [discarding, setDiscarding] = useState<ApprovalItem | null>(null)

@@ -1,8 +1,9 @@
 import './PublishedLibrary.css'
 import { RotateCw, Trash2 } from 'lucide'
-import { type JSX, useEffect, useEffectEvent, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { DraftOpener, OpenPublication } from '../../features/frame/screen-props.ts'
@@ -66,16 +67,15 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const history = usePublicationHistory({ workspaceId })
   const results = usePublicationResults(workspaceId)
   const others = useOtherChannelPosts(workspaceId)
-  const [view, setView] = useState<'active' | 'trash'>('active')
-  const [filter, setFilter] = useState<Filter>('all')
-  const [search, setSearch] = useState('')
+  const [view, setView] = useKeptState<'active' | 'trash'>('sent view', 'active')
+  const [filter, setFilter] = useKeptState<Filter>('sent filter', 'all')
+  const [search, setSearch] = useKeptState('sent search', '')
   const query = useSettledValue(search, 250)
-  const [drawnRows, setDrawnRows] = useState(ROWS_AT_ONCE)
+  const list = `${view} ${filter} ${query}`
+  const [drawn, setDrawn] = useKeptState('sent rows', { of: list, count: ROWS_AT_ONCE })
+  const drawnRows = drawn.of === list ? drawn.count : ROWS_AT_ONCE
   const trash = useLibraryTrash({ workspaceId, publications: history.publications, refresh: history.refresh })
-  const startAnew = useEffectEvent(() => {
-    trash.clear()
-    setDrawnRows(ROWS_AT_ONCE)
-  })
+  const startAnew = useEffectEvent(() => trash.clear())
   // Nobody removes what they no longer see.
   // biome-ignore lint/correctness/useExhaustiveDependencies: another search shows other rows
   useEffect(() => startAnew(), [query])
@@ -108,7 +108,6 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const show = (nextView: typeof view, nextFilter: Filter) => {
     setView(nextView)
     setFilter(nextFilter)
-    setDrawnRows(ROWS_AT_ONCE)
     trash.clear()
   }
 
@@ -218,7 +217,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             ),
         )}
         {drawnRows < total && (
-          <ListEnd key={drawnRows} onNear={() => setDrawnRows(drawnRows + ROWS_AT_ONCE)} />
+          <ListEnd key={drawnRows} onNear={() => setDrawn({ of: list, count: drawnRows + ROWS_AT_ONCE })} />
         )}
         {showsOthers && (
           <OtherChannelPosts

@@ -2,6 +2,7 @@ import './ResultsPostTable.css'
 import { ArrowDown, ArrowUp, ArrowUpRight, CopyPlus } from 'lucide'
 import { type JSX, memo, useDeferredValue, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import type { OpenPublication } from '../../features/frame/screen-props.ts'
 import {
   formatCompact,
@@ -63,7 +64,7 @@ export function ResultsPostTable(props: PostTableProps): JSX.Element {
   const first = Math.max(PAGE, Math.ceil((selected + 1) / PAGE) * PAGE)
   // Another list or order starts at its first page.
   const list = `${posts.length}:${sort.key}:${sort.dir}:${selected}`
-  const [more, setMore] = useState({ of: list, count: 0 })
+  const [more, setMore] = useKeptState('results rows', { of: list, count: 0 })
   const shown = first + (more.of === list ? more.count : 0)
   const rest = posts.length - shown
   const rows = useRowsInTurn(posts.slice(0, shown), `${sort.key}:${sort.dir}:${shown}`)

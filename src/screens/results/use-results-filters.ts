@@ -1,4 +1,5 @@
 import { useEffect, useState } from 'react'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
 import type { ResultPost } from '../../models/results/result-types.ts'
 import {
@@ -52,7 +53,8 @@ function storeFilters(filters: ResultsFilters): void {
 export function useResultsFilters(posts: readonly ResultPost[], nowMs: number) {
   /** Null until somebody chose. */
   const [chosen, setChosen] = useState(() => storedChoice()?.filters ?? null)
-  const [sort, setSort] = useState<ResultsSort>(() => storedChoice()?.sort ?? { key: 'date', dir: 'desc' })
+  const [ownSort, setOwnSort] = useKeptState<ResultsSort>('results sort', { key: 'date', dir: 'desc' })
+  const [askedSort, setAskedSort] = useState(() => storedChoice()?.sort)
 
   const usual = normalizeFilters()
   // Who hasn't posted lately sees older posts rather than none.
@@ -66,7 +68,8 @@ export function useResultsFilters(posts: readonly ResultPost[], nowMs: number) {
   }
 
   function sortBy(next: ResultsSort): void {
-    setSort(next)
+    setOwnSort(next)
+    setAskedSort(undefined)
     // The assistant's order has had its time.
     if (chosen) storeFilters(chosen)
   }
@@ -76,11 +79,11 @@ export function useResultsFilters(posts: readonly ResultPost[], nowMs: number) {
       const { filters: wanted, sort: key } = recordOf((event as CustomEvent).detail)
       const choice = choiceOf(recordOf(wanted), key)
       if (isRecord(wanted)) setChosen(choice.filters)
-      if (choice.sort) setSort(choice.sort)
+      if (choice.sort) setAskedSort(choice.sort)
     }
     window.addEventListener(OPEN_EVENT, opened)
     return () => window.removeEventListener(OPEN_EVENT, opened)
   }, [])
 
-  return { filters, choose, sort, sortBy }
+  return { filters, choose, sort: askedSort ?? ownSort, sortBy }
 }

@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { Icon } from '../../kit/Icon.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
-import { leaveFor, openWithin } from './settings-section.ts'
+import { leaveFor, nameSection, openWithin } from './settings-section.ts'
 
 interface Section {
   id: string
@@ -55,7 +55,7 @@ export function SettingsLayout({ title, intro, sections, asked, times }: Setting
     else if (asked === '') setInside(false)
   }
   /** The list is a page of its own on a narrow screen. */
-  const choose = (section: string) => (narrow ? openWithin('', section) : select(section))
+  const choose = (section: string) => (narrow ? openWithin('', section) : nameSection(section))
   const keyPressed = (event: KeyboardEvent, index: number) => {
     const last = sections.length - 1
     const next = {
@@ -67,7 +67,7 @@ export function SettingsLayout({ title, intro, sections, asked, times }: Setting
     const section = next === undefined ? undefined : sections[next]
     if (!section) return
     event.preventDefault()
-    select(section.id)
+    nameSection(section.id)
     tabs.current?.querySelectorAll('button')[next ?? 0]?.focus()
   }
 

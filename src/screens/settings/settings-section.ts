@@ -13,9 +13,12 @@ export function settingsSectionFromHash(hash: string): string {
 
 const addressOf = (section: string) => (section ? `settings?section=${section}` : 'settings')
 
+/** Names the section that shows, so that a reload and the way back lead to it. */
+export const nameSection = (section: string): void => replaceHash(addressOf(section))
+
 /** Opens a section or text from a place in the settings, to which "Back" then leads again. */
 export function openWithin(from: string, section: string): void {
-  replaceHash(addressOf(from))
+  nameSection(from)
   recordPage('settings', { hash: `#${addressOf(section)}` })
   history.replaceState({ ...history.state, openedWithin: true }, '')
   window.dispatchEvent(new HashChangeEvent('hashchange'))
@@ -24,5 +27,5 @@ export function openWithin(from: string, section: string): void {
 /** The way out that the page shows: the same as "Back", unless one came here from elsewhere. */
 export function leaveFor(section: string): void {
   if (recordOf(history.state).openedWithin) leadBack()
-  else replaceHash(addressOf(section))
+  else nameSection(section)
 }

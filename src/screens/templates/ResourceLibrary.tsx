@@ -3,6 +3,7 @@ import { Images, Plus } from 'lucide'
 import { type JSX, type KeyboardEvent, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import { ImageCollectionsPanel } from '../../features/collections/ImageCollectionsPanel.tsx'
 import type { ResourceLibraryProps } from '../../features/frame/screen-props.ts'
 import { StarterTemplateGrid } from '../../features/starter/StarterTemplateGrid.tsx'
@@ -35,7 +36,7 @@ export default function ResourceLibrary({
   onUseTemplate,
 }: ResourceLibraryProps): JSX.Element {
   const { t, locale } = useLocale()
-  const [tab, setTab] = useState<Tab>('templates')
+  const [tab, setTab] = useKeptState<Tab>('templates tab', 'templates')
   const [open, setOpen] = useState<OpenTemplate | null>(null)
   const [editRequest, setEditRequest] = useState<{ format: SlideFormat; at: number } | null>(null)
   // Each counts the clicks on its button.
