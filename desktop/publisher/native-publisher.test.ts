@@ -174,10 +174,12 @@ test('killed at any moment and started again, nothing is sent twice and nothing 
 test('a cancel that was accepted is never followed by the click', async () => {
   let publisher: NativePublisher
   let answer: unknown
+  let isHeldBack = false
   const run: RunChannel = async (channel) => {
     answer = await publisher.cancelPublication(String(stored()?.id))
     // The service holds the Short back at once, however long this step still takes.
     await expect.poll(() => stored()?.cancelledAt).toBeTruthy()
+    isHeldBack = true
     return post(channel)
   }
   const shell = startShell({ run })
@@ -185,6 +187,7 @@ test('a cancel that was accepted is never followed by the click', async () => {
   await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
   expect(await shell.idle).toMatchObject({ completed: false, readBacks: [] })
   expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
+  expect(isHeldBack).toBe(true)
 })
 
 test('a channel waits for the video that the service still makes, and says so', async () => {
