@@ -287,6 +287,8 @@ test('after a reload, too, Back on the first page closes what lies over it, and 
     await phone.getByRole('button', { name: 'Open assistant' }).click()
     await assistant.waitFor()
   }
+  // Nobody presses faster than the window turns back from the reload.
+  await expect.poll(() => phone.evaluate(() => history.state.catchesBack)).toBe(true)
   await phone.evaluate(() => history.back())
   await assistant.waitFor({ state: 'detached' })
   await expect.poll(() => phone.evaluate(() => history.state.index)).toBe(0)

@@ -39,8 +39,8 @@ export function usePageHistory(app: AppController): void {
       if (!catcher.arrived()) gate.take(place - stood)
     }
     const catcher = createBackCatcher(() => app.get().page, gate.isUnderWay)
-    // A reload closes what lay over the page.
-    catcher.look()
+    // A reload closes what lay over the page. Whoever opens it again finds all in place.
+    catcher.look(0)
     window.addEventListener('popstate', follow)
     window.addEventListener('hashchange', follow)
     return () => {

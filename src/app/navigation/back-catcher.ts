@@ -13,7 +13,7 @@ export function createBackCatcher(page: () => string, isStepUnderWay: () => bool
   let calm = 0
   let leaving: { from: string; arrived: () => void } | null = null
 
-  function look(): void {
+  function look(calmMs = CALM_MS): void {
     clearTimeout(calm)
     // The desktop program takes the step itself.
     if (leaving || isStepUnderWay() || runsInDesktop()) return
@@ -21,11 +21,11 @@ export function createBackCatcher(page: () => string, isStepUnderWay: () => bool
     else if (standsOnCatcher()) {
       calm = window.setTimeout(() => {
         leaving = { from: page(), arrived: leaveCatcher() }
-      }, CALM_MS)
+      }, calmMs)
     }
   }
 
-  const endLayers = subscribeLayers(look)
+  const endLayers = subscribeLayers(() => look())
   return {
     /** Once a step has ended where it leads to. */
     look,
