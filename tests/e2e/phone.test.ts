@@ -295,3 +295,13 @@ test('after a reload, too, Back on the first page closes what lies over it, and 
   await phone.evaluate(() => history.forward())
   await atPlan.waitFor()
 })
+
+test('an address that is opened anew shows its page, whatever this tab showed before; a reload stays', async () => {
+  const { page: phone } = await openPhone()
+  const { origin } = new URL(phone.url())
+  const atPlan = phone.getByRole('heading', { name: /^Plan/, level: 1 })
+  await phone.goto(`${origin}/?again#plan`)
+  await atPlan.waitFor()
+  await phone.reload()
+  await atPlan.waitFor()
+})

@@ -347,7 +347,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                 </p>
               )}
               {(problem || waiting.error) && (
-                <p className="brief-problem" role="alert">
+                <p ref={showWithButton} className="brief-problem" role="alert">
                   {t(problem || waiting.error)}
                 </p>
               )}
@@ -383,6 +383,11 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       )}
     </div>
   )
+}
+
+/** On a phone the page ends with the button, and what is said below it would stand at the screen's edge. */
+function showWithButton(problem: HTMLElement | null): void {
+  problem?.parentElement?.scrollIntoView({ block: 'nearest' })
 }
 
 /** Why the main button waits, or what it will do. */

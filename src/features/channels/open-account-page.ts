@@ -9,13 +9,17 @@ type PostAccount = {
   expectedHandle?: string | null
 }
 
-/** Shows an account's own page. It opens on the computer's screen, so whoever holds a phone is told. */
+/** Said on a phone: the page opens on the computer's screen. German. */
+export const OPENING_ACCOUNT = 'Konto wird auf deinem Mac geöffnet …'
+export const ACCOUNT_IS_OPEN = 'Das Konto ist auf deinem Mac offen.'
+
+/** Shows an account's own page, and tells whoever holds a phone. */
 export async function openAccountPage(account: PostAccount): Promise<void> {
   const toast = { id: 'account-page' }
-  if (runsOnPhone()) showToast({ ...toast, tone: 'running', message: 'Konto wird auf deinem Mac geöffnet …' })
+  if (runsOnPhone()) showToast({ ...toast, tone: 'running', message: OPENING_ACCOUNT })
   try {
     await desktopBridge()?.openAccountProfile?.(account)
-    if (runsOnPhone()) showToast({ ...toast, tone: 'ok', message: 'Das Konto ist auf deinem Mac offen.' })
+    if (runsOnPhone()) showToast({ ...toast, tone: 'ok', message: ACCOUNT_IS_OPEN })
   } catch (error) {
     closeToast(toast.id)
     throw error

@@ -1,5 +1,5 @@
 import { ArrowUpRight } from 'lucide'
-import type { JSX } from 'react'
+import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
@@ -11,6 +11,8 @@ import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import { channelSteps } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
+import { setupErrorMessage } from '../channels/account-setup.ts'
+import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT } from '../channels/open-account-page.ts'
 import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
 import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
 import { LinkPostAction } from './recovery/LinkPostAction.tsx'
@@ -48,11 +50,25 @@ export function ChannelResultRow({
   const { profileId, handle } = accountOf(job, row)
   const address = livePostAddress(row)
   const isSocial = channel !== 'youtube'
-  const checkAccount = profileId && onCheckAccount ? () => onCheckAccount(channel, profileId) : null
+  const onPhone = runsOnPhone()
+  /** What became of opening the account: on a phone, nothing else shows it. */
+  const [news, setNews] = useState('')
+  const [problem, setProblem] = useState('')
+  const openAccount = async (open: NonNullable<typeof onCheckAccount>) => {
+    setProblem('')
+    if (onPhone) setNews(OPENING_ACCOUNT)
+    try {
+      await open(channel, profileId)
+      if (onPhone) setNews(ACCOUNT_IS_OPEN)
+    } catch (error) {
+      setNews('')
+      setProblem(setupErrorMessage(error, 'Das Konto konnte nicht geöffnet werden.'))
+    }
+  }
+  const checkAccount = profileId && onCheckAccount ? () => void openAccount(onCheckAccount) : null
   const offered = channelSteps(job, channel)
   const platform = name.replace(' Short', '')
 
-  const onPhone = runsOnPhone()
   const steps: Step[] = []
   if (offered.includes('reconnect')) {
     const isThere = isSocial && row.state.issue?.code !== 'account-missing'
@@ -138,6 +154,11 @@ export function ChannelResultRow({
             </div>
           )}
         </div>
+      )}
+      {(problem || news) && (
+        <p className="result-row-news" role={problem ? 'alert' : 'status'}>
+          {t(problem || news)}
+        </p>
       )}
       {!isSocial && offered.includes('send') && <YoutubeOnlyStartAction key={job.id} job={job} />}
     </li>

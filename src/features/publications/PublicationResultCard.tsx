@@ -35,8 +35,8 @@ export interface PublicationResultCardProps {
   onBack?: () => void
   /** The dialog around it has the buttons for the whole post. */
   inDialog?: boolean
-  /** Opens the account a channel was posted with. */
-  onCheckAccount?: (channel: string, profileId: string) => void
+  /** Opens the account a channel was posted with. What comes of it stands below the button. */
+  onCheckAccount?: (channel: string, profileId: string) => Promise<unknown>
   /** Opens the draft. */
   onEdit?: () => void
   /** Takes the draft out of the trash. */

@@ -13,7 +13,6 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { openAccountPage } from '../channels/open-account-page.ts'
 import type { DraftOpener } from '../frame/screen-props.ts'
 import { PublicationResultCard } from './PublicationResultCard.tsx'
 import { useResume } from './use-resume.ts'
@@ -70,14 +69,10 @@ export default function PublicationResultDialog({
 
   async function checkAccount(channel: string, profileId: string): Promise<void> {
     const desktop = desktopBridge()
-    try {
-      if (profileId && desktop?.openAccountProfile) {
-        const target = shown?.accountTargets?.[channel]
-        await openAccountPage({ ...target, platform: channel, profileId, workspaceId })
-      } else await desktop?.openAccount?.(channel)
-    } catch {
-      setMessage('Das Konto konnte nicht geöffnet werden.')
-    }
+    if (profileId && desktop?.openAccountProfile) {
+      const target = shown?.accountTargets?.[channel]
+      await desktop.openAccountProfile({ ...target, platform: channel, profileId, workspaceId })
+    } else await desktop?.openAccount?.(channel)
   }
 
   const content = (
@@ -87,7 +82,7 @@ export default function PublicationResultDialog({
           job={shown}
           isPage={fullPage}
           isStarting={resuming}
-          onCheckAccount={(channel, profileId) => void checkAccount(channel, profileId)}
+          onCheckAccount={checkAccount}
           onEdit={draft && onDraft ? () => onDraft(draft) : undefined}
           onRestoreDraft={stored?.trashedAt && onRestore ? () => void restore(stored) : undefined}
           onRenew={

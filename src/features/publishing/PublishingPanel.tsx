@@ -233,9 +233,16 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       ?.closeBrowser?.()
       .catch(() => {})
   }
+  const accountOf = (channel: string, profileId: string) => ({
+    ...shown?.accountTargets?.[channel],
+    platform: channel,
+    profileId,
+    workspaceId,
+  })
+  const openAccount = async (channel: string, profileId: string) =>
+    desktopBridge()?.openAccountProfile?.(accountOf(channel, profileId))
   const checkAccount = (channel: string, profileId: string) => {
-    const target = shown?.accountTargets?.[channel]
-    openAccountPage({ ...target, platform: channel, profileId, workspaceId }).catch((error: unknown) =>
+    openAccountPage(accountOf(channel, profileId)).catch((error: unknown) =>
       setError(setupErrorMessage(error, t('{v0} konnte nicht geöffnet werden.', { v0: channel }))),
     )
   }
@@ -310,7 +317,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
           startAnew()
           setRetryReady(true)
         }}
-        onCheckAccount={abilities.canOpenAccounts ? checkAccount : undefined}
+        onCheckAccount={abilities.canOpenAccounts ? openAccount : undefined}
         onClose={close}
       />
     )
@@ -390,7 +397,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         {blocker && (
           <PublicationResultCard
             job={blocker}
-            onCheckAccount={abilities.canOpenAccounts ? checkAccount : undefined}
+            onCheckAccount={abilities.canOpenAccounts ? openAccount : undefined}
             onRepublishResult={showOther}
             onDetails={() => showOther(blocker)}
           />

@@ -43,7 +43,7 @@ interface ReviewViewProps {
   onShow: (publication: ListedPublication | null) => void
   onStartAnew: () => void
   onRetry: () => void
-  onCheckAccount?: (channel: string, profileId: string) => void
+  onCheckAccount?: (channel: string, profileId: string) => Promise<unknown>
   onClose: () => void
 }
 

@@ -3,6 +3,7 @@ import { currentVisit } from '../../clients/page-history.ts'
 import {
   begunElsewhere,
   invalidatePublicationHistory,
+  peekPublicationHistory,
   readPublicationHistory,
 } from '../../clients/publication-history-client.ts'
 import {
@@ -97,9 +98,28 @@ export function createPublishing(options: PublishingOptions): Publishing {
     throw new AppError(publicationQueueMessage(blocker))
   }
 
+  /** No answer doesn't mean no post: when the computer has taken it, that is what the phone shows. */
+  async function askComputer(input: JsonRecord): Promise<ListedPublication> {
+    const known = new Set(peekPublicationHistory(workspaceId)?.map(({ id }) => id))
+    try {
+      return await askPhone({ input, workspaceId })
+    } catch (lost) {
+      if (lost instanceof AppError && lost.status !== undefined) throw lost
+      const list = await readPublicationHistory({ workspaceId, force: true }).catch(() => [])
+      const taken = list.find(
+        ({ id, draftId, status = '' }) =>
+          !known.has(id) &&
+          draftId === input.draftId &&
+          ['publishing', 'published', 'uncertain'].includes(status),
+      )
+      if (!taken) throw lost
+      return taken
+    }
+  }
+
   /** What a phone asks for now is sent by the computer right after; what is planned only waits in the calendar. */
   async function post(input: JsonRecord, slotAt?: string): Promise<ListedPublication> {
-    if (onPhone && !slotAt) return askPhone({ input, workspaceId })
+    if (onPhone && !slotAt) return askComputer(input)
     try {
       return await publicationRequest<ListedPublication>('publications', input)
     } catch (cause) {
