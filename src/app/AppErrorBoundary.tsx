@@ -2,6 +2,7 @@ import './AppErrorBoundary.css'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { reportClientError } from '../clients/client-errors.ts'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { recordPage } from '../clients/page-history.ts'
 import { readWorkspaceView, saveWorkspaceView } from '../clients/workspace-scope.ts'
 import { Button } from '../kit/Button.tsx'
 
@@ -37,6 +38,7 @@ export class AppErrorBoundary extends Component<{ children: ReactNode }, { faile
 /** Opens the start page: on the page that failed, a view that fails every time would shut the user out of all others. */
 function reloadApp(): void {
   saveWorkspaceView({ ...readWorkspaceView(), page: 'workspace' })
+  recordPage('workspace', { replace: true })
   location.reload()
 }
 
