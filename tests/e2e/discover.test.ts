@@ -91,6 +91,8 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).click()
 
+  // The window steps back by itself once the filters have closed, which would end the reload.
+  await expect.poll(() => page.evaluate(() => history.state.catchesBack)).toBeFalsy()
   await page.reload()
   await page.getByRole('tab', { name: 'night routine' }).waitFor()
   await page.getByRole('button', { name: 'Big mornings' }).click()

@@ -7,7 +7,7 @@ import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
-import { HOME_NETWORK, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
+import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../support/phone-door.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -46,10 +46,14 @@ async function openMac(): Promise<Page> {
 
 const readAccess = async () => (await service.request('/api/mobile-access')).body
 
+/** One pairing serves all phones: the door takes only eight a minute. */
+let door: PhoneDoor | undefined
+
 async function openPhone(): Promise<OpenPage> {
   const profile = await newProfile(PHONE_SCREEN)
-  const { url } = await pairPhone(profile, service)
-  const phone = await openPage(`${url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
+  door ??= await pairPhone(profile, service)
+  await profile.addCookies(door.cookies)
+  const phone = await openPage(`${door.url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
   await phone.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
   await expect.poll(async () => (await readAccess()).desktopConnected).toBe(true)
   return phone
@@ -263,6 +267,7 @@ test('a phone whose pairing has ended is told how to pair, and may do so however
   const profile = await newProfile(PHONE_SCREEN)
   const { url } = await pairPhone(profile, service)
   await service.request('/api/mobile-access', { body: { action: 'disable' } })
+  door = undefined
   const { body } = await service.request('/api/mobile-access', { body: { action: 'enable' } })
   const phone = await profile.newPage()
   for (let visit = 0; visit < 9; visit++) {
