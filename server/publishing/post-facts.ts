@@ -4,24 +4,34 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncertain']
 
 export type PlannedTimes = ReadonlyMap<string, PlannedTime>
-export type PostFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'planned'>
+export type PostFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'planned' | 'signedOut'>
 
 export interface FactSources {
-  factsOf: (publication: StoredPublication) => Omit<PostFacts, 'planned'>
+  factsOf: (publication: StoredPublication) => Omit<PostFacts, 'planned' | 'signedOut'>
   plannedTimes: () => PlannedTimes
+  /** Whether Google takes a YouTube channel's sign-in no longer. */
+  isSignedOut: (youtubeChannelId: string) => boolean
 }
 
 /** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  { factsOf, plannedTimes }: FactSources,
+  { factsOf, plannedTimes, isSignedOut }: FactSources,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
   const open = publications.filter(({ status, trashedAt }) => openStatuses.includes(status) && !trashedAt)
   return new Map(
     open.map((publication) => {
       const time = planned.get(publication.id)
-      return [publication.id, { ...factsOf(publication), ...(time && { planned: time }) }]
+      const { youtubeEnabled, youtubeChannelId } = publication
+      const lacksYoutube =
+        time?.state === 'scheduled' && youtubeEnabled && youtubeChannelId && isSignedOut(youtubeChannelId)
+      const facts = {
+        ...factsOf(publication),
+        ...(time && { planned: time }),
+        ...(lacksYoutube && { signedOut: ['youtube'] }),
+      }
+      return [publication.id, facts]
     }),
   )
 }

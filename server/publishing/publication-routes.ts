@@ -56,6 +56,7 @@ export function createPublicationRoutes({
     workspaceFor,
     factsOf,
     plannedTimes,
+    isSignedOut: video.isSignedOut,
   })
   const inTurn = createWorkQueue()
   const enqueue = (id: string) => enqueueVideoSafely(store, video, id)

@@ -48,6 +48,8 @@ export interface VideoServices {
   purge(ids: readonly string[], workspaceId: string, steps: PurgeSteps): Promise<readonly string[]>
   /** Whether a Short has ended with nothing of it on YouTube, so that the same may be posted anew. */
   isGone(publicationId: string): Promise<boolean>
+  /** Whether Google takes a channel's sign-in no longer. */
+  isSignedOut(channelId: string): boolean
   /** Null while it isn't rendered yet. */
   renderedVideo(publicationId: string, workspaceId: string): Promise<RenderedVideo | null>
   resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord
@@ -75,6 +77,7 @@ export const withoutVideo: VideoServices = {
     return ids
   },
   isGone: async () => false,
+  isSignedOut: () => false,
   renderedVideo: notSetUp,
   resolveChannel: () => ({ connectionState: 'missing', credentialConfigured: false }),
   prefetchMusic: notSetUp,

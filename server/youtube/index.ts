@@ -81,6 +81,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     purge: workflow.purge,
     renderedVideo: workflow.renderedVideo,
     isGone: workflow.isGone,
+    isSignedOut: accounts.isSignedOut,
     startWaiting: (publicationId: string, input: JsonRecord) =>
       inTurn(() => startWaitingShort(parts, publicationId, input)),
     recreateDeleted: (publicationId: string, input: JsonRecord) =>

@@ -216,6 +216,11 @@ export function createYoutubeAccounts({
       return [...new Set(working)]
     },
 
+    isSignedOut: (channelId: string): boolean =>
+      (file.read() as Registry).accounts.some(
+        (account) => account.channelId === channelId && account.connectionState === 'reconnect-required',
+      ),
+
     /** Whoever uses a credential says whether Google still takes it. */
     noteSignIn(credentialId: string, works: boolean): void {
       const isNews = ({ connectionState, ...account }: YoutubeAccount) =>

@@ -8,6 +8,7 @@ import { isRecord, type JsonRecord, recordOf } from '../models/core/json.ts'
 import { accountHandle } from '../models/publishing/account-handle.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
 import { desktopBridge, type PageBridge } from './desktop-bridge.ts'
+import { peekPublicationHistory } from './publication-history-client.ts'
 import { activeWorkspaceId, getActiveWorkspace, scopedStorage } from './workspace-scope.ts'
 
 // The computer looks after a brand's accounts while nobody waits for it. Screens only take over what it found.
@@ -98,6 +99,22 @@ interface PreflightStart {
   isCurrent?: () => boolean
 }
 
+/** The accounts of the posts that are planned, whichever the brand has chosen since. */
+function plannedProfiles(profiles: readonly AccountProfile[], workspaceId: string): string[] {
+  const planned = (peekPublicationHistory(workspaceId) ?? []).filter(
+    (post) => post.planned?.state === 'scheduled',
+  )
+  const isPlanned = ({ platform, expectedHandle }: AccountProfile) =>
+    expectedHandle !== '' &&
+    planned.some(
+      ({ accountTargets }) =>
+        accountHandle(accountTargets?.[platform]?.expectedHandle) === accountHandle(expectedHandle),
+    )
+  return profiles
+    .filter((profile) => isProfileOf(profile, workspaceId) && isPlanned(profile))
+    .map(({ id }) => id)
+}
+
 /** Has the accounts that the brand posts with checked in the background. */
 export async function startWorkspaceAccountPreflight(
   workspace: { id?: string; channels?: Partial<WorkspaceChannels> | null },
@@ -109,7 +126,8 @@ export async function startWorkspaceAccountPreflight(
   if (!isCurrent() || activeWorkspaceId() !== workspaceId) return
   const saved = Object.entries(recordOf(workspace.channels) as JsonRecord).filter(([, id]) => Boolean(id))
   const choice = { ...storedDefaults(workspaceId), ...Object.fromEntries(saved) } as AccountChoice
-  const profileIds = selectedPreflightProfiles(profiles, workspaceId, choice)
+  const chosen = selectedPreflightProfiles(profiles, workspaceId, choice)
+  const profileIds = [...new Set([...chosen, ...plannedProfiles(profiles, workspaceId)])]
   if (profileIds.length === 0) return
   return desktop.preflightAccounts({ workspaceId, profileIds })
 }

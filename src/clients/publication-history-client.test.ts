@@ -2,7 +2,13 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 interface Request {
   answer: (
-    ...publications: { id: string; status?: string; channels?: object; accountTargets?: object }[]
+    ...publications: {
+      id: string
+      status?: string
+      channels?: object
+      accountTargets?: object
+      planned?: object
+    }[]
   ) => Promise<void>
   fail: (message: string) => Promise<void>
 }
@@ -114,7 +120,8 @@ test('a failed read is told, and the next one is made all the same', async () =>
 test('a phone learns from the computer that the account of a stopped post is signed in again', async () => {
   const account = { platform: 'tiktok', expectedHandle: 'kaffee' }
   const check = { ...account, profileId: 'p', status: 'connected', handle: 'kaffee', checkedAt: '2026-01-02' }
-  const getAccountPreflight = async () => ({ workspaceId: 'main', profiles: [check], pendingProfileIds: [] })
+  const news = { workspaceId: 'main', profiles: [check], pendingProfileIds: [] }
+  const getAccountPreflight = () => new Promise((resolve) => setTimeout(resolve, 100, news))
   Object.assign(window, { vazuvedDesktop: { __mobileAccessShim: true, getAccountPreflight } })
   const { subscribePublicationHistory } = await load()
   let told: string | undefined
@@ -124,13 +131,57 @@ test('a phone learns from the computer that the account of a stopped post is sig
       told = value?.[0]?.channels?.tiktok?.issue?.kind
     },
   })
+  await vi.dynamicImportSettled()
   await settle()
   const stopped = { status: 'blocked', issue: { kind: 'reconnect' }, updatedAt: '2026-01-01' }
   const post = { id: 'a', channels: { tiktok: stopped }, accountTargets: { tiktok: account } }
   await requests[0]?.answer(post)
   expect(told).toBe('reconnect')
+  await vi.waitFor(() => expect(requests).toHaveLength(2))
+  await requests[1]?.answer(post)
+  await vi.waitFor(() => expect(told).toBe('retry-safe'))
+})
+
+test('the first list says which planned posts will find nobody signed in, and hears who is back', async () => {
+  const targets = { out: 'signed.out', removed: 'removed', in: 'signed.in', unchecked: 'unchecked' }
+  const checkOf = (handle: string, status: string) => ({
+    platform: 'tiktok',
+    expectedHandle: handle,
+    status,
+    handle: status === 'connected' ? handle : null,
+    checkedAt: '2026-01-02',
+  })
+  const newsOf = (...profiles: object[]) => ({ workspaceId: 'main', profiles, pendingProfileIds: [] })
+  let tell = (_news: object) => {}
+  Object.assign(window, {
+    vazuvedDesktop: {
+      getAccountPreflight: async () =>
+        newsOf(checkOf('signed.out', 'login-required'), checkOf('signed.in', 'connected')),
+      listAccountProfiles: async () => ({
+        profiles: ['signed.out', 'signed.in', 'unchecked'].map((handle) => checkOf(handle, '')),
+      }),
+      onAccountPreflight(listener: typeof tell) {
+        tell = listener
+      },
+    },
+  })
+  const { subscribePublicationHistory } = await load()
+  const told: string[] = []
+  subscribePublicationHistory({
+    workspaceId: 'main',
+    listener: ({ value }) => told.push(idsOf(value?.filter(({ signedOut }) => signedOut?.length) ?? [])),
+  })
   await vi.dynamicImportSettled()
   await settle()
-  await requests[1]?.answer(post)
-  expect(told).toBe('retry-safe')
+  const posts = Object.entries(targets).map(([id, expectedHandle]) => ({
+    id,
+    channels: { tiktok: { status: 'ready' } },
+    accountTargets: { tiktok: { expectedHandle } },
+    planned: { id, state: 'scheduled', slotAt: '2026-02-01' },
+  }))
+  await requests[0]?.answer(...posts)
+  tell(newsOf(checkOf('signed.out', 'connected')))
+  await settle()
+  await requests[1]?.answer(...posts)
+  expect(told).toEqual(['out,removed', 'removed'])
 })

@@ -2,8 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { AppError } from '../models/core/app-error.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { PublicationRecord } from '../models/publishing/publication-types.ts'
-import { followAccountsBack, withAccountsBack } from './accounts-back.ts'
-import { runsOnPhone } from './desktop-bridge.ts'
+import { desktopBridge } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
 import { changesConnected, subscribeChanges } from './live-events.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
@@ -52,6 +51,11 @@ function touch(workspaceId: string): CacheEntry {
 }
 
 async function requestList(workspaceId: string): Promise<PublicationHistory> {
+  const accounts =
+    desktopBridge() &&
+    import('./post-accounts.ts')
+      .then(({ readPostAccounts }) => readPostAccounts(workspaceId, invalidatePublicationHistory))
+      .catch(ignore)
   const { publications } = await apiRequest<{ publications?: unknown }>('publications', undefined, {
     workspaceId,
     timeoutMs: REQUEST_TIMEOUT_MS,
@@ -60,14 +64,8 @@ async function requestList(workspaceId: string): Promise<PublicationHistory> {
   if (!Array.isArray(publications)) {
     throw new AppError('Veröffentlichungsstatus ist unvollständig. Bitte erneut laden.')
   }
-  const list = (publications as PublicationHistory).map(withAccountsBack)
-  if (runsOnPhone()) {
-    import('./accounts-on-phone.ts').then(
-      ({ askForAccounts }) => askForAccounts(workspaceId, list, invalidatePublicationHistory),
-      ignore,
-    )
-  }
-  return list
+  const addAccounts = await accounts
+  return addAccounts ? addAccounts(publications) : publications
 }
 
 function readShared(workspaceId: string, force: boolean): Promise<PublicationHistory> {
@@ -288,7 +286,6 @@ export function subscribePublicationHistory({
     active: false,
     disposed: false,
   }
-  if (!schedulers.has(workspaceId)) followAccountsBack(workspaceId, invalidatePublicationHistory)
   schedulers.set(workspaceId, scheduler)
   scheduler.listeners.add(listener)
   followChanges()

@@ -92,22 +92,31 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   expect(planned).toMatchObject({ state: 'scheduled', title: 'How to tell good coffee' })
 
   // Somebody signs out on the platform, days before.
-  await page.evaluate(() => {
+  await page.addInitScript(() => {
+    if (!sessionStorage.getItem('signed out')) return
     const desktop = (window as unknown as { vazuvedDesktop: Record<string, unknown> }).vazuvedDesktop
-    const check = { workspaceId: 'main', status: 'login-required', expectedHandle: 'loma.mornings' }
+    const check = { platform: 'tiktok', status: 'login-required', expectedHandle: 'loma.mornings' }
+    const known = { workspaceId: 'main', profiles: [check], pendingProfileIds: [] }
+    desktop.getAccountPreflight = async () => known
+    // The page of the accounts looks for itself. One that it finds signed in becomes the brand's own.
     desktop.inspectAccountProfile = async ({ profileId }: { profileId: string }) => ({
       ...check,
       profileId,
+      workspaceId: 'main',
       handle: null,
       checkedAt: new Date().toISOString(),
     })
-    location.hash = 'library'
   })
-  await page.locator('.plan-head').waitFor({ state: 'detached' })
-  await page.goto(`${service.url}/#plan`)
+  await page.evaluate(() => sessionStorage.setItem('signed out', 'yes'))
+  await page.reload()
   const waiting = page.locator('.plan-row', { hasText: 'Sign in to the account, and the post goes out.' })
-  await waiting.getByRole('button', { name: 'Sign in' }).click()
+  await waiting.getByRole('button', { name: 'Reconnect' }).click()
   await expect.poll(() => page.url()).toContain('#settings')
+  await page.locator('.activity-trigger').first().click()
+  const notice = page.locator('.activity-row', { hasText: 'How to tell good coffee' })
+  await notice.getByRole('button', { name: 'Reconnect' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.evaluate(() => sessionStorage.clear())
   await page.goto(`${service.url}/#plan`)
 
   sleepOver(planned!)

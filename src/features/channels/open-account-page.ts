@@ -1,5 +1,6 @@
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
 type PostAccount = {
   profileId: string
@@ -12,6 +13,19 @@ type PostAccount = {
 /** Said on a phone: the page opens on the computer's screen. German. */
 export const OPENING_ACCOUNT = 'Konto wird auf deinem Mac geöffnet …'
 export const ACCOUNT_IS_OPEN = 'Das Konto ist auf deinem Mac offen.'
+
+/** Shows where somebody signs in to a post's account; false where that has no page, or was removed. */
+export async function openPostAccount(
+  { workspaceId = 'main', accountTargets }: Partial<ListedPublication>,
+  platform: string,
+): Promise<boolean> {
+  const target = accountTargets?.[platform]
+  if (!target) return false
+  const opened = await desktopBridge()
+    ?.openAccountProfile?.({ ...target, platform, workspaceId })
+    .catch(() => null)
+  return Boolean(opened)
+}
 
 /** Shows an account's own page, and tells whoever holds a phone. */
 export async function openAccountPage(account: PostAccount): Promise<void> {

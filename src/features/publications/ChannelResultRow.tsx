@@ -12,7 +12,7 @@ import type { TextValues } from '../../locales/translate.ts'
 import { channelSteps } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
-import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT } from '../channels/open-account-page.ts'
+import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
 import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
 import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
 import { LinkPostAction } from './recovery/LinkPostAction.tsx'
@@ -74,7 +74,8 @@ export function ChannelResultRow({
     const isThere = isSocial && row.state.issue?.code !== 'account-missing'
     const opensAccount = isThere && checkAccount
     if (!onPhone) {
-      const run = opensAccount || (() => openSetup('channels'))
+      const signIn = async () => (await openPostAccount(job, channel)) || openSetup('channels')
+      const run = (!job.signedOut?.includes(channel) && opensAccount) || (() => void signIn())
       steps.push({ label: t('Neu verbinden'), look: 'primary', run })
     } else if (opensAccount) {
       steps.push({ label: t('Auf deinem Mac neu verbinden'), look: 'primary', run: opensAccount })

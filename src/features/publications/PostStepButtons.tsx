@@ -12,6 +12,7 @@ import {
   postSteps,
   renewal,
 } from '../../models/publishing/post-steps.ts'
+import { openPostAccount } from '../channels/open-account-page.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
 
 /** German. */
@@ -81,7 +82,13 @@ export function PostStepButtons({
       const slotAt = isAhead ? (scheduledAt ?? null) : null
       return () => onRenew({ draftId, slotAt, channels: renewal(post).channels })
     }
-    return onOpen && opening.includes(step) ? () => onOpen(id) : undefined
+    if (!onOpen || !opening.includes(step)) return
+    const [signedOut] = post.signedOut ?? []
+    if (step !== 'reconnect' || !signedOut || runsOnPhone()) return () => onOpen(id)
+    // Nothing else keeps a planned post from going out.
+    return async () => {
+      if (!(await openPostAccount(post, signedOut))) onOpen(id)
+    }
   }
 
   const steps = postSteps(post)

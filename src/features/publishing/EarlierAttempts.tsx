@@ -26,7 +26,8 @@ export function EarlierAttempts({
         {shown.map((publication) => (
           <li key={publication.id}>
             <Button look="plain" disabled={busy} onClick={() => onShow(publication)}>
-              {titleOfPublication(publication)} · {t(publicationStatusLabel(publication))}
+              {titleOfPublication(publication)} ·{' '}
+              {t(publication.signedOut?.length ? 'Braucht dich' : publicationStatusLabel(publication))}
             </Button>
           </li>
         ))}

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
 import {
@@ -96,6 +97,27 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   expect(built.attention[0]).toMatchObject({ status: { next: 'Neu planen' } })
   const status = draftActivityStatus('draft-of-missed', { rows: built.all, publications })
   expect(status?.state).toBe('needs-you')
+})
+
+test('a planned post needs its user in every list while one of its accounts is signed out', () => {
+  const slotAt = new Date(now + 24 * hours).toISOString()
+  const post = {
+    ...aPublication('a', 'ready', 200 * hours),
+    status: 'scheduled',
+    channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
+    planned: { id: 'job', state: 'scheduled' as const, slotAt },
+  }
+  const publications = [{ ...post, signedOut: ['instagram'] }]
+  const { built, attention } = sections({ publications })
+  const slideshow = draftActivityStatus('draft-of-a', { rows: built.all, publications })
+  const history = publicationHistoryState(publications[0])
+  expect([attention, slideshow?.label, history.label, history.group]).toEqual([
+    ['publication:a'],
+    'Braucht dich',
+    'Braucht dich',
+    'review',
+  ])
+  expect(sections({ publications: [post] }).attention).toEqual([])
 })
 
 test('the newer of the two reports of one creation counts', () => {

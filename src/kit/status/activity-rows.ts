@@ -274,7 +274,8 @@ export function buildActivitySections({
   const hiddenMarks = new Set(dismissed)
   const isHidden = (row: ActivityRow) =>
     row.signatures.some((signature) => hiddenMarks.has(signature)) ||
-    now - row.updatedAt > attentionMs ||
+    // Of a planned post, the time is still to come.
+    (now - row.updatedAt > attentionMs && !row.post?.signedOut?.length) ||
     isSuperseded(row, all) ||
     (row.post !== undefined && isSettledSince(row.post, publications))
 

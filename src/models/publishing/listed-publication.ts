@@ -71,6 +71,8 @@ export interface ListedPublication extends PublicationRecord {
   takenChannels?: readonly string[]
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
+  /** Its time is still to come, and at these channels nobody is signed in to its account. */
+  signedOut?: readonly string[]
   retryablePreUpload?: boolean
   resumeChannels?: readonly string[] | null
   recreateOf?: string | null

@@ -26,6 +26,12 @@ const planned = (state: 'scheduled' | 'missed') => ({
 test.each<[string, Partial<ListedPublication>, string, string[]]>([
   ['prepared', {}, 'waiting', ['send', 'plan', 'again', 'trash']],
   ['planned', { status: 'scheduled', ...planned('scheduled') }, 'planned', ['plan', 'cancel', 'again']],
+  [
+    'planned, with nobody signed in to its account',
+    { status: 'scheduled', ...planned('scheduled'), signedOut: ['tiktok'] },
+    'signed-out',
+    ['reconnect', 'plan', 'cancel', 'again'],
+  ],
   ['not sent at its time', { ...planned('missed') }, 'missed', ['plan', 'send', 'cancel', 'again', 'trash']],
   ['edited since', { slideshow: 'edited' }, 'changed', ['renew', 'again', 'trash']],
   ['with slides that a channel has already', { slideshow: 'posted' }, 'posted', ['renew', 'again', 'trash']],

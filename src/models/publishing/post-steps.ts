@@ -41,6 +41,8 @@ export type ListedPost = Omit<ListedPublication, 'id'>
 export type PostState =
   | ChannelRowKind
   | 'planned'
+  /** Planned, but nobody is signed in to its account. */
+  | 'signed-out'
   /** Its time went by, and nothing was sent. */
   | 'missed'
   /** Its slideshow has been edited since the review. */
@@ -62,6 +64,7 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   posted: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
   missed: ['plan', 'send', 'cancel', 'again', 'trash'],
+  'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
   waiting: ['send', 'plan', 'again', 'trash'],
   planned: ['plan', 'cancel', 'send', 'again', 'trash'],
@@ -186,7 +189,9 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
   if (post.slideshow === 'edited') return 'changed'
   if (post.slideshow === 'away') return 'abandoned'
-  if (post.planned) return ['missed', 'failed'].includes(post.planned.state) ? 'missed' : 'planned'
+  if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
+  if (post.signedOut?.includes(channel)) return 'signed-out'
+  if (post.planned) return 'planned'
   if (post.status === 'scheduled') return 'planned'
   return isTimed(post) ? 'missed' : 'waiting'
 }
@@ -239,13 +244,14 @@ export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): 
 /** Whether a post has yet to go out on a channel. */
 export function stillWaits(post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean {
   const state = postState(post, channel)
-  if (state === 'planned') return true
+  if (state === 'planned' || state === 'signed-out') return true
   return (state === 'missed' || state === 'blocked') && !isOutSince(post, channel, posts)
 }
 
 /** What can be done about one channel of a post. */
 export function channelSteps(post: ListedPost, channel: string): readonly PostStep[] {
   const state = stateIn(post, channel)
+  const stands = postState(post, channel)
   const isShort = channel === 'youtube'
   const mayContinue = !isShort && hasStopped(post) && isUnsent(state)
   const offers: Partial<Record<PostStep, boolean>> = {
@@ -255,12 +261,12 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     cancel:
       (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
       state?.status === 'uncertain',
-    reconnect: state?.issue?.kind === 'reconnect',
+    reconnect: stands === 'signed-out' || state?.issue?.kind === 'reconnect',
     // A single channel that has its post already needs nobody.
     renew: post.slideshow !== undefined,
     link: !isShort && !post.deletionReport && !post.trashedAt,
   }
-  return STEPS[postState(post, channel)].filter((step) => offers[step] ?? true)
+  return STEPS[stands].filter((step) => offers[step] ?? true)
 }
 
 /** What can be done with a post as a whole. */

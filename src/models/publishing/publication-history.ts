@@ -114,6 +114,9 @@ export function publicationHistoryState(publication: Publication): HistoryState 
 /** What the post's record, its slideshow and the plan say, where that goes for all that it has yet to send. */
 function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): HistoryState | null {
   const states = channels.map(([channel]) => postState(post, channel))
+  // The others go out with the one that lacks its account.
+  if (states.includes('signed-out'))
+    return historyState('review', 'Braucht dich', 'stopped', 'Details ansehen')
   const [first] = states
   if (!first || states.some((state) => state !== first)) return null
   switch (first) {

@@ -184,6 +184,12 @@ function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | nu
       })
     case 'cancelled':
       return makeStatus('cancelled', { detail: 'Nichts wurde gesendet.' })
+    case 'signed-out':
+      return makeStatus('needs-you', {
+        detail: 'Melde das Konto an, dann geht der Beitrag raus.',
+        next: 'Neu verbinden',
+        action: 'reconnect',
+      })
     case 'missed':
       return makeStatus('needs-you', {
         detail: 'Vor dem Senden angehalten. Es wurde nichts gesendet.',

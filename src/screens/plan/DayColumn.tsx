@@ -14,7 +14,7 @@ import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
-import { approvalProgress, jobPlanState, type SignedOutPosts } from './plan-states.ts'
+import { approvalProgress, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
 import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
 
@@ -24,7 +24,6 @@ export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewAppro
   autopilotScheduled: readonly AutopilotScheduled[]
   /** The publications, by their ids. */
   posts: ReadonlyMap<string, ListedPublication>
-  signedOut: SignedOutPosts
   titleOf: (publicationId: string) => string
   isLoaded: boolean
   isBusy: boolean
@@ -228,7 +227,6 @@ const JobCard = memo(function JobCard({
   job,
   autopilotScheduled,
   posts,
-  signedOut,
   titleOf,
   carried,
   isBusy,
@@ -252,7 +250,7 @@ const JobCard = memo(function JobCard({
     postSteps(publication).includes('plan')
   /** It would go out as it was before, and so stays. */
   const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
-  const needsYou = isEdited || (state === 'scheduled' && signedOut.has(publicationId))
+  const needsYou = isEdited || (state === 'scheduled' && Boolean(publication?.signedOut?.length))
   const post: CarriedPost = { kind: 'job', id }
   const isAutomatic =
     planState === 'planned' &&

@@ -1,18 +1,15 @@
 import { CalendarClock, Hand } from 'lucide'
 import type { JSX, ReactNode } from 'react'
-import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
+import { openPostAccount } from '../../features/channels/open-account-page.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
-import {
-  SCHEDULE_ERROR_LABELS,
-  type ScheduleJob,
-  waitsForSignIn,
-} from '../../models/planning/schedule-job.ts'
+import { SCHEDULE_ERROR_LABELS, waitsForSignIn } from '../../models/planning/schedule-job.ts'
 import { type ListedPost, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
@@ -130,9 +127,7 @@ function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps
       channels={channels}
     >
       {signedOut !== false && !runsOnPhone() && (
-        <Button onClick={() => void openAccount(job, signedOut, post?.accountTargets?.[signedOut])}>
-          {t('Anmelden')}
-        </Button>
+        <Button onClick={() => void signIn(post, signedOut)}>{t('Neu verbinden')}</Button>
       )}
       {kind === 'missed' && steps.includes('send') && (
         <Button look="plain" disabled={isBusy} onClick={() => void plan.sendNow(job)}>
@@ -176,18 +171,8 @@ function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps
 const SIGN_IN_FIRST = 'Melde das Konto an, dann geht der Beitrag raus.'
 
 /** The page on which its owner signs in; where the account was removed, all accounts. */
-async function openAccount(
-  { workspaceId }: ScheduleJob,
-  platform: string,
-  target?: object | null,
-): Promise<void> {
-  const request = { ...target, platform, workspaceId }
-  const opened =
-    target &&
-    (await desktopBridge()
-      ?.openAccountProfile?.(request)
-      .catch(() => null))
-  if (!opened) location.hash = 'settings?section=accounts'
+async function signIn(post: ListedPost = {}, platform: string): Promise<void> {
+  if (!(await openPostAccount(post, platform))) location.hash = 'settings?section=accounts'
 }
 
 const isAhead = (slotAt: string) => Date.parse(slotAt) > Date.now()

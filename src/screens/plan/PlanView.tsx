@@ -4,6 +4,8 @@ import { startTransition, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
+import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -26,7 +28,6 @@ import { needsYouItems, postOf } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
-import { useSignedOutPosts } from './use-signed-out-posts.ts'
 import { LAST_WEEK, WeekCalendar } from './WeekCalendar.tsx'
 import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
@@ -71,8 +72,12 @@ export default function PlanView({
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
   const ready = readyToPlan(publications, jobs)
   const next = nextJob(jobs.filter((job) => !postOf(job, publications)?.slideshow))
-  const signedOut = useSignedOutPosts(jobs, publications)
-  const needsYou = needsYouItems({ approvals, jobs, publications, signedOut })
+  const needsYou = needsYouItems({ approvals, jobs, publications })
+  // Google tells nobody that it has ended a sign-in. It is asked while a page needs its channels.
+  useYouTubeAccounts(
+    activeWorkspaceId(),
+    publications.some(({ planned, youtubeEnabled }) => planned && youtubeEnabled),
+  )
   /** Whatever needs somebody comes first, and would push all the rest down. */
   const isReading = !schedule && !plan.problem
   const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
@@ -200,7 +205,6 @@ export default function PlanView({
           approvals={approvals}
           autopilotScheduled={plan.autopilotScheduled}
           posts={posts}
-          signedOut={signedOut}
           titleOf={titleOf}
           isLoaded={schedule !== null}
           isBusy={plan.busy !== ''}

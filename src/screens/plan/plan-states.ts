@@ -45,9 +45,6 @@ export const postOf = (
   publications: readonly ListedPublication[],
 ): ListedPublication | undefined => publications.find(({ id }) => id === publicationId)
 
-/** By publication: the channel whose account has to be signed in to before its time. */
-export type SignedOutPosts = ReadonlyMap<string, string>
-
 const WEEK_MS = 7 * 86_400_000
 
 export type NeedsYouItem =
@@ -62,13 +59,11 @@ export function needsYouItems({
   approvals,
   jobs,
   publications,
-  signedOut = new Map(),
   now = Date.now(),
 }: {
   approvals: readonly ApprovalItem[]
   jobs: readonly ScheduleJob[]
   publications: readonly ListedPublication[]
-  signedOut?: SignedOutPosts
   now?: number
 }): NeedsYouItem[] {
   const waiting = approvals
@@ -78,7 +73,7 @@ export function needsYouItems({
     const { state, slotAt: at, updatedAt, lastError } = job
     const post = postOf(job, publications)
     if (state === 'scheduled' && post?.slideshow) return [{ kind: 'changed', at, job }]
-    const channel = signedOut.get(job.publicationId)
+    const channel = post?.signedOut?.[0]
     if (state === 'scheduled' && channel) return [{ kind: 'signed-out', at, job, channel }]
     if (post && (post.trashedAt || post.deletionReport || isSettledSince(post, publications))) return []
     if (state === 'missed') return [{ kind: 'missed', at, job }]

@@ -1,6 +1,8 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { startWorkspaceAccountPreflight } from '../../clients/account-preflight-client.ts'
 import { readApprovals } from '../../clients/automations-client.ts'
 import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
+import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import {
   type PublicationHistory,
   readPublicationHistory,
@@ -18,6 +20,7 @@ import {
   type Schedule,
   saveRhythm,
 } from '../../clients/schedule-client.ts'
+import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -91,6 +94,8 @@ export function usePlan() {
   const readAnew = useEffectEvent(() => void read())
   useEffect(() => {
     readAnew()
+    // Whoever is signed out is found before the time of a post. A phone takes over what the computer knows.
+    if (runsInDesktop()) startWorkspaceAccountPreflight(getActiveWorkspace()).catch(() => {})
     const timer = setInterval(readAnew, READ_EVERY_MS)
     window.addEventListener(AUTOPILOT_EVENT, readAnew)
     // Another page, the activity list or another window may have changed a post.

@@ -1,5 +1,6 @@
 import { ArrowUpRight, ChevronDown, Ellipsis, SquarePen, Trash2 } from 'lucide'
 import { type JSX, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { DraftOpening, OpenPublication } from '../../features/frame/screen-props.ts'
 import {
@@ -189,7 +190,9 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
   }
   const needsYou = latestState.group === 'review'
   const steps = postSteps(latest)
-  const actsHere = needsYou && (steps[0] === 'plan' || steps[0] === 'renew')
+  const [first = ''] = steps
+  const actsHere =
+    needsYou && (first === 'plan' || first === 'renew' || (first === 'reconnect' && !runsOnPhone()))
   const held = occurrences.find((post) => !postSteps(post).includes('trash'))
   return (
     <div className="sent-actions">
@@ -199,6 +202,7 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
           most={1}
           size="compact"
           quiet
+          onOpen={onResult}
           onRenew={
             onDraft && (({ slotAt, channels }) => onDraft({ publish: true, planAt: slotAt, channels }))
           }

@@ -1,0 +1,135 @@
+import type { AccountCheck, AccountPreflight } from '../models/bridge/account-types.ts'
+import { accountHandle, isVerifiedAccountStatus } from '../models/publishing/account-handle.ts'
+import type { ListedChannel, ListedPublication } from '../models/publishing/listed-publication.ts'
+import type { ChannelIssue } from '../models/publishing/publication-types.ts'
+import { desktopBridge, runsOnPhone } from './desktop-bridge.ts'
+
+// The service knows why a post stopped, and when one is due. Only the desktop program knows who is signed in to TikTok
+// and Instagram. The list of posts learns of it here, so that every screen says the same of a post.
+
+type Posts = readonly ListedPublication[]
+type OnNews = (workspaceId: string) => void
+
+const ACCOUNT_BACK: ChannelIssue = {
+  code: 'account-back',
+  kind: 'retry-safe',
+  message: 'Das Konto ist wieder angemeldet. Der Beitrag kann weitergehen.',
+}
+
+/** When each account was last seen signed in. By name: one that was removed and connected again is the same. */
+const signedIn = new Map<string, number>()
+/** Nobody is signed in to these, or somebody else. */
+const signedOut = new Set<string>()
+/** All accounts of a brand, where they are known: any other was removed. */
+const connected = new Map<string, Set<string>>()
+const keyOf = (workspaceId: string, platform: string, handle: unknown) =>
+  [workspaceId, platform, accountHandle(handle)].join(' ')
+
+const isAway = ({ status }: AccountCheck) =>
+  status === 'login-required' || status === 'wrong-account' || status === 'disconnected'
+
+/** Whether anybody is back or gone. */
+function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
+  let isNews = false
+  for (const check of profiles) {
+    const key = keyOf(workspaceId, check.platform, check.expectedHandle)
+    const wasIn = signedIn.has(key)
+    const wasOut = signedOut.has(key)
+    if (isVerifiedAccountStatus(check)) {
+      signedIn.set(key, Date.parse(check.checkedAt))
+      signedOut.delete(key)
+      connected.get(workspaceId)?.add(key)
+    } else {
+      signedIn.delete(key)
+      if (isAway(check)) signedOut.add(key)
+    }
+    isNews ||= wasIn !== signedIn.has(key) || wasOut !== signedOut.has(key)
+  }
+  return isNews
+}
+
+async function look(workspaceId: string): Promise<void> {
+  const desktop = desktopBridge()
+  const [news, list] = await Promise.all([
+    desktop?.getAccountPreflight?.({ workspaceId }).catch(() => null),
+    desktop?.listAccountProfiles?.({ workspaceId }).catch(() => null),
+  ])
+  if (list) {
+    const keys = list.profiles.map((own) => keyOf(workspaceId, own.platform, own.expectedHandle))
+    connected.set(workspaceId, new Set(keys))
+  }
+  if (news) takeNews(news)
+}
+
+const lacksAccount = (state: ListedChannel | null | undefined) =>
+  state?.status === 'blocked' && state.issue?.kind === 'reconnect'
+const isAhead = ({ planned }: ListedPublication) => planned?.state === 'scheduled'
+
+/** A post with what is known of its accounts; the very same one where that is nothing new. */
+function withAccounts(post: ListedPublication): ListedPublication {
+  const brand = post.workspaceId ?? 'main'
+  const channels = Object.entries(post.channels ?? {}).flatMap(([channel, state]) => {
+    const handle = post.accountTargets?.[channel]?.expectedHandle
+    return state && handle ? [{ channel, state, key: keyOf(brand, channel, handle) }] : []
+  })
+  // One that stopped for want of its account no longer asks for it once that is signed in again.
+  const back = channels
+    .filter(({ state }) => lacksAccount(state))
+    .filter(({ state, key }) => (signedIn.get(key) ?? 0) > Date.parse(state.updatedAt ?? ''))
+    .map(({ channel, state }) => [channel, { ...state, issue: ACCOUNT_BACK }])
+  const away = channels
+    .filter(({ key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false))
+    .map(({ channel }) => channel)
+  const told = post.signedOut ?? []
+  // Of YouTube, the service knows it.
+  const all = [...away, ...told.filter((channel) => channel === 'youtube')]
+  if (back.length === 0 && all.join() === told.join()) return post
+  return { ...post, signedOut: all, channels: { ...post.channels, ...Object.fromEntries(back) } }
+}
+
+const ASK_AGAIN_MS = 30_000
+/** So long the computer itself relies on what it has found. */
+const LOOK_AGAIN_MS = 300_000
+const lastAsked = new Map<string, number>()
+
+/** A phone hears nothing by itself. It asks the computer while a post seems to lack its account, or is planned. */
+function askComputer(workspaceId: string, posts: Posts, onNews: OnNews): void {
+  const lacksOne = posts.some(
+    ({ channels, signedOut }) => signedOut?.length || Object.values(channels ?? {}).some(lacksAccount),
+  )
+  if (!lacksOne && !posts.some(isAhead)) return
+  const pauseMs = lacksOne ? ASK_AGAIN_MS : LOOK_AGAIN_MS
+  if (Date.now() - (lastAsked.get(workspaceId) ?? 0) < pauseMs) return
+  lastAsked.set(workspaceId, Date.now())
+  void look(workspaceId).then(() => {
+    if (posts.some((post) => withAccounts(post) !== post)) onNews(workspaceId)
+  })
+}
+
+let isFollowing = false
+const firstLooks = new Map<string, Promise<void>>()
+
+/** Adds to a brand's posts what is known of their accounts, and tells when that changes. */
+export async function readPostAccounts(
+  workspaceId: string,
+  onNews: OnNews,
+): Promise<(posts: Posts) => Posts> {
+  if (runsOnPhone()) {
+    return (list) => {
+      const posts = list.map(withAccounts)
+      askComputer(workspaceId, posts, onNews)
+      return posts
+    }
+  }
+  if (!isFollowing) {
+    isFollowing = true
+    desktopBridge()?.onAccountPreflight?.((news) => {
+      if (takeNews(news)) onNews(news.workspaceId)
+    })
+  }
+  // What was found before this page was there. The first list waits for it, and so needs no correction.
+  const firstLook = firstLooks.get(workspaceId) ?? look(workspaceId)
+  firstLooks.set(workspaceId, firstLook)
+  await firstLook
+  return (posts) => posts.map(withAccounts)
+}
