@@ -108,6 +108,22 @@ function askComputer(workspaceId: string, posts: Posts, onNews: OnNews): void {
 
 let isFollowing = false
 const firstLooks = new Map<string, Promise<void>>()
+const LONGEST_FIRST_LOOK_MS = 2000
+
+/** A desktop program that doesn't answer holds up no list; what it says later is told then. */
+function lookAtFirst(workspaceId: string, onNews: OnNews): Promise<void> {
+  let isLate = false
+  const answer = look(workspaceId).then(() => {
+    if (isLate) onNews(workspaceId)
+  })
+  const limit = new Promise<void>((resolve) => {
+    setTimeout(() => {
+      isLate = true
+      resolve()
+    }, LONGEST_FIRST_LOOK_MS)
+  })
+  return Promise.race([answer, limit])
+}
 
 /** Adds to a brand's posts what is known of their accounts, and tells when that changes. */
 export async function readPostAccounts(
@@ -128,7 +144,7 @@ export async function readPostAccounts(
     })
   }
   // What was found before this page was there. The first list waits for it, and so needs no correction.
-  const firstLook = firstLooks.get(workspaceId) ?? look(workspaceId)
+  const firstLook = firstLooks.get(workspaceId) ?? lookAtFirst(workspaceId, onNews)
   firstLooks.set(workspaceId, firstLook)
   await firstLook
   return (posts) => posts.map(withAccounts)

@@ -185,3 +185,17 @@ test('the first list says which planned posts will find nobody signed in, and he
   await requests[1]?.answer(...posts)
   expect(told).toEqual(['out,removed', 'removed'])
 })
+
+test('a desktop program that does not answer holds up no list', async () => {
+  const never = () => new Promise(() => {})
+  Object.assign(window, { vazuvedDesktop: { getAccountPreflight: never, listAccountProfiles: never } })
+  const { subscribePublicationHistory } = await load()
+  const heard: string[] = []
+  subscribePublicationHistory({ listener: ({ value }) => heard.push(idsOf(value ?? [])) })
+  await vi.dynamicImportSettled()
+  await settle()
+  await requests[0]?.answer({ id: 'a' })
+  expect(heard).toEqual([])
+  await vi.advanceTimersByTimeAsync(2_000)
+  expect(heard).toEqual(['a'])
+})
