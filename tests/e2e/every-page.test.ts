@@ -42,7 +42,7 @@ const PAGES: Record<string, string[][]> = {
   plan: [['Schedule a post'], ['Edit'], ['Create automation'], ['Reschedule'], ['18:00 Free slot']],
   results: [['Why water tastes better']],
   help: [['Your first slideshow']],
-  'published-library': [['View details'], ['Details']],
+  'published-library': [['Reconnect'], ['Details']],
   studio: [
     ['Open preview'],
     ['Publish…'],
