@@ -117,7 +117,8 @@ export async function planStoryboard(app: AppController): Promise<void> {
   const { draft, page } = app.get()
   if (draft.editor !== editor || page !== state.page) return
   // Whoever went back a step finds the plan again, with all that was written there.
-  if (open && areSameChoices(open.options, options) && open.status !== 'building') return app.commands.resumeStoryboard(open)
+  if (open && areSameChoices(open.options, options) && open.status !== 'building')
+    return app.commands.resumeStoryboard(open)
   app.commands.openStoryboard({ kind: 'create', record: null, brief, options, source: null })
 }
 
