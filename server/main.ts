@@ -15,6 +15,7 @@ import { createRequestRoad } from './core/request-road.ts'
 import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
 import type { ServiceCore } from './core/service-core.ts'
 import { endFailedWork, refuseStart } from './core/start-refusal.ts'
+import { createWorkPriority } from './core/work-priority.ts'
 import { recoveriesAfterListening, runRecoveries, startUpRepairs } from './recoveries.ts'
 import { routeTable } from './routes.ts'
 
@@ -32,21 +33,33 @@ lockDataFolder(data)
 
 const store = openDocumentStore({
   file: join(data, 'library.sqlite'),
-  recordChange: (kind, workspaces) => changes.record(kind, workspaces),
+  recordChange(kind, workspaces) {
+    changes.record(kind, workspaces)
+    if (kind === 'adaptation-job') setImmediate(tellOfCreations)
+  },
 })
+const { creationBusy } = createWorkPriority(store)
 // Ended in an orderly way, the service leaves one file that is the whole library.
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.once(signal, () => process.exit())
 process.prependOnceListener('exit', store.close)
 
 let externalWrites: NodeJS.Timeout | undefined
 const changes = createChangeHub({
-  snapshot: store.revisions,
+  snapshot: () => ({ ...store.revisions(), creates: creationBusy() !== null }),
   // Another process may write to the same file; that matters only while somebody is looking.
   onActive() {
     externalWrites = setInterval(lookForExternalWrites, 2000).unref()
   },
   onIdle: () => clearInterval(externalWrites),
 })
+
+/** Every brand hears when slideshows begin or cease to be made: closing the program would end them. */
+let toldCreations = creationBusy() !== null
+function tellOfCreations(): void {
+  const creates = creationBusy() !== null
+  if (creates !== toldCreations) changes.record('creations', null)
+  toldCreations = creates
+}
 
 function lookForExternalWrites(): void {
   try {

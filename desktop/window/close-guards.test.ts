@@ -47,6 +47,21 @@ test('work that can’t end without the service keeps nobody in the program, and
   expect(showDialog).toHaveBeenCalledTimes(2)
 })
 
+test('a slideshow of another brand keeps the program open, but not a page from being loaded anew', async () => {
+  const showDialog = vi.fn(async () => 0)
+  const guard = createEditorGuard({ showDialog, isPublishing: () => false })
+  guard.setState({ dirty: false, busy: false, elsewhere: true })
+  expect(await guard.confirmDiscard('reload')).toBe(true)
+  const request = aRequest()
+  const repeat = vi.fn()
+  guard.guard(request, repeat)
+  await settled()
+  expect([request.preventDefault, showDialog, repeat].map(({ mock }) => mock.calls.length)).toEqual([1, 1, 0])
+  guard.setState({ dirty: false, busy: false })
+  guard.guard(request, repeat)
+  expect(request.preventDefault).toHaveBeenCalledOnce()
+})
+
 test('a running publication refuses every request with one notice at a time', async () => {
   const closings: (() => void)[] = []
   const notify = vi.fn(() => new Promise<void>((resolve) => closings.push(resolve)))

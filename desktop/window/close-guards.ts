@@ -32,11 +32,17 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   let isStranded = false
 
   const isBusy = () => state.busy && !isStranded
+  /** The service ends with the program, and with it what it draws. A reload ends nothing. */
+  const isBusyElsewhere = () => state.elsewhere === true && !isStranded
   const isClean = () => !state.dirty && !state.busy
 
   async function ask(action: 'close' | 'reload'): Promise<boolean> {
     if (isBusy()) {
       await showDialog(busyNotice())
+      return false
+    }
+    if (action === 'close' && isBusyElsewhere()) {
+      await showDialog(creationNotice())
       return false
     }
     const answer = await showDialog(unsavedWarning(action))
@@ -47,7 +53,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   }
 
   async function confirmDiscard(action: 'close' | 'reload' = 'close'): Promise<boolean> {
-    if (isClean()) return true
+    if (isClean() && !(action === 'close' && isBusyElsewhere())) return true
     if (isAsking) return false
     isAsking = true
     try {
@@ -59,9 +65,9 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
 
   return {
     state: () => ({ ...state }),
-    setState({ dirty, busy }) {
-      state = { dirty, busy }
-      return { dirty, busy }
+    setState(next) {
+      state = { ...next }
+      return { ...next }
     },
     isClean,
     setStranded(stranded) {
@@ -69,7 +75,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     },
     confirmDiscard,
     guard(event, repeat) {
-      if (isPublishing() || isClean()) return
+      if (isPublishing() || (isClean() && !isBusyElsewhere())) return
       event.preventDefault()
       confirmDiscard('close').then(
         (allowed) => {
@@ -115,6 +121,14 @@ function busyNotice(): MessageBoxOptions {
     ),
     buttons: [t('Weiterarbeiten')],
     noLink: true,
+  }
+}
+
+function creationNotice(): MessageBoxOptions {
+  return {
+    ...busyNotice(),
+    message: t('In einer anderen Marke entsteht noch eine Slideshow.'),
+    detail: t('Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen.'),
   }
 }
 

@@ -36,6 +36,14 @@ test('a plan is written, reworded, approved and discarded, and outlives a power 
   expect((await ask('/latest')).body).toEqual({ storyboard: null })
 })
 
+test('the longest plan can be reworded throughout', async () => {
+  const { storyboard } = (await ask('', { brief: { topic: 'Kaffee', slideCount: 35 } })).body
+  const words = { title: 'ü'.repeat(150), body: 'ü'.repeat(600), imageIdea: 'ü'.repeat(600) }
+  const slides = storyboard.slides.map(({ id }: { id: string }) => ({ id, ...words }))
+  const saved = await ask(`/${storyboard.id}`, { slides, base: slides })
+  expect([saved.status, saved.body.storyboard?.slides.length]).toEqual([200, 35])
+})
+
 test('what a request gets wrong is said in plain words', async () => {
   const brief = { topic: 'Kaffee' }
   const { storyboard } = (await ask('', { brief })).body

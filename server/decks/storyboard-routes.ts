@@ -21,7 +21,9 @@ interface StoryboardRoutesOptions {
 }
 
 const planBytes = 20_000
-const editBytes = 40_000
+const reviewBytes = 40_000
+/** 35 slides in two variants, with what each said before. */
+const editBytes = 1_000_000
 const storyboardPath = /^\/api\/storyboards\/([\w-]{1,80})(?:\/(card|approve|discard))?$/
 
 export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteHandler {
@@ -132,7 +134,7 @@ async function answerCriticReview(
   { generate, workspaceFor }: StoryboardRoutesOptions,
 ): Promise<void> {
   const signal = whenClientLeaves(response)
-  const input = await body(request, editBytes)
+  const input = await body(request, reviewBytes)
   const workspace = workspaceFor(workspaceFromRequest(request, input))
   const slides = listOf(input.slides)
     .slice(0, MAX_SLIDES)

@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
 import { createJobFollower, type JobAnswer, STOPS_LATER } from './local-jobs.ts'
+import { setActiveWorkspace } from './workspace-scope.ts'
 
 let page: EventTarget & { hidden: boolean }
 let answers: (JobAnswer | 'offline' | 'busy' | 404 | 409)[]
-let requests: { url: string; body: unknown; at: number }[]
+let requests: { url: string; body: unknown; at: number; brand: string | null }[]
 let start: number
 
 function storage(): Storage {
@@ -24,9 +26,10 @@ beforeEach(() => {
   vi.stubGlobal('document', page)
   vi.stubGlobal('sessionStorage', storage())
   vi.stubGlobal('localStorage', storage())
-  vi.stubGlobal('fetch', async (url: URL, { body }: RequestInit = {}) => {
+  vi.stubGlobal('fetch', async (url: URL, { body, headers }: RequestInit = {}) => {
     const sent = body ? JSON.parse(String(body)) : null
-    requests.push({ url: `${url.pathname}${url.search}`, body: sent, at: Date.now() - start })
+    const brand = new Headers(headers).get(WORKSPACE_HEADER)
+    requests.push({ url: `${url.pathname}${url.search}`, body: sent, at: Date.now() - start, brand })
     // The last answer stands until the test gives another.
     const answer = answers.length > 1 ? answers.shift()! : answers[0]!
     if (answer === 'offline') throw new TypeError('Failed to fetch')
@@ -155,6 +158,30 @@ test('a stop that the service never heard of is asked for once it is back', asyn
   const stops = requests.filter(({ body }) => (body as { action?: string } | null)?.action === 'cancel')
   expect(stops).toHaveLength(2)
   follower.clear()
+})
+
+test('a stop that the service never heard of outlasts the window and its brand', async () => {
+  vi.stubGlobal('EventSource', LiveEvents)
+  answers = [search('running')]
+  const follower = createJobFollower('public-adapt')
+  const close = follower.open()
+  await follower.start({ idea: 'tea' })
+  answers = ['offline']
+  await follower.cancel()
+  close()
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  answers = [{}]
+  const next = createJobFollower('public-adapt')
+  const end = next.open()
+  requests = []
+  const stops = () => requests.filter(({ body }) => body !== null)
+  for (let greeting = 0; greeting < 2; greeting++) {
+    stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+    await vi.advanceTimersByTimeAsync(0)
+  }
+  expect(stops()).toMatchObject([{ brand: 'main', body: { action: 'cancel', jobId: 'j1' } }])
+  end()
+  setActiveWorkspace(null)
 })
 
 test('a stopped creation shows the draft that was saved of it later, and is not asked for otherwise', async () => {

@@ -1,11 +1,13 @@
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { followWork } from './follow-work.ts'
 import { apiRequest } from './json-request.ts'
 import { subscribeChanges } from './live-events.ts'
+import { dropStop, keepStop, unheardStops } from './unheard-stops.ts'
 import { activeWorkspaceId, lastingFetch, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
@@ -142,8 +144,9 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   let refusal = ''
   // The search that had to end first: with it, the refusal is over.
   let inTheWay = ''
-  // A stop that never arrived. Whoever pressed it may have put the phone away.
-  let unheardStop: JsonRecord | undefined
+
+  /** Whoever pressed it may have put the phone away. */
+  const unheardStop = () => unheardStops().find(({ jobId }) => jobId === state.job?.id)?.body
 
   function update(patch: Partial<LocalJobState>): void {
     const next = { ...state, ...patch }
@@ -180,7 +183,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
           accept(answer)
         }
         if (!terminal(lastJob.status)) {
-          if (unheardStop) void start(unheardStop)
+          const stop = unheardStop()
+          if (stop && !state.submitting) void start(stop)
           return 'again'
         }
         // It may be started again elsewhere.
@@ -197,7 +201,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       lost(error) {
         const status = error instanceof AppError ? error.status : undefined
         if (status !== 404) {
-          const away = unheardStop ? STOPS_LATER : RECONNECTING
+          const away = unheardStop() ? STOPS_LATER : RECONNECTING
           return update({ error: status === 403 ? messageOf(error) : away })
         }
         // The brand has no such job any more: nothing to tell the user.
@@ -219,11 +223,15 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     stopPolling()
     const fresh = !body || !(body.jobId || body.action)
     refusal = ''
-    unheardStop = undefined
+    const jobId = textForm(body?.jobId)
+    const stop = body?.action === 'cancel' ? { kind, workspaceId, jobId, body } : null
+    if (stop) keepStop(stop)
+    else if (jobId) dropStop(jobId)
     // The answer of an earlier search must never stand for a new one.
     update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
     try {
       const { answer } = await requestJob(kind, { body, workspaceId })
+      if (stop) dropStop(jobId)
       if (version !== ownVersion) return undefined
       // It may end anew.
       if (answer.job && !terminal(answer.job.status)) delivered.delete(answer.job.id)
@@ -232,16 +240,16 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       if (kind === 'public-research' && body?.action !== 'cancel') wakeResearch()
       return answer
     } catch (error) {
-      if (version !== ownVersion) return undefined
       const reason = error instanceof AppError && error.status ? error.message : ''
+      if (stop && reason) dropStop(jobId)
+      if (version !== ownVersion) return undefined
       // That a job can't be stopped any more shows by itself.
-      if (body?.action !== 'cancel') refusal = reason
-      else if (!reason) unheardStop = body
+      if (!stop) refusal = reason
       const other = error instanceof AppError ? (recordOf(error.details.job) as LocalJob) : null
       inTheWay = (kind === 'public-research' && fresh && other?.id) || ''
       // Here it can be stopped.
       if (inTheWay) accept({ job: other })
-      else update({ error: reason || (unheardStop ? STOPS_LATER : NOT_STARTED) })
+      else update({ error: reason || (stop ? STOPS_LATER : NOT_STARTED) })
       if (!fresh || inTheWay) poll()
       return undefined
     } finally {
@@ -259,6 +267,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       poll()
       if (kind === 'public-adapt' && !state.job) void resumeActive()
       const stopListening = subscribeChanges((frame) => {
+        if (frame === 'hello') repeatStops(state.job?.id)
         const isBack = frame === 'hello' && state.error === NOT_STARTED
         if (isBack && !state.job && !state.submitting) void findRunning()
       })
@@ -278,12 +287,14 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       refusal = ''
       memory.forget(state.job?.id)
       update({ job: null, result: null, error: '' })
+      repeatStops()
     },
     adopt(answer) {
       if (!answer.job?.id) return
       version += 1
       refusal = ''
       accept(answer)
+      repeatStops(answer.job.id)
       poll()
     },
     async cancel() {
@@ -325,6 +336,17 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     } catch {
       // A creation that runs on the service also shows in the activity center.
     }
+  }
+}
+
+/** Those of other work, also of other brands. The service greets everyone when it is back. */
+function repeatStops(followedId?: string): void {
+  for (const { kind, workspaceId, jobId, body } of unheardStops()) {
+    if (jobId === followedId) continue
+    requestJob(kind, { body, workspaceId }).then(
+      () => dropStop(jobId),
+      (error) => error instanceof AppError && error.status && dropStop(jobId),
+    )
   }
 }
 

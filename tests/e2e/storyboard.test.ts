@@ -59,3 +59,33 @@ test('a storyboard in two windows keeps the words of both, though the service go
   await one.page.getByRole('button', { name: 'Storyboard neu planen' }).waitFor()
   expect(await one.page.getByRole('button', { name: 'Freigeben und bauen' }).isDisabled()).toBe(true)
 })
+
+test('whoever goes a step back finds the wishes and the plan again, and pays for one', async () => {
+  service = await startService()
+  const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
+  const plans: { brief: { audience: string } }[] = []
+  await page.route('**/api/storyboards', (route) => {
+    plans.push(route.request().postDataJSON())
+    return plans.length === 1 ? route.abort() : route.continue()
+  })
+  const back = page.getByRole('button', { name: 'Zurück' })
+  const plan = page.getByRole('button', { name: 'Storyboard planen' })
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Drei Fehler beim Kaffeekochen, die ich gemacht habe')
+  await page.keyboard.press('Enter')
+  await plan.click()
+  await page.getByRole('alert').waitFor()
+  await page.getByRole('button', { name: 'Anpassen' }).click()
+  await page.getByRole('textbox', { name: 'Für wen?' }).fill('Menschen mit alten Kannen')
+  await page.keyboard.press('Escape')
+  await back.click()
+  await plan.click()
+
+  const title = page.getByRole('textbox', { name: 'Text auf Slide 2' })
+  await title.fill('Von mir')
+  await back.click()
+  await plan.click()
+  expect(await title.inputValue()).toBe('Von mir')
+  expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
+})

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { AppError } from '../../../src/models/core/app-error.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
@@ -12,17 +13,20 @@ const imageOf = (index: number): NativeImage => ({ index, assetURL: `/media/${in
 function aRun({
   draw,
   wanted = [0, 1, 2],
+  motif = 'everyday-person',
   early = new Map<number, Promise<NativeImage | null>>(),
 }: {
   draw: (place: number) => Promise<void>
+  /** As many slides as pictures, or more. */
   wanted?: number[]
+  motif?: string
   early?: Map<number, Promise<NativeImage | null>>
 }) {
   const store = openDocumentStore({ file: ':memory:' })
   const records = createCreationRecords({ store, now: () => new Date().toISOString(), log: () => {} })
-  const slides = [0, 1, 2].map((place) => ({
+  const slides = Array.from({ length: Math.max(3, wanted.length) }, (_, place) => ({
     imagePrompt: String(place),
-    visual: { motif: 'everyday-person' },
+    visual: { motif },
   }))
   const job = store.put('adaptation-job', {
     id: 'job',
@@ -59,7 +63,7 @@ function aRun({
       mayAsk: true,
       earlyImages: early,
     },
-    images: [undefined, undefined, undefined],
+    images: slides.map(() => undefined),
     wanted: new Set(wanted),
     signal: new AbortController().signal,
     onPicture: async (index) => void shown.push(index),
@@ -83,6 +87,24 @@ test('when the allowance ends, no other picture is asked for, and those begun ea
   expect(shown).toEqual([2])
   expect(pictures.images[2]).toEqual(imageOf(2))
   expect(pictures.trouble.limit?.kind).toBe('plan')
+})
+
+test('a provider that never delivers is not asked for all 35 pictures', async () => {
+  const ask = async (delivers: (place: number) => boolean) => {
+    const asked: number[] = []
+    const { pictures } = aRun({
+      motif: 'object-detail',
+      wanted: [...Array(35).keys()],
+      async draw(place) {
+        asked.push(place)
+        if (!delivers(place)) throw new AppError('No answer.', { details: { recovery: 'retry' } })
+      },
+    })
+    await pictures.drawAll()
+    return [asked.length, pictures.trouble.refusal !== null]
+  }
+  expect(await ask(() => false)).toEqual([8, true])
+  expect(await ask((place) => place % 8 === 7)).toEqual([35, false])
 })
 
 test('people are drawn though their first picture was replaced by a photo of the user', async () => {

@@ -45,6 +45,9 @@ interface RunPicturesOptions {
   onPicture: (index: number) => Promise<void>
 }
 
+/** So many failures with no picture in between, and no other is asked for: each may cost money. */
+const MOST_IN_VAIN = 8
+
 const taken = (message: string) => new AppError(message)
 
 /** Draws the pictures and stickers that a prepared creation still lacks. */
@@ -55,6 +58,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
   const trouble: Trouble = { limit: null, refusal: null, failures: [] }
   const mayGoOn = () => !signal.aborted && !trouble.limit && !trouble.refusal
   const drawing = new Set<number>()
+  let inVain = 0
   /** Their pictures come even when no others are asked for any more. */
   const asked = new Set<number>()
 
@@ -115,6 +119,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
     if (!records.owns(held)) throw taken('Der native Auftrag wurde vor dem Import übernommen.')
     const origin = { jobId: held.id, workspaceId: job.workspaceId, index, slide, referencePath }
     await importPicture(picture, origin, (image) => keep(index, image))
+    inVain = 0
   }
 
   const isMissing = (index: number) =>
@@ -145,6 +150,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
       trouble.failures.push({ index, error: shortReason(error) })
       const text = `Bild ${index + 1} konnte nicht erstellt werden; die anderen Bilder laufen weiter.`
       records.writeOwned(held, text)
+      if (++inVain >= MOST_IN_VAIN) trouble.refusal ??= { error }
     } else {
       trouble.refusal ??= { error }
     }

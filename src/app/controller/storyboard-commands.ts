@@ -1,7 +1,10 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { readPost } from '../../clients/state-reader.ts'
+import { readLatestStoryboard } from '../../clients/storyboard-client.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
+import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { cardText } from '../../models/storyboard/card-text.ts'
@@ -12,6 +15,8 @@ import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { showStudio } from './studio-view.ts'
+
+const LOOK_LIMIT_MS = 3000
 
 export function createStoryboardCommands(app: AppController): StoryboardCommands {
   const { commands } = app
@@ -94,18 +99,37 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
 }
 
 /** Pictures are made only after their plan was approved. */
-export function planStoryboard(app: AppController): void {
+export async function planStoryboard(app: AppController): Promise<void> {
   const state = app.get()
-  const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle } = state.draft
+  const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle, editor } = state.draft
   const brand = draftBrand(state)
   const language = runLanguage || brand.language
-  app.commands.openStoryboard({
-    kind: 'create',
-    record: null,
-    brief: storyboardBrief({ topic, slideCount: ideaSlideCount, brand, language }),
-    options: { format: normalizeCreatorFormat(format), creatorOptions, ...(hookStyle && { hookStyle }) },
-    source: null,
+  const brief = storyboardBrief({ topic, slideCount: ideaSlideCount, brand, language })
+  const options = {
+    format: normalizeCreatorFormat(format),
+    creatorOptions,
+    ...(hookStyle && { hookStyle }),
+    // What was planned may say something else by now.
+    asked: [brief.topic, brief.slideCount, brief.language],
+  }
+  const signal = AbortSignal.timeout(LOOK_LIMIT_MS)
+  const open = await readLatestStoryboard({ kind: 'create' }, { signal }).catch(() => null)
+  const { draft, page } = app.get()
+  if (draft.editor !== editor || page !== state.page) return
+  // Whoever went back a step finds the plan again, with all that was written there.
+  if (open && areSameChoices(open.options, options) && open.status !== 'building')
+    return app.commands.resumeStoryboard(open)
+  app.commands.openStoryboard({ kind: 'create', record: null, brief, options, source: null })
+}
+
+/** The name of a style says no more than its choices, and comes later. */
+function areSameChoices(...both: [JsonRecord | null, JsonRecord]): boolean {
+  const [one, other] = both.map((options) => {
+    const creatorOptions = { ...recordOf(options?.creatorOptions), preset: '' }
+    // As it is stored, without what is undefined.
+    return JSON.parse(JSON.stringify({ ...options, creatorOptions }))
   })
+  return deepEqual(one, other)
 }
 
 async function storyboardSource(

@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
@@ -10,8 +11,9 @@ export function useDesktopEditorState(app: AppController): void {
     const send = desktopBridge()?.setEditorState
     if (!send) return
     let lastSent = ''
+    let creates = false
     const report = () => {
-      const state = editorState(app)
+      const state = { ...editorState(app), ...(creates && !creationRuns(app) && { elsewhere: true }) }
       const text = JSON.stringify(state)
       if (text === lastSent) return
       lastSent = text
@@ -20,7 +22,11 @@ export function useDesktopEditorState(app: AppController): void {
       })
     }
     report()
-    const ends = [app.subscribe(report), app.creationJob.subscribe(report)]
+    const endChanges = subscribeChanges((_frame, data) => {
+      creates = data.creates === true
+      report()
+    })
+    const ends = [app.subscribe(report), app.creationJob.subscribe(report), endChanges]
     return () => {
       for (const end of ends) end()
       send({ dirty: false, busy: false }).catch(() => {})

@@ -29,6 +29,8 @@ export type AppCommand =
 export interface EditorState {
   dirty: boolean
   busy: boolean
+  /** A slideshow of another brand is being made. */
+  elsewhere?: boolean
 }
 
 export interface ProfileRequest {

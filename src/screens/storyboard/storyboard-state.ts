@@ -110,9 +110,9 @@ export function createStoryboardSession({
   const workspaceId = activeWorkspaceId()
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
-  /** The captured post of an own version. */
-  const { sourceId = '' } = brief
-  const added = record || !sourceId ? undefined : unplannedVersion(sourceId).brief
+  /** The captured post of an own version, or the idea as it was typed. */
+  const origin = brief.sourceId || `idea:${brief.topic}`
+  const added = record ? undefined : unplannedVersion(origin).brief
   let state: StoryboardState = {
     brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : { ...brief, ...added },
     record,
@@ -263,7 +263,7 @@ export function createStoryboardSession({
       if (ended.signal.aborted || !planned) return
       update({ record: planned, cards: planned.slides, brief: planned.brief, saving: 'saved', busy: '' })
       showStoryboard(planned.id)
-      if (sourceId) dropUnplanned(sourceId)
+      dropUnplanned(origin)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
       discardStoryboard(earlier.id).catch(() => {})
@@ -284,7 +284,7 @@ export function createStoryboardSession({
     setBrief(change) {
       update({ brief: { ...state.brief, ...change } })
       const { topic, audience, hook, tone } = state.brief
-      if (!state.record && sourceId) keepUnplanned(sourceId, { brief: { topic, audience, hook, tone } })
+      if (!state.record) keepUnplanned(origin, { brief: { topic, audience, hook, tone } })
     },
     resetBrief: () => state.record && update({ brief: state.record.brief }),
     plan,
