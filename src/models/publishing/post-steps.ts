@@ -66,14 +66,14 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   missed: ['plan', 'send', 'cancel', 'again', 'trash'],
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
-  waiting: ['send', 'plan', 'again', 'trash'],
+  waiting: ['send', 'plan', 'stop', 'again', 'trash'],
   planned: ['plan', 'cancel', 'send', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
   cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
   preparing: ['stop'],
   sending: ['stop'],
-  rendering: [],
+  rendering: ['stop'],
   checking: ['look', 'link', 'cancel', 'again', 'trash'],
   review: ['look', 'again', 'trash'],
   confirmed: ['look', 'again', 'trash'],
@@ -164,6 +164,13 @@ function mayStartShort(post: ListedPost): boolean {
     (isAlone || attemptsEnded)
   )
 }
+
+/** It goes out next, and nobody is asked again. */
+const isShortDue = ({ status, startedAt, youtubeStartPolicy }: ListedPost) =>
+  Boolean(startedAt) &&
+  youtubeStartPolicy === 'after-social-attempts' &&
+  status !== 'ready' &&
+  status !== 'scheduled'
 
 const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
   channel === 'youtube' ? post.youtube : post.channels?.[channel]
@@ -257,6 +264,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
+    stop: stands !== 'waiting' || (isShort && isShortDue(post)),
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
     cancel:
       (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
@@ -287,7 +295,7 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
     channels.flatMap(({ channel }) => channelSteps(post, channel).filter((step) => isPartOf(step, channel))),
   )
   if (channels.some(({ state }) => underWay.includes(state))) {
-    return [...steps].filter((step) => step === 'look' || step === 'cancel')
+    return [...steps].filter((step) => step === 'look' || step === 'cancel' || step === 'stop')
   }
   // What has a time, or is being made into a video, is stopped first.
   if (post.status === 'scheduled' || workingShorts.includes(post.youtube?.status ?? '')) {
