@@ -8,6 +8,7 @@ import {
   interpretDesktopEvent,
   PAGE_NOT_LOADED,
   pastedUrlNormalizer,
+  picturesGone,
   postUrlValidator,
   SECURITY_CHECK,
   validateSlideshow,
@@ -22,6 +23,7 @@ const errors: readonly ErrorEntry[] = [
   cancelledByPerson,
   dryRun,
   accountRemoved,
+  picturesGone,
   {
     code: 'not-confirmed',
     kind: 'unknown',
