@@ -2,6 +2,7 @@ import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-cap
 import {
   accountBrowserOperations,
   accountRemoved,
+  accountRenamed,
   cancelledByPerson,
   dryRun,
   identityFor,
@@ -23,6 +24,7 @@ const errors: readonly ErrorEntry[] = [
   cancelledByPerson,
   dryRun,
   accountRemoved,
+  accountRenamed,
   picturesGone,
   {
     code: 'not-confirmed',

@@ -194,7 +194,7 @@ export function postState(post: ListedPost, channel: string): PostState {
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
-  if (post.slideshow === 'edited') return 'changed'
+  if (post.slideshow === 'edited' || post.slideshow === 'renamed') return 'changed'
   if (post.slideshow === 'away') return 'abandoned'
   if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
   if (post.signedOut?.includes(channel)) return 'signed-out'
@@ -214,19 +214,31 @@ interface Renewal {
   /** German, as is the reason. */
   label: string
   reason: string
+  /** The same in a word; without one, the slideshow was edited. */
+  status?: string
   /** Where the new version is for; none where its owner has to choose. */
   channels?: readonly string[]
 }
 
 /** What "renew" is called, and why it is needed. */
-export const renewal = (post: ListedPost): Renewal =>
-  post.slideshow === 'posted'
-    ? { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
+export function renewal(post: ListedPost): Renewal {
+  if (post.slideshow === 'posted') {
+    return { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
+  }
+  const channels = channelsWithShort(post).map(([channel]) => channel)
+  return post.slideshow === 'renamed'
+    ? {
+        label: 'Mit jetzigem Konto prüfen',
+        reason: 'Das Konto heißt jetzt anders als bei der Freigabe.',
+        status: 'Konto umbenannt',
+        channels,
+      }
     : {
         label: 'Neue Version prüfen',
         reason: 'Dieser Beitrag zeigt noch die frühere Version.',
-        channels: channelsWithShort(post).map(([channel]) => channel),
+        channels,
       }
+}
 
 const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed', 'posted']
 
@@ -260,7 +272,9 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const state = stateIn(post, channel)
   const stands = postState(post, channel)
   const isShort = channel === 'youtube'
-  const mayContinue = !isShort && hasStopped(post) && isUnsent(state)
+  // What was approved for one name never goes to another.
+  const isRenamed = state?.issue?.code === 'account-renamed'
+  const mayContinue = !isShort && hasStopped(post) && isUnsent(state) && !isRenamed
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
