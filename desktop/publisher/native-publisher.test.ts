@@ -4,6 +4,7 @@ import type { WebContentsView } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
   accounts,
   aReviewedRequest,
@@ -188,6 +189,45 @@ test('a cancel that was accepted is never followed by the click', async () => {
   expect(await shell.idle).toMatchObject({ completed: false, readBacks: [] })
   expect([answer, clicks, statuses()]).toEqual([{ cancelling: true }, [], ['blocked', 'blocked']])
   expect(isHeldBack).toBe(true)
+})
+
+test('a stop that comes with a last click or right after it holds back all that is left, the Short too', async () => {
+  const moments = [
+    // While the first channel is being sent, the second one stays at home.
+    { stopAt: 'instagram', isClicked: false, stays: ['published', 'blocked'], answer: { cancelling: true } },
+    { stopAt: 'tiktok', isClicked: false, stays: ['published', 'published'], answer: { cancelling: true } },
+    { stopAt: 'tiktok', isClicked: true, stays: ['published', 'published'], answer: { cancelling: true } },
+  ]
+  for (const { stopAt, isClicked, stays, answer } of moments) {
+    let answered: unknown
+    const stop = async () => {
+      answered = await shell.publisher.cancelPublication(String(stored()?.id))
+    }
+    const run: RunChannel = async (channel) => {
+      const receipt = await post(channel)
+      if (channel.platform === stopAt && !isClicked) await stop()
+      return receipt
+    }
+    const stopped = Promise.withResolvers<void>()
+    const shell = startShell({
+      run,
+      onChannelSettled({ platform }) {
+        if (platform === stopAt && isClicked) stop().then(stopped.resolve, stopped.reject)
+        else stopped.resolve()
+      },
+    })
+    const { id } = await room.publisher.prepare(await aReviewedRequest())
+    const prepared = room.store.get<StoredPublication>('publication', id) as StoredPublication
+    room.store.put('publication', { ...prepared, youtubeEnabled: true })
+    await publish(shell.publisher, prepared)
+    await shell.idle
+    await stopped.promise
+    const states = [stored()?.channels.instagram?.status, stored()?.channels.tiktok?.status]
+    expect([answered, states]).toEqual([answer, stays])
+    expect(stored()?.cancelledAt).toBeTruthy()
+    await room.close()
+    room = await openPublishingRoom()
+  }
 })
 
 test('a channel waits for the video that the service still makes, and says so', async () => {

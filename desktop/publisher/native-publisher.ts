@@ -153,6 +153,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   let active: string | undefined
   let cancelRequested: string | undefined
   let currentKey: string | undefined
+  let isLastChannel = false
   let tellOfCancel: (() => Promise<unknown>) | undefined
   /** Channels whose final click may have happened, as the disk knows them. */
   let attempts: DurableList<string> = { items: [], replace: async () => {} }
@@ -179,7 +180,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   setInterval(flushWhenIdle, RECOVERY_MS).unref()
 
   function refuseCancelled(publicationId: string, key: string): void {
-    if (cancelRequested === publicationId && !finalIntent.has(key)) throw new Error(CANCELLED)
+    if (cancelRequested !== publicationId || finalIntent.has(key) || completed.has(key)) return
+    throw new Error(CANCELLED)
   }
 
   /** From the first line on, the post counts as possibly sent. A cancel that was accepted before it wins. */
@@ -225,7 +227,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     const answer = await ask('desktop-start', String(publicationId), body).catch((error) => {
       if (error instanceof RefusedRequest) throw error
       // The claim may stand although its answer was lost, and nobody would ever end it.
-      ask('desktop-abandon', String(publicationId), { workspaceId }).catch(() => {})
+      ask('desktop-abandon', String(publicationId), { workspaceId, isUnclaimed: true }).catch(() => {})
       throw new AppError(messageOf(error), { code: 'service-unavailable', cause: error })
     })
     return { ...answer, workspaceId: textForm(answer.workspaceId) || workspaceId } as DesktopClaim
@@ -288,6 +290,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       for (const platform of channels) {
         const key = channelKey(publicationId, platform)
         currentKey = key
+        isLastChannel = platform === channels.at(-1)
         tellOfCancel = () => {
           const event = { workspaceId: held.workspaceId, desktopToken: held.desktopToken, platform }
           const phase = 'Von dir abgebrochen'
@@ -521,13 +524,18 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       if (active === undefined || active !== publicationId) {
         return { cancelling: false, reason: 'not-running' }
       }
-      if (currentKey && finalIntent.has(currentKey) && !completed.has(currentKey)) {
-        return { cancelling: false, reason: 'sending' }
-      }
+      // A final click is never interrupted, but nothing comes after it.
       cancelRequested = publicationId
+      const isSent = currentKey !== undefined && (finalIntent.has(currentKey) || completed.has(currentKey))
       // The step that runs may take a while to end, and a Short is uploaded beside it.
-      tellOfCancel?.().catch(() => {})
-      return { cancelling: true }
+      const told = tellOfCancel?.()
+      if (!isSent) {
+        told?.catch(() => {})
+        return { cancelling: true }
+      }
+      const { youtubeEnabled } = recordOf(await told)
+      if (youtubeEnabled === true || !isLastChannel) return { cancelling: true }
+      return { cancelling: false, reason: completed.has(currentKey ?? '') ? 'not-running' : 'sending' }
     },
   }
 }

@@ -14,6 +14,7 @@ import { secretMatches } from '../core/callers.ts'
 import { boundHandle, normalizeAccountTargets, sameAccountTargets } from './account-binding.ts'
 import { assertNoPriorDelivery } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
+import { withShorts } from './publication-glue.ts'
 import { tokenHash } from './publication-recovery.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
@@ -71,7 +72,7 @@ const cancelled = 'Von dir abgebrochen. Nichts wurde gesendet.'
 /** The desktop program's longest watch after a final click, with room to spare. */
 const longestSendMs = 15 * 60_000
 
-export function createDesktopClaims({ publications, queue }: PublisherParts) {
+export function createDesktopClaims({ publications, queue, video }: PublisherParts) {
   function assertBinding(
     publication: StoredPublication,
     input: JsonRecord,
@@ -214,17 +215,32 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
     return reopened(publication, resumeList(publication, { channels }), {})
   }
 
-  /** Ends a run that the desktop program no longer knows. What it may still report is taken as a late result. */
+  /** The Short may outlive the run that it belongs to. Once it is replaced, its newest one is meant. */
+  function stopShort(publication: StoredPublication): PublicPublication {
+    const [listed] = withShorts([publicView(publication)], video.history())
+    const owner = publications.find(listed?.youtube?.publicationId) ?? publication
+    publications.save({ ...owner, cancelledAt: publications.now() })
+    return publicView(publications.find(publication.id) ?? publication)
+  }
+
+  /**
+   * Ends a run that the desktop program no longer knows, and holds back the Short. What the program may still report is
+   * taken as a late result.
+   */
   function abandonDesktop(id: string, input: JsonRecord): PublicPublication {
     const publication = publications.find(id)
     if (!publication || !belongsToWorkspace(publication, input.workspaceId)) {
       throw new AppError('Veröffentlichung nicht gefunden.')
     }
-    if (publication.transport !== 'desktop' || publication.status !== 'publishing') {
-      throw new AppError('Diese Veröffentlichung läuft nicht mehr.')
-    }
+    const isRunning = publication.transport === 'desktop' && publication.status === 'publishing'
+    if (!isRunning && !input.isUnclaimed) return stopShort(publication)
+    if (!isRunning) throw new AppError('Diese Veröffentlichung läuft nicht mehr.')
     const now = publications.now()
     const channels = { ...publication.channels }
+    if (Object.values(channels).some((state) => isBeingSent(state, now))) {
+      if (publication.youtubeEnabled) publications.save({ ...publication, cancelledAt: now })
+      throw new AppError('Wird gerade gesendet und lässt sich nicht mehr abbrechen.')
+    }
     for (const channel of claimedChannels(publication)) {
       const state = channels[channel]
       if (!state || isSettled(state)) continue
@@ -253,6 +269,10 @@ export function createDesktopClaims({ publications, queue }: PublisherParts) {
   return { desktopStart, desktopResume, reopen, abandonDesktop }
 }
 
+/** No send takes longer. Without this, a crash of the desktop program would leave the person nothing to do. */
+const isBeingSent = ({ status, updatedAt }: ChannelState, now: string) =>
+  status === 'submitting' && Math.abs(Date.parse(now) - Date.parse(updatedAt ?? '')) <= longestSendMs
+
 function abandoned(state: ChannelState, now: string): ChannelState {
   if (state.status !== 'submitting') {
     return {
@@ -264,11 +284,6 @@ function abandoned(state: ChannelState, now: string): ChannelState {
       attention: null,
       updatedAt: now,
     }
-  }
-  // No send takes that long. Without this, a crash of the desktop program would leave the person nothing to do.
-  const age = Math.abs(Date.parse(now) - Date.parse(state.updatedAt ?? ''))
-  if (!(age > longestSendMs)) {
-    throw new AppError('Wird gerade gesendet und lässt sich nicht mehr abbrechen.')
   }
   return {
     ...state,

@@ -71,6 +71,9 @@ export function createDesktopProgress(parts: PublisherParts) {
       return publicView(publication)
     }
     if (!publication) throw refusal('Veröffentlichung nicht gefunden.', 'result-known')
+    if (event.status === 'preparing' && event.cancelled === true && isOfItsRun(publication, event)) {
+      return publicView(noteStop(publication, event))
+    }
 
     const channel = event.platform
     const state = isSlideshowChannel(channel) ? publication.channels[channel] : undefined
@@ -95,6 +98,24 @@ export function createDesktopProgress(parts: PublisherParts) {
     if (!eventStatuses.includes(event.status)) throw new AppError('Unbekannter Veröffentlichungsstatus.')
     if (isSettled(state)) throw refusal(alreadySettled, 'result-known')
     return publicView(takeEvent(publication, channel, state, event as ProgressEvent))
+  }
+
+  /** Counts at any moment: what runs beside the channel, or would come after it, has yet to be held back. */
+  function noteStop(publication: StoredPublication, { platform, phase }: Partial<ProgressEvent>) {
+    const updatedAt = publications.now()
+    const state = isSlideshowChannel(platform) ? publication.channels[platform] : undefined
+    const isPrepared = publication.status === 'publishing' && state?.status === 'preparing'
+    return publications.save({
+      ...publication,
+      ...(isPrepared && {
+        channels: {
+          ...publication.channels,
+          [String(platform)]: { ...state, phase: textForm(phase).slice(0, maxPhase), updatedAt },
+        },
+      }),
+      cancelledAt: updatedAt,
+      updatedAt,
+    })
   }
 
   /** A post that was only found again, not confirmed by the platform itself, may be an earlier attempt's. */
@@ -141,9 +162,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...noteEvent(event),
       ...(isClosed ? closedRun(now) : {}),
       ...(hasStopped ? { error: next.error ?? null } : {}),
-      ...(next.cancelled || (event.status === 'preparing' && event.cancelled === true)
-        ? { cancelledAt: now }
-        : {}),
+      ...(next.cancelled ? { cancelledAt: now } : {}),
     })
     if (isClosed) queue.busy = false
     if (status === 'published') parts.supersedePreviews([saved])
@@ -259,6 +278,13 @@ export function createDesktopProgress(parts: PublisherParts) {
   }
 
   return { desktopProgress, reportManual }
+}
+
+/** The last run of a publication, which may have ended a moment ago. */
+function isOfItsRun(publication: StoredPublication, { desktopToken }: Partial<ProgressEvent>): boolean {
+  const { desktopToken: open, recoveryDesktopTokenHash, lastDesktopEvent } = publication
+  if (open) return secretMatches(desktopToken, open)
+  return [recoveryDesktopTokenHash, lastDesktopEvent?.tokenHash].includes(tokenHash(desktopToken))
 }
 
 /** Remembered, so that an event whose answer was lost is taken once. */

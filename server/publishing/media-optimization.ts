@@ -137,7 +137,9 @@ async function acceptExisting(
 export async function verifyOptimizedImage(
   image: Pick<OptimizedImage, 'path' | 'sha256' | 'width' | 'height' | 'format'>,
 ): Promise<{ size: number; format: string; width: number; height: number }> {
-  const bytes = await readFile(image.path)
+  const bytes = await readFile(image.path).catch((cause: unknown) => {
+    throw new AppError('Die gespeicherten Bilder stimmen nicht mehr mit der Freigabe überein.', { cause })
+  })
   if (sha256(bytes) !== String(image.sha256).toLowerCase()) {
     throw new AppError('Das optimierte Bild stimmt nicht mit der Freigabe überein (Hash-Nachweis ungültig).')
   }

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { writeFile } from 'node:fs/promises'
+import { access, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -158,6 +158,7 @@ export function createPreparation(parts: PublisherParts) {
           belongsToWorkspace(publication, workspaceId),
       )
     for (const publication of known) {
+      if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
       // Of a Short that never arrived, or was deleted, a new one is wanted.
       if (!isShortAlone || !(await video.isGone(publication.id))) return publication
@@ -274,6 +275,21 @@ export function createPreparation(parts: PublisherParts) {
     prepare: (input: JsonRecord): Promise<PublicPublication> =>
       parts.preparations((commit) => prepareOnce(input, commit)),
   }
+}
+
+const isUnsent = ({ status, channels }: StoredPublication) =>
+  (status === 'ready' || status === 'blocked') &&
+  Object.values(channels).every((state) => state.status === 'ready' || state.status === 'blocked')
+
+/** Without them it could never be sent, however often it is reviewed. */
+async function hasItsPictures(publication: StoredPublication): Promise<boolean> {
+  const { imagePaths, optimizedTiktokImages = [], optimizedInstagramImages = [] } = publication
+  const uploads = [...optimizedTiktokImages, ...optimizedInstagramImages].map(({ path }) => path)
+  const looks = [...imagePaths, ...uploads].map((path) => access(path))
+  return Promise.all(looks).then(
+    () => true,
+    () => false,
+  )
 }
 
 function assertReviewedCopy(input: JsonRecord, current: string): void {

@@ -45,6 +45,14 @@ for (const { before, after } of cases) {
   })
 }
 
+test('a channel whose record is lost has to be looked at, and holds up no other post', () => {
+  const damaged = stopped('scheduled', { tiktok: 'ready' })
+  Object.assign(damaged.channels, { instagram: null })
+  const repaired = recoverInterrupted(damaged, now)
+  expect(statuses(repaired)).toEqual(['uncertain', 'ready', 'uncertain'])
+  expect(repaired && recoverInterrupted(repaired, now)).toBeNull()
+})
+
 test('the token of the interrupted run is worthless, but its late results are known by it', () => {
   const run = stopped('publishing', { tiktok: 'submitting' }, { desktopToken: 'secret' })
   expect(recoverInterrupted(run, now)).toMatchObject({

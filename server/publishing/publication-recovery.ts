@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { isRecord } from '../../src/models/core/json.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { newConfirmation } from './platform-receipts.ts'
@@ -21,7 +22,8 @@ export function tokenHash(token: unknown): string {
  * Repairs a publication that was being sent when the service stopped; null when there is nothing to repair. The stop
  * proves nothing: whatever may have passed its final click is unclear from now on, everything else can go on.
  */
-export function recoverInterrupted(publication: StoredPublication, now: string): StoredPublication | null {
+export function recoverInterrupted(stored: StoredPublication, now: string): StoredPublication | null {
+  const publication = withAllChannels(stored, now)
   const { status, desktopToken, recoveryReason } = publication
   const states = Object.values(publication.channels ?? {})
   const nothingSent = states.length > 0 && states.every((state) => unsentStates.includes(state.status))
@@ -32,7 +34,7 @@ export function recoverInterrupted(publication: StoredPublication, now: string):
   const isRecoverable =
     status === 'uncertain' && (isStranded || states.some((state) => state.status === 'preparing'))
   const needsRepair = wasActive || states.some((state) => isActive(state.status)) || isRecoverable
-  if (status === 'published' || !needsRepair) return null
+  if (status === 'published' || !needsRepair) return publication === stored ? null : publication
 
   const channels: StoredPublication['channels'] = Object.fromEntries(
     Object.entries(publication.channels ?? {}).map(([channel, state]) => [
@@ -56,6 +58,22 @@ export function recoverInterrupted(publication: StoredPublication, now: string):
     updatedAt: now,
     recoveredAt: now,
     recoveryReason: 'service-restart',
+  }
+}
+
+/** Of a channel whose own record is lost, nobody knows whether it was sent. */
+function withAllChannels(publication: StoredPublication, now: string): StoredPublication {
+  const channels = Object.entries(publication.channels ?? {})
+  if (channels.every(([, state]) => isRecord(state))) return publication
+  const lost: ChannelState = {
+    status: 'uncertain',
+    error: 'Die Plattform muss geprüft werden.',
+    updatedAt: now,
+  }
+  return {
+    ...publication,
+    channels: Object.fromEntries(channels.map(([name, state]) => [name, isRecord(state) ? state : lost])),
+    status: publication.status === 'publishing' ? 'publishing' : 'uncertain',
   }
 }
 

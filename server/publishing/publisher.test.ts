@@ -1,3 +1,5 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
@@ -75,6 +77,19 @@ test('the same review gives the same publication, also after it went out', async
   post(claim, 'instagram')
   post(claim, 'tiktok')
   expect(await prepare()).toMatchObject({ id: first.id, status: 'published' })
+})
+
+test('a post whose pictures are gone says so, and the same review makes it anew', async () => {
+  const first = await prepare()
+  await rm(join(room.data, 'publications', first.id, 'uploads'), { recursive: true })
+  const { desktopToken } = room.claim(first)
+  const channel = { workspaceId: 'main', platform: 'tiktok', desktopToken }
+  const manifest = room.publisher.desktopManifest(first.id, { ...channel, accountProfileId: 'tt-1' })
+  await expect(manifest).rejects.toThrow('Die gespeicherten Bilder stimmen nicht mehr')
+  room.publisher.abandonDesktop(first.id, { workspaceId: 'main' })
+  const second = await prepare()
+  expect(second).toMatchObject({ status: 'ready' })
+  expect(room.claim(second).channels).toHaveLength(2)
 })
 
 const slides = aDraft().slides

@@ -49,7 +49,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
       const { deletionReport, youtubeDeletionReport } = publicationOf(publicationId) ?? {}
       return Boolean(youtubeDeletionReport || deletionReport?.channels.includes('youtube'))
     },
-    cancelledAt: (publicationId) => publicationOf(publicationId)?.cancelledAt,
+    isStopped: (publicationId) => workflow.isStopped(publicationId),
     onGone: (providerVideoId) => workflow.noteGone(providerVideoId),
   })
   const workflow = createYoutubeWorkflow({

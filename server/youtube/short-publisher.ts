@@ -91,8 +91,8 @@ interface PublisherOptions {
   credentialTokenProvider?: (account: YoutubeAccount) => Promise<string>
   /** Whether the person reported the Short of this publication deleted. */
   isDeletionReported?: (publicationId: string) => boolean
-  /** When the person last stopped the sending of this publication. */
-  cancelledAt?: (publicationId: string) => string | null | undefined
+  /** Whether the person has stopped the Short of this publication. */
+  isStopped?: (publicationId: string) => boolean
   /** YouTube has had this video, and doesn't know it any more. */
   onGone?: (providerVideoId: string) => void
   fetchImpl?: FetchImpl
@@ -125,7 +125,7 @@ export function createYoutubeShortPublisher({
   accountResolver,
   credentialTokenProvider,
   isDeletionReported = () => false,
-  cancelledAt = () => null,
+  isStopped = () => false,
   onGone = () => {},
   fetchImpl = fetch,
   now = () => new Date().toISOString(),
@@ -332,8 +332,7 @@ export function createYoutubeShortPublisher({
     return [claim, account, info.size]
   }
 
-  /** Whoever stops it after `askedAt` means this upload, however long its turn and its checks took. */
-  async function publish(input: PublishInput, askedAt: string): Promise<PublishResult> {
+  async function publish(input: PublishInput): Promise<PublishResult> {
     const [claim, account, fileSize] = await newClaim(input)
     settleInterrupted()
     const earlier = await earlierOutcome(input, claim)
@@ -355,7 +354,7 @@ export function createYoutubeShortPublisher({
         apiTimeoutMs: apiRequestTimeoutMs,
         chunkBytes: uploadChunkBytes,
         sleep,
-        isCancelled: () => (cancelledAt(publicationId) ?? '') > askedAt,
+        isCancelled: () => isStopped(publicationId),
       })
       return await afterUpload(claim, providerVideoId, accessToken)
     } catch (error) {
@@ -402,10 +401,7 @@ export function createYoutubeShortPublisher({
   }
 
   return {
-    publish(input: PublishInput): Promise<PublishResult> {
-      const askedAt = now()
-      return inTurn(() => publish(input, askedAt))
-    },
+    publish: (input: PublishInput): Promise<PublishResult> => inTurn(() => publish(input)),
 
     /** Reads an uploaded video back. */
     reconcile: ({

@@ -6,8 +6,8 @@ import { addressOf } from './read-backs.ts'
 import { needsInstagramVideo, videoImagesFor, youtubeUploadGateOpen } from './release-gates.ts'
 import { shortMetadata } from './short-metadata.ts'
 import type { PublishResult } from './short-publisher.ts'
-import { renderedReason, ruleOf } from './work-rules.ts'
-import type { WorkRecord } from './workflow-records.ts'
+import { renderedReason, ruleOf, stoppedReason } from './work-rules.ts'
+import { isStopped, type WorkRecord } from './workflow-records.ts'
 import type { WorkflowParts } from './youtube-workflow.ts'
 
 const missingVideo = 'Das vorbereitete YouTube-Video fehlt oder ist ungültig. Kein Upload.'
@@ -87,11 +87,9 @@ export function createShortWork(parts: ShortWorkParts) {
   }
 
   function mustWait(record: WorkRecord, publication: StoredPublication): boolean {
-    return (
-      !record.youtubeRecreate &&
-      ruleOf(record, publication) === 'after-attempts' &&
-      !youtubeUploadGateOpen(record, publication)
-    )
+    if (record.youtubeRecreate) return false
+    const mustBeOpen = ruleOf(record, publication) === 'after-attempts'
+    return isStopped(record, publication) || (mustBeOpen && !youtubeUploadGateOpen(record, publication))
   }
 
   /** Rendering takes its time, so the publication is read again. */
@@ -99,7 +97,8 @@ export function createShortWork(parts: ShortWorkParts) {
     const { publicationId } = record
     const current = publicationOf(publicationId)
     if (current && !mustWait(records.find(publicationId) ?? record, current)) return false
-    records.update(publicationId, { status: 'rendered-waiting-social', waitingReason: renderedReason })
+    const waitingReason = current && isStopped(record, current) ? stoppedReason : renderedReason
+    records.update(publicationId, { status: 'rendered-waiting-social', waitingReason })
     return true
   }
 

@@ -39,6 +39,7 @@ export const isReleasedNow = (rule: Rule, publication: StoredPublication): boole
 export const mayRenderEarly = (rule: Rule, publication: StoredPublication): boolean =>
   rule === 'after-attempts' && mayRender(publication)
 
+export const stoppedReason = 'Von dir abgebrochen. Nichts wurde gesendet.'
 export const renderedReason = 'Lokales Video vorbereitet · wartet auf den Abschluss aller Social-Versuche.'
 
 export function waitingReason(rule: Rule, publication: StoredPublication): string {
@@ -46,7 +47,7 @@ export function waitingReason(rule: Rule, publication: StoredPublication): strin
     return 'Wartet auf abgeschlossene Social-Versuche nach der YouTube-only-Freigabe.'
   }
   if (isYoutubeOnly(publication)) return 'Wartet auf die ausdrückliche YouTube-only-Freigabe.'
-  if (publication.cancelledAt) return 'Von dir abgebrochen. Nichts wurde gesendet.'
+  if (publication.cancelledAt) return stoppedReason
   if (rule === 'after-proofs') return 'Wartet auf bestätigte TikTok-/Instagram-Belege.'
   return socialAttemptStarted(publication)
     ? 'Wartet auf abgeschlossene Social-Versuche; YouTube startet danach unabhängig von fehlenden Belegen.'

@@ -28,6 +28,8 @@ export interface StartApproval {
   fingerprint: string
   confirm: 'START_YOUTUBE_ONLY'
   approvedAt: string
+  /** The stop that it takes back. Approvals of earlier versions don't tell. */
+  takesBack?: string | null
 }
 
 /** The video work of one publication: its Short, the video of its reel, or both. */
@@ -113,15 +115,24 @@ export const activeWorkflowStatuses: readonly WorkStatus[] = [
   'processing',
 ]
 
-export function isApproved(
-  { youtubeStartApproval: approval }: WorkRecord,
-  { fingerprint, cancelledAt }: StoredPublication,
-): boolean {
-  return (
-    approval?.confirm === 'START_YOUTUBE_ONLY' &&
-    approval.fingerprint === fingerprint &&
-    !((cancelledAt ?? '') > approval.approvedAt)
-  )
+type Released = Pick<StoredPublication, 'fingerprint' | 'cancelledAt'>
+
+function approvalFor({ youtubeStartApproval: approval }: WorkRecord, { fingerprint }: Released) {
+  const isItsOwn = approval?.confirm === 'START_YOUTUBE_ONLY' && approval.fingerprint === fingerprint
+  return isItsOwn ? approval : undefined
+}
+
+/** Whoever stops a post stops its Short, until they release it by itself. */
+export function isStopped(record: WorkRecord, publication: Released): boolean {
+  const { cancelledAt } = publication
+  if (!cancelledAt) return false
+  const approval = approvalFor(record, publication)
+  if (approval?.takesBack === undefined) return !(approval && approval.approvedAt >= cancelledAt)
+  return approval.takesBack !== cancelledAt
+}
+
+export function isApproved(record: WorkRecord, publication: Released): boolean {
+  return approvalFor(record, publication) !== undefined && !isStopped(record, publication)
 }
 
 interface RecordsOptions {

@@ -44,6 +44,7 @@ export function startWaitingShort(
       fingerprint: publication.fingerprint,
       confirm: 'START_YOUTUBE_ONLY',
       approvedAt: now(),
+      takesBack: publication.cancelledAt ?? null,
     },
     status: record.status === 'waiting-social' ? 'queued' : record.status,
     waitingReason: null,

@@ -171,6 +171,34 @@ test.each([
   expect(youtube.videos).toHaveLength(1)
 })
 
+test('one that was released by itself can be stopped until its last part, whatever the clock says', async () => {
+  const room = await openRoom()
+  const stop = (post: StoredPublication) =>
+    // The clock was set back since.
+    room.store.put('publication', { ...post, cancelledAt: '2020-01-01T00:00:00.000Z' })
+  const stopAt = (post: StoredPublication, moment: (call: { name: string; range: string }) => boolean) => {
+    youtube.treatment.mood = ({ name, headers }) => {
+      if (moment({ name, range: String(headers['content-range']) })) stop(post)
+      return undefined
+    }
+  }
+  const early = room.publication()
+  stopAt(early, ({ name }) => name.endsWith('/channels'))
+  await room.workflow.enqueue(early.id)
+  release(room, early)
+  await expect.poll(() => statusOf(room, early)).toBe('rendered-waiting-social')
+  const late = room.publication()
+  stopAt(late, ({ range }) => range.startsWith(`bytes ${256 * 1024}-`))
+  await room.workflow.enqueue(late.id)
+  release(room, late)
+  await expect.poll(() => statusOf(room, late)).toBe('failed')
+  expect(youtube.videos).toHaveLength(0)
+
+  youtube.treatment.mood = () => undefined
+  release(room, stop(early))
+  await expect.poll(() => statusOf(room, early)).toBe('published')
+})
+
 test('what was prepared for the desktop program goes out beside the other channels', async () => {
   const room = await openRoom()
   const publication = room.publication(beside({ status: 'ready', channels: { tiktok: channel('ready') } }))

@@ -28,6 +28,7 @@ import {
 } from './work-rules.ts'
 import {
   activeWorkflowStatuses,
+  isStopped,
   openWorkRecords,
   type PublicRecord,
   publicRecord,
@@ -331,6 +332,12 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     recover,
     noteGone,
     isGone,
+    /** Asked until the last moment before a Short is public. */
+    isStopped(publicationId: string): boolean {
+      const record = records.find(publicationId)
+      const publication = publicationOf(publicationId)
+      return Boolean(record && publication && isStopped(record, publication))
+    },
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),

@@ -22,6 +22,8 @@ const signedIn = new Map<string, number>()
 const signedOut = new Set<string>()
 /** All accounts of a brand, where they are known: any other was removed. */
 const connected = new Map<string, Set<string>>()
+/** Of each login, the name that its account has now. */
+const names = new Map<string, string>()
 const keyOf = (workspaceId: string, platform: string, handle: unknown) =>
   [workspaceId, platform, accountHandle(handle)].join(' ')
 
@@ -57,6 +59,7 @@ async function look(workspaceId: string): Promise<void> {
   if (list) {
     const keys = list.profiles.map((own) => keyOf(workspaceId, own.platform, own.expectedHandle))
     connected.set(workspaceId, new Set(keys))
+    for (const { id, expectedHandle } of list.profiles) names.set(id, accountHandle(expectedHandle))
   }
   if (news) takeNews(news)
 }
@@ -80,6 +83,12 @@ function withAccounts(post: ListedPublication): ListedPublication {
   const away = channels
     .filter(({ key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false))
     .map(({ channel }) => channel)
+  const isRenamed = ({ channel, key }: (typeof channels)[number]) => {
+    const { profileId, expectedHandle } = post.accountTargets?.[channel] ?? {}
+    const name = names.get(profileId ?? '')
+    return Boolean(name) && name !== accountHandle(expectedHandle) && !connected.get(brand)?.has(key)
+  }
+  if (isAhead(post) && !post.slideshow && channels.some(isRenamed)) return { ...post, slideshow: 'renamed' }
   const told = post.signedOut ?? []
   // Of YouTube, the service knows it.
   const all = [...away, ...told.filter((channel) => channel === 'youtube')]

@@ -2,16 +2,14 @@ import { AppError } from '../models/core/app-error.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
 
-/** Stops a publication that is being sent, with all its channels that have yet to go out. */
+/** Stops a publication that is being sent, with all that has yet to go out. */
 export async function stopSending({ id, workspaceId }: { id: string; workspaceId?: string }): Promise<void> {
-  const stop = desktopBridge()?.cancelPublication
-  if (!stop) return
-  const { reason } = await stop({ publicationId: id })
-  if (reason === 'sending') {
+  const answer = await desktopBridge()?.cancelPublication?.({ publicationId: id })
+  if (answer?.reason === 'sending') {
     throw new AppError('Wird gerade gesendet und lässt sich nicht mehr abbrechen.')
   }
-  if (reason !== 'not-running') return
-  // The program that was sending has been restarted since.
+  if (answer?.cancelling) return
+  // The program that was sending is done with it or has been restarted since, but its Short may still go out.
   await apiRequest(
     `publications/${encodeURIComponent(id)}/desktop-abandon`,
     { workspaceId },

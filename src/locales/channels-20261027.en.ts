@@ -16,6 +16,13 @@ export default {
   'TikTok zeigt den KI-Schalter nicht. Wähle den KI-Hinweis in der Beschreibung.': "TikTok isn't showing the AI switch. Pick the AI notice in the description.",
   'Die Beschreibung ist für TikTok zu lang. Kürze sie und bereite den Beitrag neu vor.': 'The description is too long for TikTok. Shorten it and prepare the post again.',
   'Im TikTok-Fenster war noch eine alte Erfolgsmeldung offen. Es wurde nichts gesendet. Du kannst TikTok einzeln fortsetzen.': 'An old success message was still open in the TikTok window. Nothing was sent. You can continue TikTok separately.',
+  'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.': "This post's saved pictures are missing. Nothing was sent. Open the draft and publish it from there.",
+  'Das Konto heißt jetzt anders als bei der Freigabe.': 'The account has another name than when you approved this post.',
+  'Das Konto heißt jetzt anders als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.': 'The account has another name than when you approved this post. Nothing was sent. Choose “Send again”, and the post goes to the current account.',
+  'Mit jetzigem Konto prüfen': 'Review with the current account',
+  'Konto umbenannt': 'Account renamed',
+  'Instagram hat kein Fenster für neue Beiträge gezeigt. Es wurde nichts gesendet. Stelle Instagram auf Deutsch oder Englisch, falls es eine andere Sprache zeigt, und setze Instagram dann einzeln fort.':
+    "Instagram didn't show its window for new posts. Nothing was sent. If Instagram shows another language, set it to English or German, then continue Instagram separately.",
   'TikTok hat nicht alle Slides übernommen. Es wurde nichts gesendet. Du kannst TikTok einzeln fortsetzen.': "TikTok didn't take all slides. Nothing was sent. You can continue TikTok separately.",
   'Die Beschreibung ließ sich nicht sicher einfügen. Es wurde nichts gesendet. Du kannst TikTok einzeln fortsetzen.': "The description couldn't be added reliably. Nothing was sent. You can continue TikTok separately.",
   'TikTok ließ sich nicht laden. Es wurde nichts gesendet. Prüfe dein Internet und setze TikTok einzeln fort.': "TikTok couldn't be loaded. Nothing was sent. Check your internet and continue TikTok separately.",

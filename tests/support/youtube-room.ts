@@ -66,7 +66,7 @@ export async function openYoutubeRoom({
     credentialTokenProvider: signIn.tokenProvider,
     isDeletionReported: (id) =>
       Boolean(store.get<StoredPublication>('publication', id)?.youtubeDeletionReport),
-    cancelledAt: (id) => store.get<StoredPublication>('publication', id)?.cancelledAt,
+    isStopped: (id) => workflow.isStopped(id),
     onGone: (id) => workflow.noteGone(id),
     sleep: async () => {},
     uploadChunkBytes: PART,

@@ -163,6 +163,24 @@ export const accountRemoved: ErrorEntry = {
     'Das Konto dieses Beitrags ist nicht mehr verbunden. Verbinde es wieder und setze den Beitrag dann fort.',
 }
 
+/** Signing in again can't help: the login is there, under its new name. */
+export const accountRenamed: ErrorEntry = {
+  code: 'account-renamed',
+  kind: 'fix-content',
+  match: /Manifest-Zielkonto stimmt nicht mit dem gewählten Kontoprofil/i,
+  message:
+    'Das Konto heißt jetzt anders als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.',
+}
+
+/** Of an earlier computer, or cleared away by somebody. */
+export const picturesGone: ErrorEntry = {
+  code: 'slides-missing',
+  kind: 'fix-content',
+  match: /Bilder stimmen nicht mehr mit der Freigabe|optimierte Bild stimmt nicht mit der Freigabe/i,
+  message:
+    'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.',
+}
+
 export const cancelledByPerson: ErrorEntry = {
   code: 'cancelled',
   kind: 'retry-safe',

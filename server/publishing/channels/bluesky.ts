@@ -1,4 +1,5 @@
 import { randomInt } from 'node:crypto'
+import { clipText } from '../../../src/models/core/clip-text.ts'
 import { graphemesOf } from '../../../src/models/core/graphemes.ts'
 import { HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
@@ -234,7 +235,7 @@ async function prepare(client: ApiClient, { account, credentials = {}, media = [
     }
     images.push({
       image: json.blob,
-      alt: textForm(alt).slice(0, capabilities.altText.max),
+      alt: clipText(textForm(alt), capabilities.altText.max),
       ...(width && height ? { aspectRatio: { width, height } } : {}),
     })
   }

@@ -2,12 +2,14 @@ import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-cap
 import {
   accountBrowserOperations,
   accountRemoved,
+  accountRenamed,
   cancelledByPerson,
   dryRun,
   identityFor,
   interpretDesktopEvent,
   PAGE_NOT_LOADED,
   pastedUrlNormalizer,
+  picturesGone,
   postUrlValidator,
   SECURITY_CHECK,
   validateSlideshow,
@@ -22,6 +24,8 @@ const errors: readonly ErrorEntry[] = [
   cancelledByPerson,
   dryRun,
   accountRemoved,
+  accountRenamed,
+  picturesGone,
   {
     code: 'not-confirmed',
     kind: 'unknown',
@@ -74,6 +78,13 @@ const errors: readonly ErrorEntry[] = [
     match: /Reel benötigt|Reel wurde innerhalb|Reel-Vorschau/i,
     message:
       'Das Reel-Video war nicht bereit. Es wurde nichts gesendet. Du kannst Instagram einzeln fortsetzen.',
+  },
+  {
+    code: 'not-opened',
+    kind: 'retry-safe',
+    match: /Composer lässt sich nicht eindeutig öffnen/i,
+    message:
+      'Instagram hat kein Fenster für neue Beiträge gezeigt. Es wurde nichts gesendet. Stelle Instagram auf Deutsch oder Englisch, falls es eine andere Sprache zeigt, und setze Instagram dann einzeln fort.',
   },
   {
     code: 'composer',

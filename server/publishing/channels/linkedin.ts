@@ -1,3 +1,4 @@
+import { clipText } from '../../../src/models/core/clip-text.ts'
 import { HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
@@ -263,13 +264,13 @@ async function prepare(client: ApiClient, request: LinkedinRequest) {
     if (!pdf?.length) throw new NotSentError('linkedin: kein PDF', { code: 'linkedin-input' })
     const id = await upload('document', pdf, 'application/pdf')
     await waitForAsset(client, 'document', id, request)
-    const name = (textForm(title) || 'Slides').slice(0, capabilities.title.max)
+    const name = clipText(textForm(title) || 'Slides', capabilities.title.max)
     return { author, content: { media: { title: name, id } } }
   }
   const images: { id: string; altText?: string }[] = []
   for (const { bytes, mime = 'image/jpeg', alt } of media) {
     const id = await upload('image', bytes, mime)
-    const altText = textForm(alt).slice(0, capabilities.altText.max)
+    const altText = clipText(textForm(alt), capabilities.altText.max)
     images.push({ id, ...(altText ? { altText } : {}) })
   }
   for (const { id } of images) await waitForAsset(client, 'image', id, request)

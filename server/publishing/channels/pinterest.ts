@@ -1,3 +1,4 @@
+import { clipText } from '../../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
@@ -162,9 +163,9 @@ function pinBody({ board, format, media = [], caption, title, altText, link }: P
     data: Buffer.from(bytes).toString('base64'),
   }))
   const written = {
-    title: textForm(title).slice(0, capabilities.title.max),
+    title: clipText(textForm(title), capabilities.title.max),
     description: textForm(caption),
-    alt_text: textForm(altText).slice(0, capabilities.altText.max),
+    alt_text: clipText(textForm(altText), capabilities.altText.max),
     link: textForm(link),
   }
   return {

@@ -2,12 +2,14 @@ import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-cap
 import {
   accountBrowserOperations,
   accountRemoved,
+  accountRenamed,
   cancelledByPerson,
   dryRun,
   identityFor,
   interpretDesktopEvent,
   PAGE_NOT_LOADED,
   pastedUrlNormalizer,
+  picturesGone,
   postUrlValidator,
   SECURITY_CHECK,
   validateSlideshow,
@@ -22,6 +24,8 @@ const errors: readonly ErrorEntry[] = [
   cancelledByPerson,
   dryRun,
   accountRemoved,
+  accountRenamed,
+  picturesGone,
   {
     code: 'not-confirmed',
     kind: 'unknown',

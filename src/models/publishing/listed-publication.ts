@@ -64,9 +64,9 @@ export interface ListedPublication extends PublicationRecord {
   cancelledAt?: string | null
   /**
    * What became of its slideshow since the review: only what stands in the way of sending it. `posted`: one of its
-   * channels has the same slides from another post.
+   * channels has the same slides from another post. `renamed`: one of its accounts has had another name since.
    */
-  slideshow?: 'edited' | 'away' | 'posted'
+  slideshow?: 'edited' | 'away' | 'posted' | 'renamed'
   /** Where it had stopped, and another post has brought the same slides since. */
   takenChannels?: readonly string[]
   /** Its place in the plan, while that is open. */

@@ -42,6 +42,18 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     ['renew', 'cancel', 'again', 'trash'],
   ],
   [
+    'planned for an account that has another name now',
+    { slideshow: 'renamed', ...planned('scheduled') },
+    'changed',
+    ['renew', 'cancel', 'again', 'trash'],
+  ],
+  [
+    'stopped for the same reason',
+    { ...stopped, channels: { tiktok: { status: 'blocked', issue: { code: 'account-renamed' } } } },
+    'blocked',
+    ['look', 'again', 'trash'],
+  ],
+  [
     'refused by the platform',
     { ...stopped, channels: { tiktok: { status: 'blocked' } } },
     'blocked',
@@ -97,6 +109,24 @@ test('beside an unclear channel, the one whose turn never came goes on', () => {
   expect(channelSteps(post, 'instagram')).toContain('continue')
   expect(channelSteps(post, 'tiktok')).not.toContain('continue')
   expect(whyNot(post, 'continue')).toBeNull()
+})
+
+test.each([
+  ['made after the others are out', { status: 'rendering' }, {}, true],
+  ['that waits for its turn', { status: 'rendered-waiting-social' }, {}, true],
+  ['on its way', { status: 'uploading' }, {}, true],
+  ['that waits for a word', { status: 'waiting-social' }, { youtubeStartPolicy: null }, false],
+  ['that is out', { status: 'processing' }, {}, false],
+])('a Short %s can be stopped by itself', (_name, youtube, more, isOffered) => {
+  const sent = { status: 'published', startedAt: at, channels: { tiktok: live } }
+  const post = aPost({
+    ...sent,
+    youtubeEnabled: true,
+    youtubeStartPolicy: 'after-social-attempts',
+    youtube,
+    ...more,
+  })
+  expect([postSteps(post).includes('stop'), whyNot(post, 'stop') === null]).toEqual([isOffered, isOffered])
 })
 
 test('a Short that was stopped with the others goes out by itself', () => {

@@ -66,14 +66,14 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   missed: ['plan', 'send', 'cancel', 'again', 'trash'],
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
-  waiting: ['send', 'plan', 'again', 'trash'],
+  waiting: ['send', 'plan', 'stop', 'again', 'trash'],
   planned: ['plan', 'cancel', 'send', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
   cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
   preparing: ['stop'],
   sending: ['stop'],
-  rendering: [],
+  rendering: ['stop'],
   checking: ['look', 'link', 'cancel', 'again', 'trash'],
   review: ['look', 'again', 'trash'],
   confirmed: ['look', 'again', 'trash'],
@@ -165,6 +165,13 @@ function mayStartShort(post: ListedPost): boolean {
   )
 }
 
+/** It goes out next, and nobody is asked again. */
+const isShortDue = ({ status, startedAt, youtubeStartPolicy }: ListedPost) =>
+  Boolean(startedAt) &&
+  youtubeStartPolicy === 'after-social-attempts' &&
+  status !== 'ready' &&
+  status !== 'scheduled'
+
 const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
   channel === 'youtube' ? post.youtube : post.channels?.[channel]
 
@@ -187,7 +194,7 @@ export function postState(post: ListedPost, channel: string): PostState {
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
-  if (post.slideshow === 'edited') return 'changed'
+  if (post.slideshow === 'edited' || post.slideshow === 'renamed') return 'changed'
   if (post.slideshow === 'away') return 'abandoned'
   if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
   if (post.signedOut?.includes(channel)) return 'signed-out'
@@ -207,19 +214,31 @@ interface Renewal {
   /** German, as is the reason. */
   label: string
   reason: string
+  /** The same in a word; without one, the slideshow was edited. */
+  status?: string
   /** Where the new version is for; none where its owner has to choose. */
   channels?: readonly string[]
 }
 
 /** What "renew" is called, and why it is needed. */
-export const renewal = (post: ListedPost): Renewal =>
-  post.slideshow === 'posted'
-    ? { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
+export function renewal(post: ListedPost): Renewal {
+  if (post.slideshow === 'posted') {
+    return { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
+  }
+  const channels = channelsWithShort(post).map(([channel]) => channel)
+  return post.slideshow === 'renamed'
+    ? {
+        label: 'Mit jetzigem Konto prüfen',
+        reason: 'Das Konto heißt jetzt anders als bei der Freigabe.',
+        status: 'Konto umbenannt',
+        channels,
+      }
     : {
         label: 'Neue Version prüfen',
         reason: 'Dieser Beitrag zeigt noch die frühere Version.',
-        channels: channelsWithShort(post).map(([channel]) => channel),
+        channels,
       }
+}
 
 const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed', 'posted']
 
@@ -253,10 +272,13 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const state = stateIn(post, channel)
   const stands = postState(post, channel)
   const isShort = channel === 'youtube'
-  const mayContinue = !isShort && hasStopped(post) && isUnsent(state)
+  // What was approved for one name never goes to another.
+  const isRenamed = state?.issue?.code === 'account-renamed'
+  const mayContinue = !isShort && hasStopped(post) && isUnsent(state) && !isRenamed
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
+    stop: stands !== 'waiting' || (isShort && isShortDue(post)),
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
     cancel:
       (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
@@ -287,7 +309,7 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
     channels.flatMap(({ channel }) => channelSteps(post, channel).filter((step) => isPartOf(step, channel))),
   )
   if (channels.some(({ state }) => underWay.includes(state))) {
-    return [...steps].filter((step) => step === 'look' || step === 'cancel')
+    return [...steps].filter((step) => step === 'look' || step === 'cancel' || step === 'stop')
   }
   // What has a time, or is being made into a video, is stopped first.
   if (post.status === 'scheduled' || workingShorts.includes(post.youtube?.status ?? '')) {

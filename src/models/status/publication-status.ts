@@ -197,11 +197,11 @@ function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | nu
       })
     case 'changed':
     case 'posted': {
-      const { label, reason } = renewal(post)
+      const { label, reason, status = 'Entwurf geändert' } = renewal(post)
       // Of one that had stopped, nothing is left to send.
       const isOver = post.status === 'blocked'
       return makeStatus(isOver ? 'cancelled' : isTimed(post) ? 'needs-you' : 'waiting', {
-        label: state === 'posted' ? 'Slides schon gepostet' : 'Entwurf geändert',
+        label: state === 'posted' ? 'Slides schon gepostet' : status,
         detail: reason,
         next: label,
       })
