@@ -6,6 +6,8 @@ export async function withSlideNamed(index: number, drawing: Promise<void>): Pro
     await drawing
   } catch (cause) {
     if (!(cause instanceof AppError) || cause.code !== 'slide-image') throw cause
-    throw new AppError(`Das Bild von Slide ${index + 1} fehlt. Wähle ein anderes oder entferne es.`, { cause })
+    throw new AppError(`Das Bild von Slide ${index + 1} fehlt. Wähle ein anderes oder entferne es.`, {
+      cause,
+    })
   }
 }
