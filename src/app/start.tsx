@@ -5,6 +5,7 @@ import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { readFirstState } from '../clients/first-state.ts'
 import { LocaleProvider } from '../clients/LocaleProvider.tsx'
 import { keepFocusInPlace } from '../kit/floating/lost-focus.ts'
+import { endLostDrags } from '../kit/lost-release.ts'
 import { ContextMenuHost } from '../kit/menus.tsx'
 import { ToastHost } from '../kit/toasts.tsx'
 import { LEGACY_WORKSPACE_ID } from '../models/workspace/workspaces.ts'
@@ -24,6 +25,7 @@ export async function start(texts: Promise<unknown>): Promise<void> {
   document.documentElement.classList.add('ds3-dark', 'ds3-app')
   installAutoBusy()
   keepFocusInPlace()
+  endLostDrags()
   const isDesktop = desktopBridge() !== undefined
   if (isDesktop) prefetchWorkspaces()
   // Inside the desktop program this serves the phones; elsewhere it finds out whether this is one.

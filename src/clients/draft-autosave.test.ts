@@ -54,6 +54,18 @@ test('a failing save is tried again ever less often, an edit at once, and a succ
   expect(savedAt.slice(6)).toEqual([90_800, 91_600, 94_600])
 })
 
+test('a failed save is tried again, too, when an export came in between', async () => {
+  const { autosaver, edit, savedAt, service } = openDraft()
+  service.away = true
+  edit(1)
+  await vi.advanceTimersByTimeAsync(800)
+  autosaver.update({ blocked: true })
+  await vi.advanceTimersByTimeAsync(10_000)
+  autosaver.update({ blocked: false })
+  await vi.advanceTimersByTimeAsync(3000)
+  expect(savedAt).toEqual([800, 13_800])
+})
+
 test('leaving saves at once, never twice at a time, and not at all after the end', async () => {
   let running = 0
   let most = 0

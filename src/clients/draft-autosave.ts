@@ -115,7 +115,8 @@ export function createAutosaver({
       const edited = 'revision' in next && next.revision !== input.revision
       input = { ...input, ...next }
       if (!input.enabled || !input.dirty || input.blocked) cancelTimer()
-      else if (edited || (timer === null && !running && !failed)) startTimer(delay)
+      else if (edited) startTimer(delay)
+      else if (timer === null && !running) startTimer(failed ? autosaveRetryDelay(attempt) : delay)
     },
     async flush() {
       cancelTimer()

@@ -1,4 +1,5 @@
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { textForm } from '../models/core/text.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
 
 // Every change of page is an entry of its own in the window's history; tabs, sections and other state
@@ -151,6 +152,19 @@ export function postOfEntry(brandId = activeWorkspaceId()): string | null {
   const { id, workspaceId } = recordOf(entryState().post)
   return typeof id === 'string' && workspaceId === brandId ? id : null
 }
+
+/** The entry on which the window stands showed the comparison of this creation, and "Back" leads to it again. */
+export function noteComparison(creationId: string): void {
+  try {
+    history.replaceState({ ...entryState(), comparison: creationId }, '')
+  } catch {
+    return
+  }
+  takeIn(indexOf(entryState()))
+}
+
+/** The creation whose comparison this entry shows. */
+export const comparisonOfEntry = (): string | null => textForm(entryState().comparison) || null
 
 /** Takes in an entry that a plain link or a changed address has made; answers with its place. */
 export function syncHistoryEntry(): number {

@@ -78,6 +78,7 @@ describe('the photo of a designed slide', () => {
     expect((await drawn(drawSlide, slide, 'photo', plain(RED))).colorAt(5, 5)).toBe(BLUE)
     const broken = aSlide({}, { image: 'data:image/png;base64,AAAA' })
     await expect(drawn(drawSlide, broken)).rejects.toThrow('Dein neues Bild konnte nicht geladen werden.')
+    await expect(drawn(drawPublishSlide, broken)).rejects.toThrow('Das Bild von Slide 1 fehlt.')
   })
 })
 

@@ -6,6 +6,7 @@ import { releaseCanvas, type SlideCanvasElement, type SlideContext, sizedContext
 import { type DesignedSlide, type DrawOptions, drawReference } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { type DraftContext, drawPhoto, drawThemeSlide } from './legacy-slides.ts'
+import { withSlideNamed } from './missing-picture.ts'
 
 const DEFAULT_BRAND = 'Ruruzavo'
 
@@ -122,8 +123,11 @@ export async function drawPublishSlide(
 ): Promise<void> {
   const read = readSlide(slide)
   const draft = readDraft(index, total, { theme, brand, image, language })
-  if (!hasDesign(read) && isPhotoSlide(draft)) await drawTallPhotoSlide(canvas, read, draft)
-  else await drawSlide(canvas, slide, index, total, theme, brand, image, language, { publish: true })
+  const drawing =
+    !hasDesign(read) && isPhotoSlide(draft)
+      ? drawTallPhotoSlide(canvas, read, draft)
+      : drawSlide(canvas, slide, index, total, theme, brand, image, language, { publish: true })
+  await withSlideNamed(index, drawing)
 }
 
 /** Draws the 1080 x 1350 picture for an Instagram carousel. */
@@ -137,5 +141,5 @@ export async function drawInstagramSlide(
   image?: string,
   language?: string,
 ): Promise<void> {
-  await drawSlide(canvas, slide, index, total, theme, brand, image, language)
+  await withSlideNamed(index, drawSlide(canvas, slide, index, total, theme, brand, image, language))
 }

@@ -219,6 +219,8 @@ export interface PageMove {
   /** Keeps an empty editor empty, where it would otherwise open the last draft. */
   keepEditor?: boolean
   history?: 'push' | 'replace' | 'none'
+  /** The creation that the studio compares, when a slideshow opens out of that. */
+  comparison?: string | null
 }
 
 export interface NavigationCommands {

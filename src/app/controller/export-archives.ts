@@ -35,9 +35,10 @@ export const importResearchText = (text: string, workspaceId: string) =>
 const twoDigits = (number: number): string => String(number).padStart(2, '0')
 
 async function drawSlides(state: AppState): Promise<ArchiveEntries> {
-  const [{ drawSlide }, { releaseCanvas }] = await Promise.all([
+  const [{ drawSlide }, { releaseCanvas }, { withSlideNamed }] = await Promise.all([
     import('../../render/slide-renderer.ts'),
     import('../../render/canvas.ts'),
+    import('../../render/missing-picture.ts'),
   ])
   const { slides, theme, studioImage } = state.draft
   const { brand, language } = draftBrand(state)
@@ -46,12 +47,8 @@ async function drawSlides(state: AppState): Promise<ArchiveEntries> {
     const canvas = document.createElement('canvas')
     try {
       const image = slide.image || studioImage
-      await drawSlide(canvas, slide, index, slides.length, theme, brand, image, language).catch((error) => {
-        if (!(error instanceof AppError) || error.code !== 'slide-image') throw error
-        throw new AppError(`Das Bild von Slide ${index + 1} fehlt. Wähle ein anderes oder entferne es.`, {
-          cause: error,
-        })
-      })
+      const drawing = drawSlide(canvas, slide, index, slides.length, theme, brand, image, language)
+      await withSlideNamed(index, drawing)
       entries[`slide-${twoDigits(index + 1)}.png`] = await pngOf(canvas, index + 1)
     } finally {
       releaseCanvas(canvas)

@@ -1,7 +1,9 @@
 import {
+  comparisonOfEntry,
   historyPosition,
   leadBack,
   leftAt,
+  noteComparison,
   postOfEntry,
   recordPage,
   replaceHash,
@@ -27,6 +29,8 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   const listAt = new Map<PageId, number>()
   /** The place in the history of what shows. */
   let place = historyPosition().index
+  /** Where a slideshow was opened out of a comparison. */
+  let openedAt = -1
   /** The publication from which the editor was entered. */
   let behind: string | null = null
 
@@ -45,9 +49,19 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   /** Where the user had left the entry on which the window stands now. */
   const knownScroll = () => leftAt[historyPosition().index] ?? 0
 
+  /** A step leads to the comparison from which a slideshow was opened, or on to that slideshow. */
+  function showCompared(): void {
+    const { page, creation } = app.get()
+    const compared = comparisonOfEntry()
+    if (page !== 'studio' || (!compared && historyPosition().index !== openedAt)) return
+    if (compared && app.creationJob.getState().job?.id !== compared) return
+    void app.autosaver.flush()
+    app.update({ creation: { ...creation, studioView: compared ? 'progress' : 'editor' } })
+  }
+
   function changePage(
     target: string,
-    { keepEditor = false, history = 'push' }: PageMove = {},
+    { keepEditor = false, history = 'push', comparison = null }: PageMove = {},
     goesBack = false,
   ) {
     const { page: from, publicationId: left } = app.get()
@@ -78,10 +92,13 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       brandSheetOpen: false,
     }))
     if (history !== 'none') {
-      // From a post to the list around it is a step, too.
-      recordPage(page, { from: left ? '' : from, replace: history === 'replace', post: publicationId })
-    }
+      if (comparison) noteComparison(comparison)
+      // From a post to the list around it is a step, too, and so is one from a comparison to its slideshow.
+      const isStep = left || comparison
+      recordPage(page, { from: isStep ? '' : from, replace: history === 'replace', post: publicationId })
+    } else showCompared()
     place = historyPosition().index
+    if (comparison) openedAt = place
     rememberView(app)
   }
 
@@ -99,6 +116,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       if (!isPageId(route) && route !== 'strategy') return
       if (normalizePage(route) !== page) return changePage(route, { history: 'none' })
       const { index } = historyPosition()
+      if (index !== place) showCompared()
       // State within the page changes its address, too, and leaves the window where it stands.
       app.update({ publicationId: postOfEntry(), ...(index !== place && { scrollTo: leave(knownScroll()) }) })
       place = index

@@ -3,10 +3,25 @@ import { studioScreen } from '../navigation/navigation-model.ts'
 import { useAppState } from './app-store.ts'
 import type { AppController, CreationState } from './app-types.ts'
 
+type StudioView = 'editor' | 'progress' | 'compare' | 'storyboard'
+
 /** What the page "studio" shows. Only the editor brings a header of its own. */
-export function useStudioView(app: AppController): 'editor' | 'progress' | 'compare' | 'storyboard' {
+export function useStudioView(app: AppController): StudioView {
   const creation = useAppState(app, (state) => state.creation)
-  const { job, result, error } = useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState)
+  return viewOf(creation, useSyncExternalStore(app.creationJob.subscribe, app.creationJob.getState))
+}
+
+/** The creation that is compared with its original on the screen. */
+export function shownComparison(app: AppController): string | null {
+  const { page, creation } = app.get()
+  const task = app.creationJob.getState()
+  return page === 'studio' && viewOf(creation, task) === 'compare' ? (task.job?.id ?? null) : null
+}
+
+function viewOf(
+  creation: CreationState,
+  { job, result, error }: ReturnType<AppController['creationJob']['getState']>,
+): StudioView {
   if (creation.studioView === 'storyboard' && creation.storyboard) return 'storyboard'
   // After a reload only the service knows that it is one.
   const remix = creation.remix || Boolean(result?.remix)

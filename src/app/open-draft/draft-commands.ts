@@ -19,6 +19,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from '../controller/app-types.ts'
+import { shownComparison } from '../controller/studio-view.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { leaveEditor } from './late-answer.ts'
 import {
@@ -99,6 +100,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
       if (!whole || app.get().draft.editor !== editor || app.get().page !== page) return
       loadDraft(whole)
     }
+    const comparison = shownComparison(app)
     changeDraft(app, app.get().draft.editor, { step: 'design' })
     app.update(({ creation }) => ({
       dialog: { kind: 'none' },
@@ -106,7 +108,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
     }))
     if (publish) wishFor('studio', { publishDraft: draft.id, planAt, channels })
     if (stickers) wishFor('studio', { stickersFor: draft.id })
-    commands.changePage('studio', { keepEditor: true })
+    commands.changePage('studio', { keepEditor: true, comparison })
   }
 
   /** Whoever left the slideshow meanwhile, and is back, sees the same. */

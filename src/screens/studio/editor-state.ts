@@ -2,13 +2,12 @@ import { type ChangeEvent, createContext, useContext } from 'react'
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { EditSteps } from '../../kit/inspector/edit-steps.ts'
-import type { LintIssue } from '../../models/design-check/issues.ts'
-import type { LintFix } from '../../models/design-check/repairs.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
 import type { FontStyleId, PhotoCrop, Slide, SlideLayer, TextRole } from '../../models/slide/slide-types.ts'
 import type { StickerPayload } from '../../models/slide/stickers.ts'
 import type { HorizontalAlign, VerticalAlign } from './canvas/snapping.ts'
+import type { CheckedFix } from './checked-fixes.ts'
 import type { DesignPatch, ElementLook } from './deck-operations.ts'
 import type { ClipboardKind, EditorCommand } from './editor-shortcuts.ts'
 import type { DeckChecks } from './use-deck-checks.ts'
@@ -24,9 +23,6 @@ export const PHONE_EDITOR = '(max-width: 760px)'
 export type EditorTab = 'text' | 'image' | 'stickers' | 'look' | 'layers' | 'more' | 'elements'
 export type PublishChannel = 'tiktok' | 'instagram' | 'youtube'
 export type SafeZoneChoice = SafeZonePlatform | 'off'
-
-/** A finding or a tip of the design check. */
-type CheckedIssue = Pick<LintIssue, 'id' | 'slideIndex'>
 
 export type TextAssist = 'shorter' | 'stronger' | 'rephrase'
 
@@ -159,8 +155,8 @@ export interface EditorCommands {
   assist(role: TextRole, action: TextAssist, slideIndex?: number, id?: string): Promise<void>
 
   /** What the design check proposes. */
-  applyFix(issue: CheckedIssue, fix: LintFix): void
-  applyFixes(fixes: readonly (readonly [CheckedIssue, LintFix])[]): void
+  applyFix(...fix: CheckedFix): void
+  applyFixes(fixes: readonly CheckedFix[]): void
   /** Asks for other first lines. */
   openHookLab(): void
 

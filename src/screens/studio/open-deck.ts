@@ -8,6 +8,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { storable } from './deck-operations.ts'
 import type { EditorState } from './editor-state.ts'
+import type { DeckChecks } from './use-deck-checks.ts'
 
 /** What the commands reach of the mounted editor, always the newest of it. */
 export interface EditorHost {
@@ -16,6 +17,7 @@ export interface EditorHost {
   update(patch: Partial<EditorState>): void
   history(): EditorHistoryBinding<ChangeDescription>
   viewport(): ViewportCommands | null
+  checks(): DeckChecks
 }
 
 /** The deck as the commands see it: with what they have just changed, before it is drawn. */

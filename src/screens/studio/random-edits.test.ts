@@ -51,6 +51,7 @@ function openDeck(slides: Slide[]) {
     },
     history: () => history as never,
     viewport: () => null,
+    checks: () => null as never,
   }
   const deck = createOpenDeck(host)
   return { deck, history, commands: createEditorCommands(host, deck) }

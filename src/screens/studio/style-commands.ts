@@ -162,7 +162,10 @@ export function createStyleCommands(
       const unset = Object.fromEntries(TEXT_BOX_KEYS.map((key) => [key, undefined]))
       deck.changeSlide((slide) => ({ ...slide, design: { ...slide.design, ...unset } }))
     },
-    applyFix(issue, fix) {
+    applyFix(...shown) {
+      const [now] = host.checks().fixesNow([shown], deck.slides())
+      if (!now) return
+      const [issue, fix] = now
       if ('patch' in fix) {
         deck.seal()
         deck.changeSlide((slide) => mended(slide, fix), issue.slideIndex)
@@ -174,7 +177,8 @@ export function createStyleCommands(
       else if ('hookLab' in fix) openHookLab()
     },
     openHookLab,
-    applyFixes(fixes) {
+    applyFixes(shown) {
+      const fixes = host.checks().fixesNow(shown, deck.slides())
       if (fixes.length === 0) return
       deck.seal()
       deck.changeSlides((slides) =>

@@ -7,6 +7,7 @@ import type { SafeZonePlatform } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
 import { useBackgroundLuminance } from './background-samples.ts'
+import { type CheckedFix, fixesNow } from './checked-fixes.ts'
 import type { PublishChannel } from './editor-state.ts'
 import { type PostStatus, postStatus, type QualityScore, qualityScore } from './quality-score.ts'
 
@@ -17,6 +18,8 @@ export interface DeckChecks {
   status: PostStatus | null
   /** The platform whose controls must stay clear of texts. */
   platform: SafeZonePlatform
+  /** Repairs of the last check, as they are for the slides of this moment. */
+  fixesNow(fixes: readonly CheckedFix[], slides: Slide[]): CheckedFix[]
 }
 
 const PAUSE_MS = 650
@@ -60,5 +63,16 @@ export function useDeckChecks(props: StudioEditorProps, channels: readonly Publi
     const quality = qualityScore({ ...checked, language, format, video, hasMusic })
     return { lint: checked.lint, quality, status: postStatus(quality, checked.lint) }
   }, [checked, language, format, video, hasMusic])
-  return { ...rated, platform }
+  const options = { platform, studioImage, imageWords, luminance, language }
+  return {
+    ...rated,
+    platform,
+    fixesNow: (fixes, deck) =>
+      fixesNow(fixes, {
+        checked: checked?.slides ?? [],
+        slides: deck,
+        slideKeys: props.editor.slideKeys,
+        check: () => lintSlideshow(deck, { ...options, ctx: measureContext() }),
+      }),
+  }
 }

@@ -88,6 +88,8 @@ export function useEditorOf(
     onRestore: restore,
   })
 
+  const checks = useDeckChecks(props, state.publishChannels)
+  const newestChecks = useRef(checks)
   const newestHistory = useRef(history)
   const [{ host, deck, commands, surface, update }] = useState(() => {
     const made: EditorHost = {
@@ -99,6 +101,7 @@ export function useEditorOf(
       },
       history: () => newestHistory.current,
       viewport: () => viewport.current,
+      checks: () => newestChecks.current,
     }
     const opened = createOpenDeck(made)
     return {
@@ -112,6 +115,7 @@ export function useEditorOf(
   useLayoutEffect(() => {
     newest.current.props = props
     newestHistory.current = history
+    newestChecks.current = checks
     deck.drawn()
   })
 
@@ -179,7 +183,6 @@ export function useEditorOf(
 
   const selectedId = elementBox(slide, state.selectedId) ? state.selectedId : null
   const multi = state.multi.filter((id) => elementBox(slide, id))
-  const checks = useDeckChecks(props, publishChannels)
   useDesignAutofix(checks.lint, commands)
   const colors = useMemo(() => colorsOf(slide, props.brand.colors), [slide, props.brand.colors])
   return {
