@@ -81,8 +81,12 @@ function withAccounts(post: ListedPublication): ListedPublication {
     .filter(({ key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false))
     .map(({ channel }) => channel)
   const told = post.signedOut ?? []
-  // Of YouTube, the service knows it.
-  const all = [...away, ...told.filter((channel) => channel === 'youtube')]
+  const isBack = (channel: string) => {
+    const key = channels.find((own) => own.channel === channel)?.key ?? ''
+    return (signedIn.get(key) ?? 0) > (Date.parse(post.planned?.lastError?.at ?? '') || 0)
+  }
+  // The service knows it of YouTube, and of an account that was missing when the post was due.
+  const all = [...away, ...told.filter((channel) => !away.includes(channel) && !isBack(channel))]
   if (back.length === 0 && all.join() === told.join()) return post
   return { ...post, signedOut: all, channels: { ...post.channels, ...Object.fromEntries(back) } }
 }
