@@ -113,7 +113,7 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.locator('.plan-status', { hasText: /^Needs you: / }).waitFor()
   await waiting.getByRole('button', { name: 'Reconnect' }).click()
   await expect.poll(() => page.url()).toContain('#settings')
-  await page.locator('.run-ticket', { hasText: 'How to tell good coffee' }).getByText('Reconnect').waitFor()
+  await page.getByRole('button', { name: /^Needs you: .*How to tell good coffee/ }).waitFor()
   await page.goto(`${service.url}/#workspace`)
   const card = page.locator('.draft-grid > li', { hasText: 'How to tell good coffee' })
   await card.getByRole('button', { name: 'Reconnect' }).waitFor()
