@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import type { Locale } from '../../src/locales/translate.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
@@ -25,7 +26,7 @@ import { type AiRoute, prepareTemplate } from './template-preparation.ts'
 import { type ReviewedCreation, reviewNativeAdaptation } from './visual-review.ts'
 
 interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'awaitResearchYield'> {
-  brands: CreationRoutesOptions['brands']
+  brands: CreationRoutesOptions['brands'] & { requestUiLocale(): Locale }
   priority: WorkPriority
   remix: RemixServices
   storyboards: StoryboardGate
@@ -100,7 +101,12 @@ export function createCreation(options: CreationOptions) {
     publicRemix: remix.publicRemix,
   })
   const savePartial = () =>
-    savePartialDrafts((job) => partialRemixDraft(job as CreationJob, workspaceFor(job.workspaceId), remix))
+    savePartialDrafts((job) =>
+      partialRemixDraft(job as CreationJob, workspaceFor(job.workspaceId), {
+        ...remix,
+        locale: brands.requestUiLocale(),
+      }),
+    )
 
   return {
     /** Settles a search for ideas that ended with the service. */

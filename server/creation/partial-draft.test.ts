@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import '../../src/locales/english-texts.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
@@ -13,6 +14,8 @@ test('only slides without words are called by their role, also behind an inserte
   ]
   const job = {
     id: 'job',
+    title: 'Five habits',
+    language: 'de',
     workspaceId: 'main',
     remix: {},
     textVariants: [
@@ -28,7 +31,9 @@ test('only slides without words are called by their role, also behind an inserte
   } as unknown as CreationJob
   const draft = partialRemixDraft(job, { id: 'main' } as Workspace, {
     applyRemixStickers: (slides) => [...slides],
+    locale: 'en',
   })
   const titles = recordsOf(draft?.slides).map(({ title }) => title)
   expect(titles).toEqual(['Anfang', 'Mein Wunsch', '', 'Beweis'])
+  expect(draft?.title).toBe('Five habits · Progress so far')
 })

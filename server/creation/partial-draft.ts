@@ -1,3 +1,4 @@
+import { type Locale, translate } from '../../src/locales/translate.ts'
 import { type JsonRecord, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
@@ -22,7 +23,7 @@ const PARTIAL_ROLE_TITLES: Readonly<Partial<Record<SlideRole, string>>> = {
 export function partialRemixDraft(
   job: CreationJob,
   workspace: Workspace,
-  { applyRemixStickers }: Pick<StickerTools, 'applyRemixStickers'>,
+  { applyRemixStickers, locale }: Pick<StickerTools, 'applyRemixStickers'> & { locale: Locale },
 ): JsonRecord | null {
   if (!job.remix || job.draftId || job.partialDraftId) return null
   const prepared = withTexts({ ...job, textRequest: null })
@@ -38,7 +39,10 @@ export function partialRemixDraft(
     const role = textIndex === null || written[textIndex] ? undefined : job.remixRoles?.[textIndex]
     return {
       ...slide,
-      title: textForm(slide.title) || (role && PARTIAL_ROLE_TITLES[role]) || '',
+      title:
+        textForm(slide.title) ||
+        (role && translate(job.language === 'de' ? 'de' : 'en', PARTIAL_ROLE_TITLES[role] ?? '')) ||
+        '',
       body: textForm(slide.body),
       image: images.get(index) ?? '',
       layers: prepared[index]?.layers ?? [],
@@ -47,7 +51,10 @@ export function partialRemixDraft(
   const fields = draftFields(job, workspace)
   return {
     ...fields,
-    title: `${fields.title} · Zwischenstand`,
+    title:
+      job.title || job.idea
+        ? `${fields.title} · ${translate(locale, 'Zwischenstand')}`
+        : translate(locale, 'Eigene Version · Zwischenstand'),
     slides: applyRemixStickers(slides, { plan: job.preparation?.stickers, results: job.remixStickers }),
   }
 }

@@ -72,8 +72,8 @@ function plan(id: string, minutes = 10, fields: JsonRecord = {}) {
 }
 const jobOf = ({ id }: ScheduleJob) => store.get<ScheduleJob & { id: string }>('schedule-job', id)!
 const claim = () => claims.claim({ ...brand, runnerId: 'mac' })
-const fail = (job: ScheduleJob, claimToken: unknown, code = 'network') =>
-  claims.report(job.id, { ...brand, claimToken, outcome: 'failed', code, preUpload: true })
+const fail = (job: ScheduleJob, claimToken: unknown, code = 'network', message = '') =>
+  claims.report(job.id, { ...brand, claimToken, outcome: 'failed', code, message, preUpload: true })
 
 test('a planned post is handed over once at its time, and follows what became of it', () => {
   const job = plan('a')
@@ -143,8 +143,9 @@ test('a post that waited for its account goes out as soon as somebody signs in, 
   const job = plan('a')
   const signIn = () => claims.claim({ ...brand, runnerId: 'mac', signedInAt: inMinutes(0) })
   clock += 10 * minute
-  fail(job, claim().send?.claimToken, 'reauth')
+  fail(job, claim().send?.claimToken, 'reauth', 'tiktok')
   clock += 300 * minute
+  expect(scheduler.plannedTimes().get('a')).toMatchObject({ state: 'scheduled', lacksAccount: 'tiktok' })
   expect(claim()).toEqual({ job: null, reason: 'none' })
   const { send } = signIn()
   expect(send).toMatchObject({ publicationId: 'a' })

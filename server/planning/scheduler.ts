@@ -8,6 +8,7 @@ import {
   ACTIVE_STATES,
   type ScheduleError,
   type ScheduleJob,
+  waitsForSignIn,
 } from '../../src/models/planning/schedule-job.ts'
 import { validTimeZone } from '../../src/models/planning/time-zones.ts'
 import type { PlannedTime } from '../../src/models/publishing/listed-publication.ts'
@@ -449,8 +450,15 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     )
     return new Map(
       open.map((job) => {
-        const { id, slotAt, lastError, publicationId } = job
-        return [publicationId, { id, slotAt, lastError, state: isLate(job) ? 'missed' : job.state }]
+        const { id, slotAt, lastError, publicationId, state } = job
+        const time = { id, slotAt, lastError }
+        if (waitsForSignIn(job, now())) {
+          return [
+            publicationId,
+            { ...time, state: 'scheduled', lacksAccount: lastError?.message || job.channels[0] },
+          ]
+        }
+        return [publicationId, { ...time, state: isLate(job) ? 'missed' : state }]
       }),
     )
   }

@@ -26,10 +26,11 @@ export function openPostFacts(
       const { youtubeEnabled, youtubeChannelId } = publication
       const lacksYoutube =
         time?.state === 'scheduled' && youtubeEnabled && youtubeChannelId && isSignedOut(youtubeChannelId)
+      const signedOut = time?.lacksAccount ? [time.lacksAccount] : lacksYoutube ? ['youtube'] : []
       const facts = {
         ...factsOf(publication),
         ...(time && { planned: time }),
-        ...(lacksYoutube && { signedOut: ['youtube'] }),
+        ...(signedOut.length > 0 && { signedOut }),
       }
       return [publication.id, facts]
     }),

@@ -15,6 +15,10 @@ export function StartScreen({
   const { t } = useLocale()
   return (
     <div className="start-screen">
+      <div className="start-screen-bar">
+        <Skeleton />
+        <Skeleton />
+      </div>
       <div className="start-screen-rail">
         <Skeleton />
         <Skeleton />
@@ -35,6 +39,11 @@ export function StartScreen({
           </>
         )}
       </main>
+      <div className="start-screen-tabs">
+        {Array.from({ length: 5 }, (_, index) => (
+          <Skeleton key={index} />
+        ))}
+      </div>
     </div>
   )
 }

@@ -1,4 +1,4 @@
-import { Check, CircleAlert, Dot } from 'lucide'
+import { Check, CircleAlert, CircleSlash, Dot } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Icon } from '../kit/Icon.tsx'
@@ -7,11 +7,12 @@ import type { MessageOf, RunStep } from './chat-messages.ts'
 
 const STATES: Record<RunStep['state'], string> = {
   done: 'erledigt',
+  declined: 'abgelehnt',
   failed: 'fehlgeschlagen',
   running: 'läuft',
   pending: 'wartet',
 }
-const ICONS = { done: Check, failed: CircleAlert, pending: Dot }
+const ICONS = { done: Check, declined: CircleSlash, failed: CircleAlert, pending: Dot }
 
 /** What one answer of the assistant does, step by step. */
 export function RunSteps({ message }: { message: MessageOf<'run'> }): JSX.Element {

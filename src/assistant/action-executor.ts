@@ -129,7 +129,7 @@ export async function runAgentActions(
       } else if (type === 'editor.removeSlide' || type === 'editor.addSlide') {
         numbered = withOwnChange(numbered, before, openSlideKeys())
       }
-      ui.step(index, { state: 'done', detail: done.text })
+      ui.step(index, { state: mayRun ? 'done' : 'declined', detail: done.text })
       results.push({ type, ok: true, ...done })
     } catch (error) {
       const isEnded = error instanceof DOMException && error.name === 'AbortError'

@@ -48,7 +48,8 @@ export interface StoryboardChange extends CardTexts {
 
 export interface RunStep {
   label: string
-  state: 'pending' | 'running' | 'done' | 'failed'
+  /** Declined: its person said no, and nothing was changed. */
+  state: 'pending' | 'running' | 'done' | 'declined' | 'failed'
   detail: string
   /** The automation that the action made or changed. */
   id?: string
@@ -123,7 +124,7 @@ function settled(message: ChatMessage): ChatMessage {
   if (message.role === 'consent' && message.answer === null) return { ...message, answer: false, stale: true }
   if (message.role !== 'run') return message
   const steps = message.steps.map((step): RunStep => {
-    const isOver = step.state === 'done' || step.state === 'failed'
+    const isOver = step.state !== 'pending' && step.state !== 'running'
     return isOver ? step : { ...step, state: 'failed', detail: '' }
   })
   return { ...message, steps }

@@ -1,8 +1,10 @@
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, isRefused } from '../models/core/app-error.ts'
+
 export const AUTOSAVE_DELAY_MS = 800
 const AUTOSAVE_RETRY_MS = [3000, 6000, 12_000, 30_000]
 
-export type AutosaveStatus = 'off' | 'saving' | 'failed' | 'pending' | 'saved'
+/** What failed is tried again; what the service refused waits for its person. */
+export type AutosaveStatus = 'off' | 'saving' | 'failed' | 'refused' | 'pending' | 'saved'
 
 export function autosaveRetryDelay(attempt: number): number {
   return AUTOSAVE_RETRY_MS[Math.min(Math.max(1, attempt), AUTOSAVE_RETRY_MS.length) - 1]!
@@ -13,11 +15,13 @@ export function autosaveStatus(now: {
   dirty: boolean
   saving: boolean
   failed: boolean
+  refused?: boolean
 }): AutosaveStatus {
   if (!now.enabled) return 'off'
   if (now.saving) return 'saving'
   if (!now.dirty) return 'saved'
-  return now.failed ? 'failed' : 'pending'
+  if (!now.failed) return 'pending'
+  return now.refused ? 'refused' : 'failed'
 }
 
 /** What the autosaver knows of the open draft. */
@@ -50,7 +54,7 @@ export interface AutosaveControl {
 interface AutosaverParts {
   save: () => Promise<unknown>
   delay?: number
-  onState?: (state: { saving: boolean; failed: boolean }) => void
+  onState?: (state: { saving: boolean; failed: boolean; refused: boolean }) => void
   setTimer?: (run: () => void, delayMs: number) => unknown
   clearTimer?: (timer: unknown) => void
 }
@@ -67,10 +71,11 @@ export function createAutosaver({
   let timer: unknown = null
   let running: Promise<unknown> | null = null
   let failed = false
+  let refused = false
   let attempt = 0
   let disposed = false
 
-  const report = () => onState?.({ saving: running !== null, failed })
+  const report = () => onState?.({ saving: running !== null, failed, refused })
 
   function cancelTimer(): void {
     if (timer !== null) clearTimer(timer)
@@ -97,10 +102,12 @@ export function createAutosaver({
     try {
       await saving
       failed = false
+      refused = false
       attempt = 0
       result = { saved: true }
     } catch (error) {
       failed = true
+      refused = isRefused(error)
       attempt += 1
       startTimer(autosaveRetryDelay(attempt))
       result = { saved: false, error }

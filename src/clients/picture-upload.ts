@@ -1,5 +1,6 @@
 import type { JsonRecord } from '../models/core/json.ts'
 import { apiRequest } from './json-request.ts'
+import { readAsDataUrl } from './read-as-data-url.ts'
 import type { BrandRoad } from './workspace-scope.ts'
 
 /** A picture of the brand, as the service stored it. */
@@ -10,13 +11,4 @@ export async function uploadPicture(file: File, road?: BrandRoad): Promise<Pictu
   const name = file.name.replace(/\.[a-z\d]+$/i, '').slice(0, 80) || 'Bild'
   const body = { data: await readAsDataUrl(file), name }
   return apiRequest<PictureAsset>('vault', body, { ...road, timeoutMs: 20_000 })
-}
-
-function readAsDataUrl(file: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(file)
-  })
 }

@@ -90,8 +90,12 @@ function withAccounts(post: ListedPublication): ListedPublication {
   }
   if (isAhead(post) && !post.slideshow && channels.some(isRenamed)) return { ...post, slideshow: 'renamed' }
   const told = post.signedOut ?? []
-  // Of YouTube, the service knows it.
-  const all = [...away, ...told.filter((channel) => channel === 'youtube')]
+  const isBack = (channel: string) => {
+    const key = channels.find((own) => own.channel === channel)?.key ?? ''
+    return (signedIn.get(key) ?? 0) > (Date.parse(post.planned?.lastError?.at ?? '') || 0)
+  }
+  // The service knows it of YouTube, and of an account that was missing when the post was due.
+  const all = [...away, ...told.filter((channel) => !away.includes(channel) && !isBack(channel))]
   if (back.length === 0 && all.join() === told.join()) return post
   return { ...post, signedOut: all, channels: { ...post.channels, ...Object.fromEntries(back) } }
 }

@@ -1,4 +1,4 @@
-import { AppError } from '../models/core/app-error.ts'
+import { isRefused } from '../models/core/app-error.ts'
 import { isRecord, recordsOf } from '../models/core/json.ts'
 import { areSameCards, cardEdits, joinCards } from '../models/storyboard/join-cards.ts'
 import { isSameBrief, type StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
@@ -58,11 +58,6 @@ export function joinKept({ slides, updatedAt }: PublicStoryboard, kept: KeptEdit
   return updatedAt > at
     ? joinCards({ base, mine: slides, theirs: cards })
     : joinCards({ base, mine: cards, theirs: slides })
-}
-
-/** A refusal stands; everything else may go well the next time. */
-export function isRefused(error: unknown): boolean {
-  return error instanceof AppError && Number(error.status) < 500
 }
 
 /** Saves what was typed into storyboards by windows that show them no more. */

@@ -76,6 +76,31 @@ test('above a dialog a toast stays usable, and the dialog reads it out', async (
   await expect.element(toast('Done')).not.toBeInTheDocument()
 })
 
+test('on a phone, a long notice covers neither the cross nor the buttons of a dialog, and stays low', async () => {
+  const { innerWidth, innerHeight } = window
+  await page.viewport(390, 844)
+  await render(
+    <>
+      <Modal title="Publish" onClose={() => {}} actions={<button type="button">Send now</button>}>
+        <p style={{ height: 900 }}>Text</p>
+      </Modal>
+      <ToastHost />
+    </>,
+  )
+  const message = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
+  showToast({ id: 'a', message, action: { label: 'Wiederherstellen', onClick: () => {} } })
+  await expect.element(toast('Wiederherstellen')).toBeVisible()
+  await vi.advanceTimersByTimeAsync(1000)
+  const isFree = (button: Element) => {
+    const { left, top, width, height } = button.getBoundingClientRect()
+    return button.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+  }
+  const buttons = [...document.querySelectorAll('[role=dialog] button')]
+  expect(buttons.map(isFree)).toEqual([true, true])
+  expect(document.querySelector('.toast')?.clientHeight).toBeLessThan(120)
+  await page.viewport(innerWidth, innerHeight)
+})
+
 test('nothing to say shows nothing, and longer texts stay longer', () => {
   expect(showToast('')).toBeUndefined()
   expect([10, 100, 300].map((length) => toastDuration('x'.repeat(length)))).toEqual([5000, 9000, 15_000])

@@ -3,6 +3,7 @@ import { Check, CircleAlert, Info, TriangleAlert, X } from 'lucide'
 import { type FocusEvent, type JSX, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { useClearOfButtons } from './clear-of-buttons.ts'
 import { Icon } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
 import { useModalOpen } from './modal-stack.ts'
@@ -24,6 +25,8 @@ export function ToastHost(): JSX.Element | null {
     setHost(element)
     return () => element.remove()
   }, [])
+
+  useClearOfButtons(host, behindDialog && toasts.length > 0)
 
   if (!host) return null
   const show = (shown: Toast[]) => shown.map((toast) => <ToastItem key={toast.id} toast={toast} />)
@@ -79,17 +82,19 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
         {t(message, values)}
         {subject && <span className="toast-title"> · {subject}</span>}
       </span>
-      {action && (
-        <button type="button" className="toast-action" onClick={act}>
-          {t(action.label)}
-        </button>
-      )}
-      <IconButton
-        icon={X}
-        size="compact"
-        label={t('Hinweis schließen')}
-        onClick={() => closeToast(id, 'close')}
-      />
+      <span className="toast-buttons">
+        {action && (
+          <button type="button" className="toast-action" onClick={act}>
+            {t(action.label)}
+          </button>
+        )}
+        <IconButton
+          icon={X}
+          size="compact"
+          label={t('Hinweis schließen')}
+          onClick={() => closeToast(id, 'close')}
+        />
+      </span>
       {Number.isFinite(duration) && (
         <span
           key={token}

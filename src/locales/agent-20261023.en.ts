@@ -21,6 +21,7 @@ export default {
   'Nein, erst freigeben': 'No, approve first',
   // Step states
   'erledigt': 'done',
+  'abgelehnt': 'declined',
   'fehlgeschlagen': 'failed',
   'läuft': 'running',
   'wartet': 'waiting',

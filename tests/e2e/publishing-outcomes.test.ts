@@ -52,7 +52,7 @@ async function openResult(): Promise<void> {
   await page
     .locator('.sent-row')
     .first()
-    .getByRole('button', { name: /Check result|View details|Details/ })
+    .getByRole('button', { name: /Check on platform|View details|Details/ })
     .first()
     .click()
 }

@@ -188,7 +188,7 @@ test('the draft’s own video goes out once, although the service is killed in t
   await page
     .locator('.sent-row')
     .first()
-    .getByRole('button', { name: /Check result|View details|Details/ })
+    .getByRole('button', { name: /Check on platform|View details|Details/ })
     .first()
     .click()
   const address = `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`

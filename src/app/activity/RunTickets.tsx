@@ -8,6 +8,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
+import type { TextValues } from '../../locales/translate.ts'
 import { ActivityPopover } from './ActivityCenter.tsx'
 import { activityDisplayTitle, statusDetail, statusLabel } from './activity-texts.ts'
 
@@ -36,7 +37,8 @@ export function RunTickets({ collapsed, editor = false }: { collapsed: boolean; 
   }, [count])
 
   if (!activity || count === 0) return null
-  const order = (row: ActivityRow) => (row.status.state === 'running' ? 0 : row.status.stalled ? 1 : 2)
+  const order = ({ status }: ActivityRow) =>
+    status.state === 'running' ? 0 : status.state === 'needs-you' ? 1 : 2
   const tickets = activity.tickets.toSorted((a, b) => order(a) - order(b)).slice(0, MOST_TICKETS)
   const shown = Math.min(room, tickets.length)
   return (
@@ -77,14 +79,15 @@ function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: b
   const { status } = row
   const title = activityDisplayTitle(row, t)
   const isRunning = status.state === 'running'
-  const state = status.stalled ? 'Hängt' : isRunning ? 'Läuft' : 'Wartet'
+  const needsYou = status.state === 'needs-you'
+  const state = status.stalled ? 'Hängt' : needsYou ? 'Braucht dich' : isRunning ? 'Läuft' : 'Wartet'
   // Work without words of the user's is called by its kind alone.
   const isNamed = row.title !== row.label
   const button = (
     <button type="button" className="run-ticket-open" onClick={() => activity.open(row)}>
       <span className="run-ticket-head">
         <span className="visually-hidden">{t(state)}: </span>
-        {isRunning ? <Spinner size={14} /> : <Icon icon={status.stalled ? Hand : Clock} size={14} />}
+        {isRunning ? <Spinner size={14} /> : <Icon icon={needsYou ? Hand : Clock} size={14} />}
         <strong>{t(row.label)}</strong>
       </span>
       {isNamed && (
@@ -135,6 +138,7 @@ function ticketLine({ status }: ActivityRow, t: ReturnType<typeof useLocale>['t'
   const { state, stalled, count, total } = status
   const detail = statusDetail(status, t)
   if (stalled) return t('Hängt – neu starten?')
+  if (state === 'needs-you') return t(status.next, status.values as TextValues)
   if (state === 'waiting') return detail ? t('Wartet · {what}', { what: detail }) : statusLabel(status, t)
   const progress = count !== null && total !== null && t('{count} von {total}', { count, total })
   return [detail || statusLabel(status, t), progress].filter(Boolean).join(' · ')

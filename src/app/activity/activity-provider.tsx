@@ -157,12 +157,11 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     restore: (row) => mark(() => unmarkNotices('dismissed', row.signatures, workspace.id)),
     draftStatus(draftId) {
       if (!rules || history.loading) return undefined
-      const status = rules.draftActivityStatus(draftId, {
-        rows: sections.all,
-        publications: history.publications,
-      })
-      return status ? keepSame(remembered, draftId, status) : null
+      const row = value.draftRow(draftId)
+      return row ? keepSame(remembered, draftId, row.status) : null
     },
+    draftRow: (draftId) =>
+      rules?.draftActivityRow(draftId, { rows: sections.all, publications: history.publications }) ?? null,
     trashObstacle: (draftId) =>
       rules?.trashObstacle(draftId, { rows: sections.all, publications: history.publications }) ?? '',
     sourceStatus: (sourceId) =>

@@ -98,7 +98,9 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
             <RepairNotice repair={repair} />
           </Suspense>
         )}
-        <Suspense fallback={<PageLoading form={isEditor ? (hasSlides ? 'slide' : 'idea') : 'cards'} />}>
+        <Suspense
+          fallback={<PageLoading page={page} form={isEditor ? (hasSlides ? 'slide' : 'idea') : undefined} />}
+        >
           <CurrentPage app={app} />
         </Suspense>
         {hasDialog && (

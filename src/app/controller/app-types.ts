@@ -45,7 +45,7 @@ export interface AppState extends BrandFactsState, NavigationState, MessageState
   dialog: AppDialog
   /** The open draft, or the create brief while it has no slides. */
   draft: OpenDraft
-  autosave: { saving: boolean; failed: boolean }
+  autosave: { saving: boolean; failed: boolean; refused?: boolean }
   /** The draft that is on its way into or out of the trash; "all" while several are deleted. */
   pendingTrash: string | null
   creation: CreationState

@@ -1,5 +1,6 @@
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
@@ -154,15 +155,6 @@ async function canBeShown(file: File): Promise<boolean> {
   } catch {
     return false
   }
-}
-
-function readAsDataUrl(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new AppError('Dein Bild konnte nicht gelesen werden.'))
-    reader.readAsDataURL(file)
-  })
 }
 
 export async function downloadOriginals(app: AppController, post: ReferencePost): Promise<void> {

@@ -71,6 +71,7 @@ export function ActivitySample() {
     dismiss: ({ signatures }: ActivityRow) => setDismissed(signatures),
     restore: () => setDismissed([]),
     draftStatus: () => null,
+    draftRow: () => null,
     renew() {},
     trashObstacle: () => '',
     sourceStatus: () => null,

@@ -37,6 +37,8 @@ export interface ActivityCenterValue extends ActivitySections {
 
   /** What a slideshow's card says: its running work, else its latest publication. Undefined until that is known. */
   draftStatus(draftId: string): StatusRecord | null | undefined
+  /** The work or the publication that this is about. */
+  draftRow(draftId: string): ActivityRow | null
   /** Why a slideshow can't go to the trash yet; German, or empty. */
   trashObstacle(draftId: string): string
   /** Of the own version that is made from a captured post. */

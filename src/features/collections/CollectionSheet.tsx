@@ -10,6 +10,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { FileDrop } from '../../kit/FileDrop.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { InPlaceQuestion } from '../../kit/InPlaceQuestion.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextField } from '../../kit/TextField.tsx'
@@ -106,12 +107,12 @@ export function CollectionSheet({
         <>
           <span className="modal-note">
             {!mayChange ? null : asksToDelete ? (
-              <span className="collection-sheet-head">
-                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>
-                <Button look="danger-filled" busy={running === 'delete'} onClick={() => void remove()}>
-                  {t('Sammlung löschen')}
-                </Button>
-              </span>
+              <InPlaceQuestion
+                confirmLabel={t('Sammlung löschen')}
+                busy={running === 'delete'}
+                onConfirm={() => void remove()}
+                onCancel={() => setAsksToDelete(false)}
+              />
             ) : (
               <Button look="danger" icon={Trash2} onClick={() => setAsksToDelete(true)}>
                 {t('Sammlung löschen')}

@@ -8,6 +8,7 @@ import { displayRelativeDate, draftDisplayTitle } from '../../models/drafts/draf
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useActivityCenter } from '../activity/activity-context.ts'
 import { DraftChip } from './DraftChip.tsx'
+import { DraftStep } from './DraftStep.tsx'
 
 /** Saved slideshows as cards, in the order given. */
 export function DraftGrid({
@@ -44,18 +45,21 @@ const DraftDeck = memo(function DraftDeck({ draft, status, onDraft }: DraftDeckP
   const { t } = useLocale()
   const title = draftDisplayTitle({ ...draft })
   return (
-    <DeckCard
-      picture={<DraftArtwork draft={draft} />}
-      single={draft.slideCount < 2}
-      chip={<DraftChip draft={draft} status={status} />}
-      progress={status?.state === 'running' ? status.progress : null}
-      title={title}
-      openLabel={t('Entwurf öffnen: {v0}', { v0: title })}
-      meta={t('{count} Slides · {date}', {
-        count: draft.slideCount,
-        date: displayRelativeDate(draft.updatedAt),
-      })}
-      onOpen={() => onDraft(draft)}
-    />
+    <>
+      <DeckCard
+        picture={<DraftArtwork draft={draft} />}
+        single={draft.slideCount < 2}
+        chip={<DraftChip draft={draft} status={status} />}
+        progress={status?.state === 'running' ? status.progress : null}
+        title={title}
+        openLabel={t('Entwurf öffnen: {v0}', { v0: title })}
+        meta={t('{count} Slides · {date}', {
+          count: draft.slideCount,
+          date: displayRelativeDate(draft.updatedAt),
+        })}
+        onOpen={() => onDraft(draft)}
+      />
+      <DraftStep draftId={draft.id} status={status} />
+    </>
   )
 })

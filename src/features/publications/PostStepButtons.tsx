@@ -5,38 +5,12 @@ import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import {
-  COMPUTER_ONLY,
-  isTimed,
-  type PostStep,
-  postSteps,
-  renewal,
-} from '../../models/publishing/post-steps.ts'
+import { COMPUTER_ONLY, type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { openPostAccount } from '../channels/open-account-page.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
+import { stepLabel } from './step-labels.ts'
 
-/** German. */
-const labels: Readonly<Partial<Record<PostStep, string>>> = {
-  send: 'Jetzt senden',
-  plan: 'Nächster freier Termin',
-  cancel: 'Termin aufheben',
-  stop: 'Abbrechen',
-  restore: 'Wiederherstellen',
-  trash: 'In den Papierkorb',
-  // Its channels go on one by one, on the post's own page.
-  continue: 'Details ansehen',
-  look: 'Auf Plattform prüfen',
-  reconnect: 'Neu verbinden',
-}
 const opening: readonly PostStep[] = ['continue', 'look', 'reconnect']
-
-function labelOf(step: PostStep, post: ListedPublication): string {
-  if (step === 'cancel' && post.status === 'uncertain') return 'Prüfung beenden'
-  if (step === 'renew') return renewal(post).label
-  // Signing in takes the computer; the post's page says so.
-  if (step === 'reconnect' && runsOnPhone()) return 'Details ansehen'
-  return step === 'plan' && isTimed(post) ? 'Neu planen' : (labels[step] ?? '')
-}
 
 export interface PostStepButtonsProps {
   post: ListedPublication
@@ -92,6 +66,8 @@ export function PostStepButtons({
   }
 
   const steps = postSteps(post)
+  /** It goes out by itself. */
+  const isOnTime = post.planned?.state === 'scheduled' && steps[0] === 'plan'
   // What went out stays in the history; there the row's menu has it.
   const isUnsent =
     !post.youtube?.providerVideoId &&
@@ -109,7 +85,7 @@ export function PostStepButtons({
     <>
       {buttons.map(({ step, run }) => {
         // What matters most may stand beside a channel instead. Stopping is never it.
-        const isMain = !quiet && step === steps[0] && step !== 'trash' && step !== 'stop'
+        const isMain = !quiet && !isOnTime && step === steps[0] && step !== 'trash' && step !== 'stop'
         const look: ButtonLook = isMain ? 'primary' : 'neutral'
         return (
           <Button
@@ -120,7 +96,7 @@ export function PostStepButtons({
             disabled={running !== null && running !== step}
             onClick={run}
           >
-            {t(labelOf(step, post))}
+            {t(stepLabel(step, post))}
           </Button>
         )
       })}

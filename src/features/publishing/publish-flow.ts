@@ -1,4 +1,5 @@
 import type { AccountTargets } from '../../clients/publication-recovery.ts'
+import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -19,15 +20,6 @@ const megabytes = (bytes: number, digits: number) => (bytes / 1_000_000).toFixed
 
 function encodeCanvas(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<Blob | null> {
   return new Promise((resolve) => canvas.toBlob(resolve, type, quality))
-}
-
-function dataUrl(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(reader.error)
-    reader.readAsDataURL(blob)
-  })
 }
 
 type DrawSlide = typeof drawPublishSlide
@@ -70,7 +62,7 @@ async function drawPng(draft: Draft, index: number, draw: DrawSlide): Promise<st
       `Slide ${v0} ist mit ${megabytes(png.size, 1)} MB zu groß. Maximal ${limit} MB pro Slide sind möglich.`,
     )
   }
-  return dataUrl(png).catch((cause: unknown) => {
+  return readAsDataUrl(png).catch((cause: unknown) => {
     throw new AppError(`Gerenderte Slide ${v0} konnte nicht gelesen werden.`, { cause })
   })
 }
@@ -104,7 +96,7 @@ export async function renderChannelImages(draft: Draft): Promise<string[]> {
   for (const index of draft.slides.keys()) {
     const jpeg = await drawFile(draft, index, drawPublishSlide, { type: 'image/jpeg', quality: 0.92 })
     if (!jpeg) throw new AppError(`Slide ${index + 1} konnte nicht als PNG gerendert werden.`)
-    images.push(await dataUrl(jpeg))
+    images.push(await readAsDataUrl(jpeg))
   }
   return images
 }

@@ -5,6 +5,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { InPlaceQuestion } from '../../kit/InPlaceQuestion.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
@@ -86,12 +87,12 @@ export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetP
         <>
           <span className="modal-note">
             {asksToDelete ? (
-              <>
-                <Button onClick={() => setAsksToDelete(false)}>{t('Abbrechen')}</Button>{' '}
-                <Button look="danger-filled" busy={running === 'delete'} onClick={() => void run('delete')}>
-                  {t('Vorlage löschen')}
-                </Button>
-              </>
+              <InPlaceQuestion
+                confirmLabel={t('Vorlage löschen')}
+                busy={running === 'delete'}
+                onConfirm={() => void run('delete')}
+                onCancel={() => setAsksToDelete(false)}
+              />
             ) : (
               <Button look="danger" icon={Trash2} onClick={() => setAsksToDelete(true)}>
                 {t('Vorlage löschen')}

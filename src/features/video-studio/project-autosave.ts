@@ -1,7 +1,7 @@
 import { autosaveRetryDelay, isPurged } from '../../clients/draft-autosave.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { isRefused } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { isSameFilm, joinFilms } from '../../models/video/join-films.ts'
 import { normalizeProject } from '../../models/video/project-normalizer.ts'
@@ -368,9 +368,6 @@ export function createProjectSession({
 }
 
 export type ProjectSession = ReturnType<typeof createProjectSession>
-
-/** Asked again, the service would say the same. */
-const isRefused = (error: unknown) => error instanceof AppError && Number(error.status) < 500
 
 const timingKey = ({ shots }: VideoProject): string =>
   JSON.stringify(shots.map(({ slideIndex, durationMs, transition }) => [slideIndex, durationMs, transition]))

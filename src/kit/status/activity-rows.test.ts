@@ -5,7 +5,7 @@ import type { StatusState } from '../../models/status/status-types.ts'
 import {
   type ActivityFeedItem,
   buildActivitySections,
-  draftActivityStatus,
+  draftActivityRow,
   trashObstacle,
 } from './activity-rows.ts'
 
@@ -95,8 +95,8 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   const { built, attention } = sections({ publications })
   expect(attention).toEqual(['publication:missed'])
   expect(built.attention[0]).toMatchObject({ status: { next: 'Neu planen' } })
-  const status = draftActivityStatus('draft-of-missed', { rows: built.all, publications })
-  expect(status?.state).toBe('needs-you')
+  const missed = draftActivityRow('draft-of-missed', { rows: built.all, publications })
+  expect(missed?.status.state).toBe('needs-you')
 })
 
 test('a planned post needs its user in every list while one of its accounts is signed out', () => {
@@ -109,9 +109,9 @@ test('a planned post needs its user in every list while one of its accounts is s
   }
   const publications = [{ ...post, signedOut: ['instagram'] }]
   const { built, attention } = sections({ publications })
-  const slideshow = draftActivityStatus('draft-of-a', { rows: built.all, publications })
+  const slideshow = draftActivityRow('draft-of-a', { rows: built.all, publications })
   const history = publicationHistoryState(publications[0])
-  expect([attention, slideshow?.label, history.label, history.group]).toEqual([
+  expect([attention, slideshow?.status.label, history.label, history.group]).toEqual([
     ['publication:a'],
     'Braucht dich',
     'Braucht dich',
@@ -138,7 +138,7 @@ test("a draft's running work speaks before its publication", () => {
   const publications = [aPublication('p', 'published', 1 * hours)]
   const draftId = 'draft-of-p'
   const status = (items: ActivityFeedItem[]) =>
-    draftActivityStatus(draftId, { rows: sections({ items, publications }).built.all, publications })
+    draftActivityRow(draftId, { rows: sections({ items, publications }).built.all, publications })?.status
   expect(status([])?.state).toBe('succeeded')
   expect(status([aSearch('x', 'running', 1, { kind: 'adaptation-job', draftId })])?.state).toBe('running')
 })

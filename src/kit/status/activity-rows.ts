@@ -101,7 +101,7 @@ export interface ActivitySections {
   hidden: ActivityRow[]
   /** Every row, newest first. */
   all: ActivityRow[]
-  /** What the rail shows: running rows, then stalled ones. */
+  /** What the rail shows: running rows, then those that wait for their owner to go on. */
   tickets: ActivityRow[]
 }
 
@@ -290,7 +290,11 @@ export function buildActivitySections({
       .slice(0, mostRecentRows),
     hidden: asking.filter(isHidden),
     all,
-    tickets: [...running, ...attention.filter(({ status }) => status.stalled)],
+    // A planned post still has its place there when nobody is signed in to its account.
+    tickets: [
+      ...running,
+      ...attention.filter(({ status, post }) => status.stalled || post?.signedOut?.length),
+    ],
   }
 }
 
@@ -320,20 +324,19 @@ export function trashObstacle(draftId: string, { rows, publications }: DraftWork
     : 'Eine laufende Veröffentlichung kann nicht gelöscht werden.'
 }
 
-/** What a draft's card says: its running work or the photos that it needs, else its latest publication. */
-export function draftActivityStatus(
+/** What a draft's card is about: its running work or the photos that it needs, else its latest publication. */
+export function draftActivityRow(
   draftId: string | null | undefined,
   { rows, publications }: DraftWork,
-): StatusRecord | null {
+): ActivityRow | null {
   if (!draftId) return null
   const active = rows.find(
     (row) => row.draftId === draftId && (isActiveState(row.status) || row.steps?.includes('choose-photos')),
   )
-  if (active) return active.status
+  if (active) return active
   const [latest] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
     .sort((a, b) => publicationTime(b) - publicationTime(a))
   if (!latest) return null
-  const row = rows.find(({ publicationId }) => publicationId === latest.id)
-  return row?.status ?? publicationStatus(latest).status
+  return rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
 }

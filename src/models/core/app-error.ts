@@ -28,6 +28,11 @@ export function assertNever(value: never): never {
   throw new Error(`Unexpected value: ${JSON.stringify(value)}`)
 }
 
+/** The service has said no, and would again. Everything else may go well the next time. */
+export function isRefused(error: unknown): boolean {
+  return error instanceof AppError && Number(error.status) < 500
+}
+
 /** What is known of anything that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)

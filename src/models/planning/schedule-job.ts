@@ -74,6 +74,15 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
   'app-offline': 'App war nicht bereit',
 })
 
+/** Why a post stayed unsent at its time. German. */
+export function whyUnsent({ state, lastError }: Pick<ScheduleJob, 'state' | 'lastError'>): string {
+  const code = lastError?.code ?? ''
+  if (state === 'missed' && code !== 'publisher-busy')
+    return 'Die App war geschlossen. Nichts wurde gesendet.'
+  if (state === 'uncertain') return 'Ergebnis auf der Plattform prüfen'
+  return SCHEDULE_ERROR_LABELS[code] ?? 'Nicht gesendet'
+}
+
 const SIGN_IN_CODES = ['reauth', 'account-mismatch']
 /** After that, a post needs a new time. */
 const SIGN_IN_WAIT_MS = 24 * 3_600_000

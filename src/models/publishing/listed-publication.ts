@@ -32,7 +32,10 @@ export interface ListedPreview {
 }
 
 /** The time at which a post is sent by itself. */
-export type PlannedTime = Pick<ScheduleJob, 'id' | 'state' | 'slotAt' | 'lastError'>
+export interface PlannedTime extends Pick<ScheduleJob, 'id' | 'state' | 'slotAt' | 'lastError'> {
+  /** At its time nobody was signed in to its account there. It goes out as soon as somebody is. */
+  lacksAccount?: string
+}
 
 interface NamedMusic {
   label?: string

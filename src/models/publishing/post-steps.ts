@@ -196,8 +196,8 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
   if (post.slideshow === 'edited' || post.slideshow === 'renamed') return 'changed'
   if (post.slideshow === 'away') return 'abandoned'
-  if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
   if (post.signedOut?.includes(channel)) return 'signed-out'
+  if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
   if (post.planned) return 'planned'
   if (post.status === 'scheduled') return 'planned'
   return isTimed(post) ? 'missed' : 'waiting'

@@ -1,6 +1,7 @@
+import { whyUnsent } from '../planning/schedule-job.ts'
 import { platformName } from '../publishing/channel-capabilities.ts'
 import { publicationChannelDeletionState } from '../publishing/deletion-state.ts'
-import { isTimed, type PostState, postState, renewal } from '../publishing/post-steps.ts'
+import { isTimed, type ListedPost, type PostState, postState, renewal } from '../publishing/post-steps.ts'
 import {
   channelHasReceipt,
   channelsWithShort,
@@ -175,7 +176,7 @@ export function publicationChannelStatus(
 }
 
 /** What a post's record, its slideshow and the plan say, whatever its channels do. */
-function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | null {
+function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
   switch (state) {
     case 'replaced':
       return makeStatus('cancelled', {
@@ -192,7 +193,9 @@ function ownStatus(state: PostState, post: PublicationRecord): StatusRecord | nu
       })
     case 'missed':
       return makeStatus('needs-you', {
-        detail: 'Vor dem Senden angehalten. Es wurde nichts gesendet.',
+        detail: post.planned
+          ? whyUnsent(post.planned)
+          : 'Vor dem Senden angehalten. Es wurde nichts gesendet.',
         next: 'Neu planen',
       })
     case 'changed':

@@ -240,17 +240,17 @@ const JobCard = memo(function JobCard({
   /** Hundreds of posts do without their button until somebody comes near. */
   const [isNear, setIsNear] = useState(false)
   const { id, publicationId, slotAt, channels, state } = job
-  const planState = jobPlanState(job)
+  const publication = posts.get(publicationId)
+  const planState = jobPlanState(job, publication)
   if (!planState) return null
   const title = job.title || titleOf(publicationId)
-  const publication = posts.get(publicationId)
   const canMove =
     ['scheduled', 'missed', 'failed'].includes(state) &&
     publication !== undefined &&
     postSteps(publication).includes('plan')
   /** It would go out as it was before, and so stays. */
   const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
-  const needsYou = isEdited || (state === 'scheduled' && Boolean(publication?.signedOut?.length))
+  const needsYou = planState === 'needs-you'
   const post: CarriedPost = { kind: 'job', id }
   const isAutomatic =
     planState === 'planned' &&
@@ -302,14 +302,14 @@ const JobCard = memo(function JobCard({
       {/* In a full week, the time to come says it. */}
       {state !== 'sending' && !(isDense && state === 'scheduled' && !isAutomatic && !needsYou) && (
         <PlanStateChip
-          state={needsYou ? 'needs-you' : planState}
-          automatic={isAutomatic && !needsYou}
+          state={planState}
+          automatic={isAutomatic}
           label={
             isEdited
               ? publication?.slideshow === 'posted'
                 ? 'Slides schon gepostet'
                 : 'Entwurf geändert'
-              : isAutomatic && !needsYou && 'Geplant · automatisch'
+              : isAutomatic && 'Geplant · automatisch'
           }
         />
       )}

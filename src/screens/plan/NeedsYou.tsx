@@ -5,16 +5,20 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import { openPostAccount } from '../../features/channels/open-account-page.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
+import { stepLabel } from '../../features/publications/step-labels.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
+import type { TextValues } from '../../locales/translate.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
-import { SCHEDULE_ERROR_LABELS, waitsForSignIn } from '../../models/planning/schedule-job.ts'
-import { type ListedPost, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import { whyUnsent } from '../../models/planning/schedule-job.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { dateAndTime } from './plan-dates.ts'
-import { approvalProgress, type NeedsYouItem, postOf } from './plan-states.ts'
+import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
 import type { Plan } from './use-plan.ts'
 
 interface NeedsYouProps extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
@@ -39,7 +43,7 @@ export function NeedsYou({ items, ...rest }: NeedsYouProps): JSX.Element {
           item.kind === 'approval' ? (
             <ApprovalRow key={item.approval.runId} {...rest} approval={item.approval} />
           ) : (
-            <JobRow key={item.job.id} {...rest} item={item} />
+            <PostRow key={item.job.id} {...rest} item={item} />
           ),
         )}
       </ul>
@@ -101,93 +105,72 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
   )
 }
 
-type JobRowProps = Omit<NeedsYouProps, 'items'> & { item: Exclude<NeedsYouItem, { kind: 'approval' }> }
+type PostRowProps = Omit<NeedsYouProps, 'items'> & { item: Extract<NeedsYouItem, { kind: 'post' }> }
 
-function JobRow({ item, plan, titleOf, onResult, onReviewApproval }: JobRowProps) {
+function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowProps) {
   const { t } = useLocale()
-  const { kind, job } = item
-  const { id, publicationId, title, slotAt, channels, lastError } = job
+  const { job, post } = item
+  const { id, publicationId, title, slotAt, channels } = job
   const isBusy = plan.busy !== ''
-  const post = postOf(job, plan.publications)
-  const steps = post ? postSteps(post) : []
-  const draftId = post?.draftId
-  /** Nothing was sent, and its slideshow lies in the trash. */
-  const isAbandoned = kind !== 'check' && post?.slideshow === 'away'
-  const hasWaited = waitsForSignIn(job, Date.now()) && (lastError?.message ?? '')
-  const signedOut = item.kind === 'signed-out' ? item.channel : hasWaited
+  const open = () => onResult(publicationId)
+
+  function runOf(step: PostStep): () => void {
+    if (step === 'plan') return () => void plan.moveNext(job)
+    if (step === 'cancel') return () => void plan.lift(job)
+    if (step === 'send') return () => void plan.sendNow(job)
+    const [signedOut] = post?.signedOut ?? []
+    if (step === 'reconnect' && signedOut && !runsOnPhone()) return () => void signIn(post, signedOut)
+    if (step !== 'renew' || !post?.draftId) return open
+    const { draftId } = post
+    const isAhead = Date.parse(slotAt) > Date.now()
+    return () =>
+      onReviewApproval({ draftId, slotAt: isAhead ? slotAt : null, channels: renewal(post).channels })
+  }
+  const { reason, values } = reasonOf(item)
   return (
     <Row
       picture={<PlanThumb src={post?.images?.[0]} />}
       title={
-        <button type="button" className="plan-title" onClick={() => onResult(publicationId)}>
+        <button type="button" className="plan-title" onClick={open}>
           {title || titleOf(publicationId)}
         </button>
       }
-      line={`${dateAndTime(slotAt)} · ${t(signedOut !== false ? SIGN_IN_FIRST : reasonOf(kind, lastError?.code, post))}`}
+      line={`${dateAndTime(slotAt)} · ${t(reason, values)}`}
       channels={channels}
     >
-      {signedOut !== false && !runsOnPhone() && (
-        <Button onClick={() => void signIn(post, signedOut)}>{t('Neu verbinden')}</Button>
-      )}
-      {kind === 'missed' && steps.includes('send') && (
-        <Button look="plain" disabled={isBusy} onClick={() => void plan.sendNow(job)}>
-          {t('Jetzt senden')}
-        </Button>
-      )}
-      {steps.includes('renew') && draftId && (
+      {rowSteps(item).map((step, index, { length }) => (
         <Button
-          onClick={() =>
-            onReviewApproval({
-              draftId,
-              slotAt: isAhead(slotAt) ? slotAt : null,
-              channels: renewal(post ?? {}).channels,
-            })
-          }
+          key={step}
+          look={index < length - 1 ? 'plain' : 'neutral'}
+          busy={step === 'plan' && plan.busy === `job:${id}`}
+          disabled={isBusy}
+          onClick={runOf(step)}
         >
-          {t(renewal(post ?? {}).label)}
+          {t(stepLabel(step, post ?? { id: publicationId, planned: job }))}
         </Button>
-      )}
-      {steps.includes('plan') && kind !== 'check' && (
-        <Button
-          busy={plan.busy === `job:${id}`}
-          disabled={isBusy && plan.busy !== `job:${id}`}
-          onClick={() => void plan.moveNext(job)}
-        >
-          {t('Neu planen')}
-        </Button>
-      )}
-      {isAbandoned && (
-        <Button busy={plan.busy === `job:${id}`} disabled={isBusy} onClick={() => void plan.lift(job)}>
-          {t('Termin aufheben')}
-        </Button>
-      )}
-      {(kind === 'check' || !(isAbandoned || steps.includes('renew') || steps.includes('plan'))) && (
-        <Button onClick={() => onResult(publicationId)}>{t('Auf Plattform prüfen')}</Button>
-      )}
+      ))}
     </Row>
   )
 }
 
-const SIGN_IN_FIRST = 'Melde das Konto an, dann geht der Beitrag raus.'
-
-/** The page on which its owner signs in; where the account was removed, all accounts. */
-async function signIn(post: ListedPost = {}, platform: string): Promise<void> {
-  if (!(await openPostAccount(post, platform))) location.hash = 'settings?section=accounts'
+/** What helps most comes last, beside the edge of its row. */
+function rowSteps({ job, post }: PostRowProps['item']): PostStep[] {
+  if (!post) return [job.state === 'uncertain' ? 'look' : 'plan']
+  const [first, ...others] = postSteps(post)
+  if (!first) return ['look']
+  const second = others.find((step) => step === 'plan' || (step === 'send' && job.state === 'missed'))
+  const isSettledByIt = first === 'renew' || first === 'look'
+  return second && !isSettledByIt ? [second, first] : [first]
 }
 
-const isAhead = (slotAt: string) => Date.parse(slotAt) > Date.now()
+/** The page on which its owner signs in; where the account was removed, all accounts. */
+async function signIn(post: ListedPublication | undefined, channel: string): Promise<void> {
+  if (!post || !(await openPostAccount(post, channel))) location.hash = 'settings?section=accounts'
+}
 
 /** German. */
-function reasonOf(kind: JobRowProps['item']['kind'], code = '', post: ListedPost = {}): string {
-  if (kind !== 'check' && post.slideshow === 'away') {
-    return 'Der Entwurf dieses Beitrags liegt im Papierkorb.'
-  }
-  if (kind === 'changed' || post.slideshow === 'posted') return renewal(post).reason
-  if (kind === 'missed' && code !== 'publisher-busy') {
-    return 'Die App war geschlossen. Nichts wurde gesendet.'
-  }
-  if (kind === 'check' && (post.status === 'uncertain' || !SCHEDULE_ERROR_LABELS[code])) {
-    return 'Ergebnis auf der Plattform prüfen'
-  }
-  return SCHEDULE_ERROR_LABELS[code] ?? 'Nicht gesendet'
+function reasonOf({ job, post }: PostRowProps['item']): { reason: string; values?: TextValues } {
+  const { status } = publicationStatus(post)
+  if (!post || status.state === 'uncertain') return { reason: whyUnsent(job) }
+  return { reason: status.reason || status.detail, values: status.values as TextValues }
 }

@@ -1,8 +1,22 @@
 import { CircleCheck, CircleQuestionMark, Clock, Hand, type IconNode, Zap } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { Chip } from '../../kit/Chip.tsx'
-import { PLAN_STATE_LABELS, PLAN_STATE_TONES, type PlanState } from './plan-states.ts'
+import { Chip, type ChipTone } from '../../kit/Chip.tsx'
+import type { PlanState } from './plan-states.ts'
+
+/** German. */
+const PLAN_STATE_LABELS: Readonly<Record<PlanState, string>> = {
+  planned: 'Geplant',
+  'needs-you': 'Braucht dich',
+  live: 'Live',
+  check: 'Prüfen',
+}
+const PLAN_STATE_TONES: Readonly<Record<PlanState, ChipTone>> = {
+  planned: 'waiting',
+  'needs-you': 'attention',
+  live: 'success',
+  check: 'uncertain',
+}
 
 const icons: Readonly<Record<PlanState, IconNode>> = {
   planned: Clock,

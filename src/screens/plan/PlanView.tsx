@@ -24,7 +24,7 @@ import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { needsYouItems, postOf } from './plan-states.ts'
+import { needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
@@ -71,8 +71,10 @@ export default function PlanView({
   const rhythms = schedule?.rhythms ?? []
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
   const ready = readyToPlan(publications, jobs)
-  const next = nextJob(jobs.filter((job) => !postOf(job, publications)?.slideshow))
   const needsYou = needsYouItems({ approvals, jobs, publications })
+  const stuck = needsYou.flatMap((item) => (item.kind === 'post' ? [item.job] : []))
+  const goesOut = nextJob(jobs.filter((job) => !stuck.includes(job)))
+  const next = goesOut ?? nextJob(stuck)
   // Google tells nobody that it has ended a sign-in. It is asked while a page needs its channels.
   useYouTubeAccounts(
     activeWorkspaceId(),
@@ -131,10 +133,10 @@ export default function PlanView({
   if (next) {
     const { key, values } = relativeParts(new Date(next.slotAt))
     const when = `${weekdayAndTime(next.slotAt)} (${t(key, values)})`
-    status = t('Nächster Beitrag: {when} · {title}', {
-      when,
-      title: next.title || titleOf(next.publicationId),
-    })
+    const title = next.title || titleOf(next.publicationId)
+    status = goesOut
+      ? t('Nächster Beitrag: {when} · {title}', { when, title })
+      : `${t('Braucht dich')}: ${when} · ${title}`
   } else if (ready.length > 0) {
     status = t('Noch nichts geplant. Zieh einen fertigen Beitrag auf einen Termin.')
   }
@@ -146,7 +148,11 @@ export default function PlanView({
         meta={monthAndYear()}
         sub={
           <>
-            <span className="plan-beat" data-alive={isAlive || undefined} />
+            <span
+              className="plan-beat"
+              data-alive={isAlive || undefined}
+              data-stuck={(next && !goesOut) || undefined}
+            />
             {schedule && <span className="plan-status">{status}</span>}
             {/* Until the plan is read, it is all there is to say. */}
             <span className={schedule ? 'plan-runs' : undefined}>

@@ -1,27 +1,15 @@
-import type { ChipTone } from '../../kit/Chip.tsx'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotState } from '../../models/planning/autopilot-state.ts'
 import type { ScheduleJob, ScheduleState } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isSettledSince } from '../../models/publishing/post-steps.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
+import { needsAttention } from '../../models/status/status.ts'
+import type { StatusState } from '../../models/status/status-types.ts'
 
 // What the plan says of a post, and which posts wait for their owner.
 
 export type PlanState = 'planned' | 'needs-you' | 'live' | 'check'
-
-/** German. */
-export const PLAN_STATE_LABELS: Readonly<Record<PlanState, string>> = {
-  planned: 'Geplant',
-  'needs-you': 'Braucht dich',
-  live: 'Live',
-  check: 'Prüfen',
-}
-export const PLAN_STATE_TONES: Readonly<Record<PlanState, ChipTone>> = {
-  planned: 'waiting',
-  'needs-you': 'attention',
-  live: 'success',
-  check: 'uncertain',
-}
 
 const JOB_STATES: Partial<Record<ScheduleState, PlanState>> = {
   scheduled: 'planned',
@@ -32,8 +20,17 @@ const JOB_STATES: Partial<Record<ScheduleState, PlanState>> = {
   uncertain: 'check',
   'tiktok-draft': 'check',
 }
-/** None for a post that the calendar doesn't show. */
-export const jobPlanState = ({ state }: ScheduleJob): PlanState | undefined => JOB_STATES[state]
+const POST_STATES: Partial<Record<StatusState, PlanState>> = {
+  'needs-you': 'needs-you',
+  failed: 'needs-you',
+  uncertain: 'check',
+  succeeded: 'live',
+}
+/** What became of a post is for the post to say. None for one that the calendar doesn't show. */
+export function jobPlanState({ state }: ScheduleJob, post?: ListedPublication): PlanState | undefined {
+  const told = state === 'sending' || !post ? undefined : POST_STATES[publicationStatus(post).status.state]
+  return JOB_STATES[state] && (told ?? JOB_STATES[state])
+}
 
 /** How far the automation has got with a finished draft. */
 export const approvalProgress = ({ delivery, autopilotRun }: ApprovalItem) =>
@@ -49,10 +46,10 @@ const WEEK_MS = 7 * 86_400_000
 
 export type NeedsYouItem =
   | { kind: 'approval'; at: string; approval: ApprovalItem }
-  /** A post that missed its time, one that didn't go out, one that nobody can say of, and an edited one. */
-  | { kind: 'missed' | 'failed' | 'check' | 'changed'; at: string; job: ScheduleJob }
-  /** Its time is still to come, but nobody is signed in on a channel. */
-  | { kind: 'signed-out'; at: string; job: ScheduleJob; channel: string }
+  /** Planned, missed or stopped; its post is missing until the publications are known. */
+  | { kind: 'post'; at: string; job: ScheduleJob; post: ListedPublication | undefined }
+
+const mayNeedYou: readonly ScheduleState[] = ['scheduled', 'missed', 'failed', 'uncertain']
 
 /** What waits for its owner, by its time. Old failures have been seen. */
 export function needsYouItems({
@@ -69,20 +66,17 @@ export function needsYouItems({
   const waiting = approvals
     .filter((approval) => approvalProgress(approval).needsYou)
     .map((approval): NeedsYouItem => ({ kind: 'approval', at: approval.slotAt, approval }))
-  const stuck = jobs.flatMap((job): NeedsYouItem[] => {
-    const { state, slotAt: at, updatedAt, lastError } = job
-    const post = postOf(job, publications)
-    if (state === 'scheduled' && post?.slideshow) return [{ kind: 'changed', at, job }]
-    const channel = post?.signedOut?.[0]
-    if (state === 'scheduled' && channel) return [{ kind: 'signed-out', at, job, channel }]
-    if (post && (post.trashedAt || post.deletionReport || isSettledSince(post, publications))) return []
-    if (state === 'missed') return [{ kind: 'missed', at, job }]
-    if (now - Date.parse(updatedAt || at) >= WEEK_MS) return []
-    if (state === 'uncertain') return [{ kind: 'check', at, job }]
-    if (state !== 'failed') return []
-    // Its owner has sent it since, and nobody knows how that ended.
-    const isUnclear = lastError?.preUpload === false || post?.status === 'uncertain'
-    return [{ kind: isUnclear ? 'check' : 'failed', at, job }]
-  })
+  const needsYou = (job: ScheduleJob, post: ListedPublication | undefined): boolean => {
+    const { state, slotAt, updatedAt } = job
+    const isOver = state === 'failed' || state === 'uncertain'
+    if (!mayNeedYou.includes(state)) return false
+    if (isOver && now - Date.parse(updatedAt || slotAt) >= WEEK_MS) return false
+    if (!post) return state !== 'scheduled'
+    if (state !== 'scheduled' && isSettledSince(post, publications)) return false
+    return !post.trashedAt && !post.deletionReport && needsAttention(publicationStatus(post).status)
+  }
+  const stuck = jobs
+    .map((job) => ({ kind: 'post' as const, at: job.slotAt, job, post: postOf(job, publications) }))
+    .filter(({ job, post }) => needsYou(job, post))
   return [...waiting, ...stuck].sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
 }

@@ -3,6 +3,7 @@ import { Ellipsis, Trash2 } from 'lucide'
 import { memo, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftChip } from '../../features/drafts/DraftChip.tsx'
+import { DraftStep } from '../../features/drafts/DraftStep.tsx'
 import type { ContentHubProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
@@ -78,6 +79,7 @@ export const DraftCard = memo(function DraftCard(props: DraftCardProps) {
           </MenuButton>
         }
       />
+      <DraftStep draftId={draft.id} status={status} />
       {asksToTrash && (
         <ConfirmDialog
           title={t('In den Papierkorb verschieben?')}

@@ -10,6 +10,7 @@ import {
   resultRows,
 } from '../../features/publications/channel-rows.ts'
 import { PostStepButtons } from '../../features/publications/PostStepButtons.tsx'
+import { stepLabel } from '../../features/publications/step-labels.ts'
 import type { PublicationResult } from '../../features/results/results-format.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
@@ -27,6 +28,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDisplayMedia } from '../../models/publishing/publication-groups.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
+import { needsAttention } from '../../models/status/status.ts'
 import { PublicationResultNumbers } from './PublicationResultNumbers.tsx'
 import type { SentGroup } from './PublishedLibrary.tsx'
 import { isActiveAttempt, type useLibraryTrash } from './use-library-trash.ts'
@@ -188,9 +190,8 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
       </div>
     )
   }
-  const needsYou = latestState.group === 'review'
-  const steps = postSteps(latest)
-  const [first = ''] = steps
+  const needsYou = latestState.group === 'review' || needsAttention(publicationStatus(latest).status)
+  const [first = 'trash'] = postSteps(latest)
   const actsHere =
     needsYou && (first === 'plan' || first === 'renew' || (first === 'reconnect' && !runsOnPhone()))
   const held = occurrences.find((post) => !postSteps(post).includes('trash'))
@@ -213,7 +214,7 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
         size="compact"
         onClick={() => onResult(latest.id)}
       >
-        {needsYou && !actsHere ? t(latestState.action) : t('Details')}
+        {t(needsYou && (first === 'look' || first === 'continue') ? stepLabel(first, latest) : 'Details')}
       </Button>
       <MenuButton
         label={t('Weitere Aktionen für {name}', { name: title })}

@@ -10,7 +10,6 @@ import {
 import { dropUnplanned, keepUnplanned, unplannedVersion } from '../../clients/unplanned-versions.ts'
 import {
   dropStoryboard,
-  isRefused,
   joinKept,
   keepStoryboard,
   keptStoryboard,
@@ -18,7 +17,7 @@ import {
 } from '../../clients/unsaved-storyboards.ts'
 import { activeWorkspaceId, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
-import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { AppError, isRefused, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { areSameCards, cardEdits, joinCards } from '../../models/storyboard/join-cards.ts'

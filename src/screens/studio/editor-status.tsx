@@ -8,6 +8,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 
 const OFFLINE = 'Offline – wird gespeichert'
+const REFUSED = 'Nicht gespeichert'
 const SAVED = 'Gespeichert'
 
 /** Whether the slideshow is saved, and a way to try again. */
@@ -15,7 +16,7 @@ export function SaveStatusChip({ status, saveNow }: AutosaveControl): JSX.Elemen
   const { t } = useLocale()
   if (status === 'off') return null
   const saved = t(status === 'saving' ? 'Speichert …' : SAVED)
-  return status === 'failed' ? (
+  return status === 'failed' || status === 'refused' ? (
     <Button
       look="plain"
       size="compact"
@@ -24,7 +25,7 @@ export function SaveStatusChip({ status, saveNow }: AutosaveControl): JSX.Elemen
       title={t('Jetzt erneut speichern')}
       onClick={() => void saveNow()}
     >
-      {t(OFFLINE)}
+      {t(status === 'failed' ? OFFLINE : REFUSED)}
     </Button>
   ) : (
     <span className="editor-saved">
@@ -60,8 +61,9 @@ export function DownloadDraft({
 export function SaveNews({ status }: Pick<AutosaveControl, 'status'>): JSX.Element {
   const { t } = useLocale()
   const [news, setNews] = useState('')
-  if (status === 'failed' && news !== OFFLINE) setNews(OFFLINE)
-  if (status === 'saved' && news === OFFLINE) setNews(SAVED)
+  const problem = { failed: OFFLINE, refused: REFUSED }[String(status)]
+  if (problem && news !== problem) setNews(problem)
+  if (status === 'saved' && news && news !== SAVED) setNews(SAVED)
   return (
     <span className="visually-hidden" role="status">
       {news && t(news)}

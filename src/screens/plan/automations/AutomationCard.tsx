@@ -7,6 +7,7 @@ import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { InPlaceQuestion } from '../../../kit/InPlaceQuestion.tsx'
 import { MenuButton } from '../../../kit/menus.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
@@ -117,14 +118,13 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
           </Button>
         )}
         {asksToDelete ? (
-          <>
-            <Button size="compact" look="danger-filled" disabled={isBusy} onClick={onDelete}>
-              {t('Löschen')}
-            </Button>
-            <Button size="compact" data-autofocus="" onClick={() => setAsksToDelete(false)}>
-              {t('Abbrechen')}
-            </Button>
-          </>
+          <InPlaceQuestion
+            confirmLabel={t('Löschen')}
+            size="compact"
+            busy={isBusy}
+            onConfirm={onDelete}
+            onCancel={() => setAsksToDelete(false)}
+          />
         ) : (
           <MenuButton
             label={t('Weitere Aktionen für {name}', { name })}

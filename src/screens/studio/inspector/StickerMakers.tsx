@@ -2,6 +2,7 @@ import { ImageUp, Scissors, Sparkles } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { readAsDataUrl } from '../../../clients/read-as-data-url.ts'
 import { lastingFetch } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
@@ -165,15 +166,6 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
   )
 }
 
-function readPhoto(file: File): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result))
-    reader.onerror = () => reject(new Error('Dein Bild konnte nicht gelesen werden.'))
-    reader.readAsDataURL(file)
-  })
-}
-
 function CutOutMaker({
   prepare,
   onDone,
@@ -212,7 +204,7 @@ function CutOutMaker({
     if (!file) return
     if (!PHOTO_TYPES.includes(file.type) || file.size > LARGEST_PHOTO)
       setError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
-    else void cutOut('file', async () => ({ data: await readPhoto(file), name: file.name }))
+    else void cutOut('file', async () => ({ data: await readAsDataUrl(file), name: file.name }))
   }
   return (
     <div className="sticker-cutout">
