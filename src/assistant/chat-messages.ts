@@ -50,6 +50,8 @@ export interface RunStep {
   label: string
   state: 'pending' | 'running' | 'done' | 'failed'
   detail: string
+  /** What helps where it failed. */
+  recovery?: Recovery | null
   /** The automation that the action made or changed. */
   id?: string
 }
