@@ -1,11 +1,14 @@
 import type { AiRequest } from '../../src/models/ai/structured-task.ts'
-import type { AssistantMessage } from '../../src/models/assistant/assistant-actions.ts'
+import {
+  type AssistantMessage,
+  TURN_MESSAGE_LENGTH,
+  TURN_MESSAGES,
+} from '../../src/models/assistant/assistant-actions.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 
 export const AGENT_TASK = 'app-agent'
-const MAX_MESSAGES = 16
 const MAX_CONTEXT = 16_000
 
 /** What the dispatch gets for one turn. */
@@ -31,12 +34,12 @@ export function answersOffline(): boolean {
 
 export function agentInput(request: JsonRecord): AssistantRequest {
   const messages = listOf(request.messages)
-    .slice(-MAX_MESSAGES)
+    .slice(-TURN_MESSAGES)
     .map(recordOf)
     .map(
       ({ role, text }): AssistantMessage => ({
         role: role === 'assistant' ? 'assistant' : 'user',
-        text: clip(text, 3000),
+        text: clip(text, TURN_MESSAGE_LENGTH),
       }),
     )
     .filter(({ text }) => text)

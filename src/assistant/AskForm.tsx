@@ -5,7 +5,9 @@ import { uploadPicture } from '../clients/picture-upload.ts'
 import { Button } from '../kit/Button.tsx'
 import { Checkbox } from '../kit/Checkbox.tsx'
 import { PillChecks, Pills } from '../kit/Pills.tsx'
+import { useProblem } from '../kit/use-problem.ts'
 import type { AssistantField } from '../models/assistant/assistant-actions.ts'
+import { messageOf } from '../models/core/app-error.ts'
 import type { MessageOf } from './chat-messages.ts'
 
 interface AskFormProps {
@@ -23,10 +25,17 @@ export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
   const [values, setValues] = useState<Record<string, string>>(
     () => sent ?? entered.get(ask) ?? Object.fromEntries(ask.fields.map(({ id, value }) => [id, value])),
   )
+  // Also for a picture that arrives once the chat was closed.
+  const enter = (id: string, value: string) => {
+    const next = { ...(entered.get(ask) ?? values), [id]: value }
+    entered.set(ask, next)
+    setValues(next)
+  }
+  const [uploads, setUploads] = useState(0)
   const isIncomplete = ask.fields.some(({ id, required }) => required && !values[id]?.trim())
   const submit = (event: FormEvent) => {
     event.preventDefault()
-    if (!sent && !isIncomplete) onSubmit(message, values)
+    if (!sent && !isIncomplete && uploads === 0) onSubmit(message, values)
   }
   return (
     <form className={sent ? 'chat-card is-over' : 'chat-card'} onSubmit={submit}>
@@ -36,19 +45,14 @@ export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
           key={field.id}
           field={field}
           value={values[field.id] ?? ''}
-          onChange={(value) =>
-            setValues((current) => {
-              const next = { ...current, [field.id]: value }
-              entered.set(ask, next)
-              return next
-            })
-          }
+          onChange={(value) => enter(field.id, value)}
+          onUpload={(count) => setUploads((current) => current + count)}
           disabled={Boolean(sent)}
         />
       ))}
       {!sent && (
         <div className="chat-card-actions">
-          <Button type="submit" look="primary" disabled={isIncomplete}>
+          <Button type="submit" look="primary" busy={uploads > 0} disabled={isIncomplete}>
             {ask.submit || t('Weiter')}
           </Button>
         </div>
@@ -61,20 +65,22 @@ interface AskFieldProps {
   field: AssistantField
   value: string
   onChange: (value: string) => void
+  /** A picture begins to be stored, or has ended: 1 or -1. */
+  onUpload: (count: 1 | -1) => void
   disabled: boolean
 }
 
 const INPUT_TYPES: Partial<Record<AssistantField['type'], string>> = { time: 'time', number: 'number' }
 
-function AskField({ field, value, onChange, disabled }: AskFieldProps): JSX.Element {
+function AskField({ field, value, onChange, onUpload, disabled }: AskFieldProps): JSX.Element {
   const { t } = useLocale()
   const id = useId()
   const { type, label, placeholder } = field
   if (type === 'choice' || type === 'multi') {
-    return <Options field={field} value={value} onChange={onChange} disabled={disabled} />
+    return <Options {...{ field, value, onChange, disabled }} />
   }
   if (type === 'image') {
-    return <PictureField label={label} value={value} onChange={onChange} disabled={disabled} />
+    return <PictureField {...{ label, value, onChange, onUpload, disabled }} />
   }
   if (type === 'confirm') {
     return (
@@ -110,7 +116,7 @@ function AskField({ field, value, onChange, disabled }: AskFieldProps): JSX.Elem
   )
 }
 
-function Options({ field, value, onChange, disabled }: AskFieldProps): JSX.Element {
+function Options({ field, value, onChange, disabled }: Omit<AskFieldProps, 'onUpload'>): JSX.Element {
   const options = field.options.map((option) => ({
     value: option.value,
     label: option.label,
@@ -139,18 +145,22 @@ function PictureField({
   label,
   value,
   onChange,
+  onUpload,
   disabled,
 }: Omit<AskFieldProps, 'field'> & { label: string }) {
   const { t } = useLocale()
+  const [problem, tell] = useProblem()
   const upload = async (file: File | undefined) => {
     if (!file) return
-    // Without a picture a required form can't be sent, which says enough.
-    onChange(
-      await uploadPicture(file).then(
-        ({ url }) => url,
-        () => '',
-      ),
-    )
+    tell('')
+    onUpload(1)
+    try {
+      onChange((await uploadPicture(file)).url)
+    } catch (error) {
+      // The one that was chosen before stays.
+      tell(t(messageOf(error)))
+    }
+    onUpload(-1)
   }
   return (
     <div className="chat-field">
@@ -162,9 +172,18 @@ function PictureField({
           type="file"
           accept="image/png,image/jpeg,image/webp"
           disabled={disabled}
-          onChange={({ target }) => void upload(target.files?.[0])}
+          onChange={({ target }) => {
+            void upload(target.files?.[0])
+            // The same file can be tried again.
+            target.value = ''
+          }}
         />
       </label>
+      {problem && (
+        <p className="field-error" role="alert">
+          {problem}
+        </p>
+      )}
     </div>
   )
 }

@@ -1,6 +1,7 @@
 import { Check, CircleAlert, CircleSlash, Dot } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
+import { RecoveryButton } from '../features/ai/RecoveryButton.tsx'
 import { Icon } from '../kit/Icon.tsx'
 import { Spinner } from '../kit/Spinner.tsx'
 import type { MessageOf, RunStep } from './chat-messages.ts'
@@ -19,7 +20,7 @@ export function RunSteps({ message }: { message: MessageOf<'run'> }): JSX.Elemen
   const { t } = useLocale()
   return (
     <ol className="chat-steps">
-      {message.steps.map(({ state, label, detail }, index) => (
+      {message.steps.map(({ state, label, detail, recovery }, index) => (
         <li
           key={index}
           className={`chat-step is-${state}`}
@@ -30,6 +31,7 @@ export function RunSteps({ message }: { message: MessageOf<'run'> }): JSX.Elemen
             <b>{label}</b>
             {detail && <span className="chat-step-detail">{detail}</span>}
             <span className="visually-hidden">{t(STATES[state])}</span>
+            <RecoveryButton recovery={recovery} size="compact" />
           </span>
         </li>
       ))}

@@ -210,6 +210,10 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
     { error: 'Diese Marke finde ich nicht.' },
     { error: 'Eine andere Marke ist offen.' },
   ])
+  // The service would take it for a new one.
+  expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
+    { error: 'Diese Marke finde ich nicht.' },
+  ])
   expect(sent).toEqual([])
 })
 

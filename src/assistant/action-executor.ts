@@ -16,6 +16,7 @@ import {
   announceWorkspaceUpdate,
   lastingFetch,
 } from '../clients/workspace-scope.ts'
+import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { isSameText } from '../models/assistant/describe-slide.ts'
@@ -138,7 +139,8 @@ export async function runAgentActions(
       const hint =
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
       const detail = ui.t(message || 'Das hat nicht geklappt.')
-      ui.step(index, { state: 'failed', detail: isLimit ? `${detail} ${ui.t(hint)}` : detail })
+      const recovery = recoveryOf(error)
+      ui.step(index, { state: 'failed', detail: isLimit ? `${detail} ${ui.t(hint)}` : detail, recovery })
       results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
     }
   }
@@ -172,7 +174,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'brand.switch':
       return switchBrand(run)
     case 'brand.update':
-      return updateBrand(args)
+      return updateBrand(run)
     case 'automation.create':
       return addAutomation(run)
     case 'automation.update':
@@ -271,8 +273,11 @@ function opens(isThere: () => boolean): Promise<void> {
 
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
-async function updateBrand(args: JsonRecord): Promise<ActionDone> {
+async function updateBrand({ args, context }: Run): Promise<ActionDone> {
   const id = textForm(args.workspaceId) || activeWorkspaceId()
+  // The service takes an unknown one for a new brand.
+  const isKnown = id === activeWorkspaceId() || context.workspaces.some((brand) => brand.id === id)
+  if (!isKnown) throw new AppError('Diese Marke finde ich nicht.')
   const fields = BRAND_FIELDS.filter((field) => field in args)
   if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
   const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))

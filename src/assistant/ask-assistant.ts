@@ -7,7 +7,12 @@ import { userTimeZone } from '../clients/user-time-zone.ts'
 import { type ActiveWorkspace, activeWorkspaceId } from '../clients/workspace-scope.ts'
 import { resultsAssistantSummary } from '../features/results/results-analysis.ts'
 import { getCurrentLocale, t } from '../locales/translate.ts'
-import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
+import {
+  type AssistantMessage,
+  type AssistantTurn,
+  TURN_MESSAGE_LENGTH,
+  TURN_MESSAGES,
+} from '../models/assistant/assistant-actions.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
 import { type ChatMessage, turnMessages } from './chat-messages.ts'
 
@@ -22,7 +27,7 @@ export async function askAssistant(
   const answer = await apiRequest<Partial<AssistantTurn>>(
     'agent/turn',
     {
-      messages: turnMessages(messages, t),
+      messages: newest(turnMessages(messages, t)),
       context: await describeScreen(workspaces),
       uiLanguage: getCurrentLocale(),
       timezone: userTimeZone(),
@@ -31,6 +36,19 @@ export async function askAssistant(
     { signal, failure: 'Der Assistent ist gerade nicht erreichbar.' },
   )
   return { reply: '', status: '', ask: null, actions: [], ...answer }
+}
+
+/** The rest of a request's room is for what is on screen. */
+const CHAT_BYTES = 50_000
+
+/** As much of the chat as is read. All of it would at some point be refused, and so would every message after that. */
+function newest(messages: readonly AssistantMessage[]): AssistantMessage[] {
+  const read = messages
+    .slice(-TURN_MESSAGES)
+    .map(({ role, text }) => ({ role, text: text.trim().slice(0, TURN_MESSAGE_LENGTH) }))
+  const bytes = () => new TextEncoder().encode(JSON.stringify(read)).length
+  while (read.length > 1 && bytes() > CHAT_BYTES) read.shift()
+  return read
 }
 
 async function describeScreen(workspaces: readonly ActiveWorkspace[]): Promise<JsonRecord> {

@@ -51,6 +51,8 @@ export interface RunStep {
   /** Declined: its person said no, and nothing was changed. */
   state: 'pending' | 'running' | 'done' | 'declined' | 'failed'
   detail: string
+  /** What helps where it failed. */
+  recovery?: Recovery | null
   /** The automation that the action made or changed. */
   id?: string
 }

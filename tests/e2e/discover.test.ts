@@ -118,6 +118,30 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   expect(complaints).toEqual([])
 })
 
+test('the activity list leads to the very search that needs its person, though the page shows another one', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill('evening routine')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
+  await page.getByText('Search stopped').waitFor()
+
+  // Begun and held up while no window was open.
+  await page.goto('about:blank')
+  const { body: job } = await service.request('/api/jobs', { body: { keyword: 'morning light' } })
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  store.put('job', { ...job, status: 'paused', pauseReason: 'captcha' })
+  store.close()
+  await page.goto(`${service.url}/#discover`)
+  await page.getByText('Search stopped').waitFor()
+  await page.locator('.activity-trigger').first().click()
+  await page
+    .locator('.activity-panel')
+    .getByRole('button', { name: /morning light/ })
+    .click()
+  await page.getByText('TikTok wants a quick check').waitFor()
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
+})
+
 test('a link that leads to no post is refused, until something else is typed', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
   const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })

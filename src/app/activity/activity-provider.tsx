@@ -138,7 +138,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
     },
     async open(row) {
-      const { kind, draftId, creationId, publicationId, route, status } = row
+      const { kind, objectId, draftId, creationId, publicationId, route, status } = row
       setPanelOpen(false)
       if (!(await closeDialogs())) return
       if (kind === 'creator-ideas') return app.commands.createPost()
@@ -150,7 +150,11 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
-      else if (!(await openDraft(draftId)) && route) app.commands.changePage(route)
+      else if (!(await openDraft(draftId)) && route) {
+        // The page may show another search.
+        if (kind === 'job' && objectId) wishFor('discover', { follow: objectId })
+        app.commands.changePage(route)
+      }
     },
     markRead: (rows) => mark(() => markNotices('read', signaturesOf(rows), workspace.id)),
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),

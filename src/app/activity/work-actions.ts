@@ -37,7 +37,8 @@ export function canStop(row: ActivityRow): boolean {
 export function canRestart({ kind, status, steps }: ActivityRow): boolean {
   if (steps) return steps.includes('continue')
   const isOpen = ['running', 'waiting', 'needs-you', 'failed'].includes(status.state)
-  return kind === 'job' && isOpen && status.reason !== 'legacy-manual-resume'
+  // One that has stepped aside for a creation goes on by itself.
+  return kind === 'job' && isOpen && !['legacy-manual-resume', 'creation'].includes(status.reason)
 }
 
 export function canOpenBrowser({ kind, status }: ActivityRow): boolean {

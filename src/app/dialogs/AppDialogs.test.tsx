@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { createApp } from '../controller/create-app.ts'
 import AppDialogs from './AppDialogs.tsx'
@@ -41,6 +41,13 @@ test('research is taken in once it is right, and what is wrong is said in the di
   await take.click()
   await expect.element(field).toHaveAccessibleDescription('Keine Konten oder Beiträge in der Datei.')
   expect(imported).toEqual([])
+
+  const chooser = document.querySelector<HTMLInputElement>('input[type=file]')!
+  await userEvent.upload(chooser, new File(['%PDF-1.7 \u0000\u0001'], 'research.json'))
+  await expect.element(field).toHaveAccessibleDescription(/^Diese Datei enthält kein JSON/)
+  await expect.element(field).toHaveValue('{ "accounts": [] }')
+  await userEvent.upload(chooser, new File(['{ "posts": [] }'], 'research.json'))
+  await expect.element(field).toHaveValue('{ "posts": [] }')
 
   // More than the service takes at once.
   const accounts = Array.from({ length: 501 }, (_, index) => ({ handle: `loma${index}` }))

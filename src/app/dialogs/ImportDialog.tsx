@@ -5,6 +5,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
+import { AppError } from '../../models/core/app-error.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 
@@ -34,11 +35,16 @@ export function ImportDialog({ app, text }: { app: AppController; text: string }
   const { closeDialog, fail, importResearch } = app.commands
   const isShown = text.length <= MOST_SHOWN
   const setText = (next: string) => app.update({ dialog: { kind: 'import', text: next }, error: '' })
+  const take = (read: string) => {
+    // Anything else would stand there as a jumble, in place of what was typed.
+    if (!/^\s*[{[]/.test(read)) throw new AppError('Diese Datei enthält kein JSON. Wähle eine andere.')
+    setText(read)
+  }
   const readFile = async (event: ChangeEvent<HTMLInputElement>) => {
     const [file] = event.target.files ?? []
     // The same file can be chosen again after it was changed.
     event.target.value = ''
-    if (file) await file.text().then(setText, fail)
+    if (file) await file.text().then(take).catch(fail)
   }
   return (
     <Modal

@@ -46,9 +46,14 @@ export function ChatGPTConnectionCard(): JSX.Element {
   const [failure, setFailure] = useState<Failure | null>(null)
   const [busy, setBusy] = useState(false)
   const signedIn = useRef<boolean>(undefined)
+  const isBegun = useRef(false)
 
   const accept = useCallback((next: ChatGPTStatus) => {
-    setStatus(next)
+    const { login } = next
+    if (login.status !== 'idle') isBegun.current = chatgptCardState(next, false) === 'waiting'
+    // A restart of the service forgets it, and the code that its person may just be typing.
+    const isForgotten = isBegun.current && login.status === 'idle'
+    setStatus(isForgotten ? { ...next, login: { ...login, status: 'timeout' } } : next)
     setFailure(null)
     // Everything that uses AI learns of it, and which provider the tasks go to now.
     if (signedIn.current !== undefined && signedIn.current !== next.signedIn) void refreshAiSetup()

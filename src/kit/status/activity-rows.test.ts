@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
-import { makeStatus } from '../../models/status/status.ts'
+import { makeStatus, researchStatus } from '../../models/status/status.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
 import {
   type ActivityFeedItem,
@@ -42,7 +42,7 @@ function sections(parts: Partial<Parameters<typeof buildActivitySections>[0]>) {
 }
 
 test('a running search stalls after four minutes without progress, one that waits for a creation never', () => {
-  const waiting = makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.' })
+  const waiting = researchStatus({ status: 'priority-wait' })
   const items = [
     aSearch('a', 'running', 240_000),
     aSearch('b', 'running', 240_001),

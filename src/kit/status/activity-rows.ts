@@ -109,7 +109,6 @@ const dayMs = 86_400_000
 const attentionMs = 3 * dayMs
 const stallsAfterMs: Partial<Record<StatusState, number>> = { waiting: 180_000, running: 240_000 }
 const mostRecentRows = 12
-const waitsForCreation = 'Wartet, bis die Erstellung fertig ist.'
 
 function readTime(value: string | number | null | undefined): number {
   const time = typeof value === 'number' ? value : Date.parse(value ?? '')
@@ -215,7 +214,7 @@ export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   const { kind, status, signature } = row
   const limitMs = stallsAfterMs[status.state]
   const ageMs = now - (row.updatedAt || row.startedAt)
-  if (kind !== 'job' || !limitMs || ageMs <= limitMs || status.detail === waitsForCreation) return row
+  if (kind !== 'job' || !limitMs || ageMs <= limitMs || status.reason === 'creation') return row
   const stalled = `${signature}|stalled`
   return {
     ...row,

@@ -2,6 +2,7 @@ export default {
   // Request road, service updates and live updates
   'Kopplungscode ungültig.': 'Invalid pairing code.',
   'Datei zu groß (max. {v0} MB).': 'File is too large (max {v0} MB).',
+  'Diese Datei enthält kein JSON. Wähle eine andere.': "This file doesn't contain JSON. Choose another one.",
   'Das ist kein vollständiges JSON. Füge den ganzen Inhalt der Datei ein.': "That isn't complete JSON. Paste everything that is in the file.",
   'Keine Konten oder Beiträge in der Datei.': 'No accounts or posts in the file.',
   'Ein Auftrag läuft noch. Der Dienst wird erst nach seinem Abschluss aktualisiert.': 'A request is still running. The service will update after it finishes.',

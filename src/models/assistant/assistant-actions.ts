@@ -89,6 +89,10 @@ export interface AssistantTurn {
   actions: AssistantAction[]
 }
 
+/** How much of a chat one answer is given for: its last messages, and the beginning of each. */
+export const TURN_MESSAGES = 16
+export const TURN_MESSAGE_LENGTH = 3000
+
 export interface AssistantMessage {
   role: 'user' | 'assistant'
   text: string

@@ -19,6 +19,11 @@ export function isFiniteNumber(value: unknown): value is number {
   return typeof value === 'number' && Number.isFinite(value)
 }
 
+/** Whether anything can be there so many times: a larger number isn't exact any more. */
+export function isCount(value: number): boolean {
+  return value >= 0 && value <= Number.MAX_SAFE_INTEGER
+}
+
 /** 0 below the lower edge, 1 above the upper one, a soft curve between them. */
 export function smoothstep(lowerEdge: number, upperEdge: number, value: number): number {
   const position = clamp((value - lowerEdge) / (upperEdge - lowerEdge), 0, 1)

@@ -15,6 +15,7 @@ describe('counts as they are written', () => {
     '1.5B': 1_500_000_000,
     '1 234': 1234,
     '1.2.3': null,
+    '99999999999999999999': null,
     '1.234,5': null,
     '-5': null,
     abc: null,

@@ -1,7 +1,7 @@
 import { AppError } from '../core/app-error.ts'
 import { clipText } from '../core/clip-text.ts'
 import { type JsonRecord, recordOf } from '../core/json.ts'
-import { multiplyDecimal } from '../core/numbers.ts'
+import { isCount, multiplyDecimal } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
@@ -60,13 +60,14 @@ const multipliers: Readonly<Record<string, number>> = {
 
 /** Reads a count as the platform and people write it: "1,2 Mio.", "12.345", "10K". */
 export function number(value: unknown): number | null {
-  if (typeof value === 'number') return Number.isFinite(value) && value >= 0 ? value : null
+  if (typeof value === 'number') return isCount(value) ? value : null
   const text = textForm(value).toLowerCase().replace(/\s/g, '')
   const [, figure, suffix] = /^([\d.,]+)(k|m|b|mio\.?|tsd\.?|mrd\.?)?$/.exec(text) ?? []
   if (!figure) return null
   const isGrouped = !suffix && /^\d{1,3}(?:[.,]\d{3})+$/.test(figure)
-  const count = Number(isGrouped ? figure.replace(/[.,]/g, '') : figure.replace(',', '.'))
-  return Number.isFinite(count) ? multiplyDecimal(count, multipliers[suffix ?? ''] ?? 1) : null
+  const written = Number(isGrouped ? figure.replace(/[.,]/g, '') : figure.replace(',', '.'))
+  const count = multiplyDecimal(written, multipliers[suffix ?? ''] ?? 1)
+  return isCount(count) ? count : null
 }
 
 interface CaptureOptions {

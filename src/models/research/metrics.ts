@@ -1,5 +1,5 @@
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
-import { isFiniteNumber, multiplyDecimal } from '../core/numbers.ts'
+import { isCount, isFiniteNumber, multiplyDecimal } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { parseWebAddress, type WebAddress } from '../core/web-address.ts'
 
@@ -22,14 +22,14 @@ const multipliers: Readonly<Record<string, number>> = {
 
 /** Reads a count off a page: "12.5K", "1,2 Mio.", "1.234". What isn't a plain count gives null, never 0. */
 export function parseMetric(value: unknown): number | null {
-  if (typeof value === 'number') return Number.isFinite(value) && value >= 0 ? value : null
+  if (typeof value === 'number') return isCount(value) ? value : null
   if (typeof value !== 'string') return null
   const text = value.replace(/\s/g, '').toLowerCase()
   const [, digits, letter, word] = /^([\d.,]+)(?:([kmb])|(tsd|mio|mrd)\.?)?$/.exec(text) ?? []
   if (!digits) return null
   const suffix = letter ?? word ?? ''
   const count = multiplyDecimal(Number(plainDecimal(digits, suffix !== '')), multipliers[suffix] ?? 1)
-  return Number.isFinite(count) ? count : null
+  return isCount(count) ? count : null
 }
 
 /** A lone separator before three digits groups thousands, unless a suffix follows: 1.234 but 1.234k. */

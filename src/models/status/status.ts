@@ -167,7 +167,7 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
           recordsOf(job?.events).at(-1)?.text === WAITS_FOR_PROGRAM ? WAITS_FOR_PROGRAM : 'Startet gleich.',
       })
     case 'priority-wait':
-      return makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.' })
+      return makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.', reason: 'creation' })
     case 'running': {
       const step = stepOf(researchSteps, phase)
       return makeStatus('running', {

@@ -310,17 +310,19 @@ function useFollowing(followed: Followed): void {
   /** Another job that the brand has, unless this page has one by then. */
   const adopt = useEffectEvent(async (id: string, fits: (job: LocalJob) => boolean, signal: AbortSignal) => {
     const answer = await localRequest('public-research', null, id).catch(() => null)
-    if (answer?.job && fits(answer.job) && !signal.aborted) task.adopt(answer)
+    if (!answer?.job || !fits(answer.job) || signal.aborted) return
+    task.adopt(answer)
+    return answer.job
   })
   /** The job that the page takes over by its id; a newer wish ends that. */
   const taking = useRef(new AbortController())
   const takeOver = (id: string) => {
     taking.current.abort()
     taking.current = new AbortController()
-    if (id) void adopt(id, () => true, taking.current.signal)
+    return id ? adopt(id, () => true, taking.current.signal) : undefined
   }
   const open = useEffectEvent(() => {
-    if (!task.job && openedJobId && !hasWish('discover')) takeOver(openedJobId)
+    if (!task.job && openedJobId && !hasWish('discover')) void takeOver(openedJobId)
   })
   useEffect(() => {
     open()
@@ -359,6 +361,22 @@ function useFollowing(followed: Followed): void {
     if (topicId) followTopic(topicId)
   }, [topicId])
 
+  /** Its person asks for it: it comes into view, whatever the page shows and whether it follows it already. */
+  const show = useEffectEvent(async (id: string) => {
+    const wanted = await takeOver(id)
+    const postId = textForm(wanted?.linkPostId)
+    if (postId) {
+      linkJobId.current = id
+      followed.showLink(postId)
+    } else if (wanted && isTopicResearchJob(wanted)) {
+      const query = textForm(wanted.keyword)
+      tabs.open({ id, query, at: Date.parse(textForm(wanted.createdAt)) || undefined })
+      followedId.current = id
+      followed.apply(followed.isWriting.current ? page.state.searchValue : query, null)
+      change({ jobId: id })
+    }
+  })
+
   // Comes last: what somebody wants now outweighs what the page remembers.
   usePageWish('discover', (wish) => {
     // Whether the remembered search still runs decides what can be done.
@@ -367,12 +385,12 @@ function useFollowing(followed: Followed): void {
       if (wish.postId) {
         linkJobId.current = wish.follow
         followed.showLink(wish.postId)
-      }
-      takeOver(wish.follow)
+        void takeOver(wish.follow)
+      } else void show(wish.follow)
       return true
     }
     const { search, hook, start } = wish
-    takeOver('')
+    void takeOver('')
     if (followed.isTopicActive) {
       // The page offers to change over to it.
       change({ searchValue: search, linkFocus: '', scope: 'search' })
