@@ -23,6 +23,8 @@ export interface Task {
   shortcut?: { hash: string; rest: number } | undefined
   /** Under which it waits. */
   name?: string
+  /** What could not be found when it was last looked for: the control, or one on the way to it. */
+  missing?: string
 }
 
 const MOST_PRESSES = 7
@@ -152,8 +154,9 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       let best: { name: string; rank: number } | undefined
       for (const [name, task] of waiting) {
         const isFar = task.start.route !== route
+        // A doubt is settled while the data are much as they were.
         const rank =
-          task.tries * 1e6 +
+          (task.isDoubtful ? -1e7 : task.tries * 1e6) +
           (task.control ? 0 : 1e3) +
           (isFar ? 100 : 0) +
           (task.shortcut?.rest ?? task.path.length)
@@ -164,8 +167,9 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       waiting.delete(best.name)
       return { ...task, name: best.name }
     },
-    again(task, isDoubtful = false) {
-      const tries = task.tries + 1
+    again(task, isDoubtful = task.isDoubtful ?? false) {
+      const isNewDoubt = isDoubtful && !task.isDoubtful
+      const tries = isNewDoubt ? 1 : task.tries + 1
       if (tries >= MOST_TRIES) return false
       const name = task.name ?? `again ${nameTask(task)}`
       waiting.set(name, { ...task, tries, isDoubtful, batch: 0 })

@@ -131,6 +131,9 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       way = 'reached'
       underway = task
       if (!(await room.reach(task).catch(() => false))) {
+        task.missing = room.missing
+        // How the last try ended is the proof that there is nothing to press.
+        if (task.tries > 1) await findings.add('gone', task, `no ${room.missing}`, room.visit?.page)
         room.visit = undefined
         if (process.env.LOUD) console.log('LOST', Date.now() - began, task.tries, nameTask(task))
         if (!tasks.again(task)) tasks.lost.push(task)
