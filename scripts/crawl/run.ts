@@ -65,7 +65,7 @@ const summary = () =>
   [...crawl.tasks]
     .map(
       ([screen, { pressed, lost, waiting }]) =>
-        `${screen}: ${pressed} pressed, ${lost.length} not found again, ${waiting()} left`,
+        `${screen}: ${pressed} pressed, ${lost().length} not there again, ${waiting()} left`,
     )
     .concat(`${findings.count()} findings`)
     .join('; ')
@@ -74,7 +74,7 @@ async function write(): Promise<void> {
   await writeFile(keptFile, JSON.stringify(kept))
   await findings.write(
     summary(),
-    [...crawl.tasks.values()].flatMap(({ lost }) => lost),
+    [...crawl.tasks.values()].flatMap(({ lost }) => lost()),
   )
 }
 

@@ -41,6 +41,8 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
   /** Layers that stay, whatever one does. */
   const stuck = new Set<string>()
   let underway: Task | undefined
+  /** It opened what lies over the page. */
+  let opener: Task | undefined
 
   /** Looks at a page for the first time. */
   async function look(task: Task, tasks: Tasks): Promise<void> {
@@ -58,7 +60,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     const control = task.control!
     const pressed = await press(visit, control)
     if (!pressed) {
-      if (!tasks.again(task)) tasks.lost.push(task)
+      if (!tasks.again(task)) tasks.lose(task, control.key)
       return
     }
     // An earlier press may be to blame.
@@ -95,7 +97,14 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
         }
       }
     }
-    tasks.pressed++
+    if (after.layers.length > before.layers.length) {
+      opener = task
+      if (task.leaves) {
+        const trap = await leaveLayer(visit)
+        if (trap) await findings.add(trap.kind, task, trap.detail, visit.page)
+      }
+    }
+    tasks.done(task)
   }
 
   /** The next control that shows already, behind the dialogs that have nothing new any more. */
@@ -114,7 +123,8 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       if (top.startsWith('question') && (await closeLayer(visit))) continue
       const trap = await leaveLayer(visit)
       if (trap) {
-        await findings.add(trap.kind, at, trap.detail, visit.page)
+        // What an earlier press had begun may have led elsewhere just then.
+        if (opener && !opener.leaves) tasks.again({ ...opener, leaves: true }, true)
         if (!(await closeLayer(visit))) stuck.add(top)
       }
     }
@@ -131,12 +141,14 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       way = 'reached'
       underway = task
       if (!(await room.reach(task).catch(() => false))) {
-        task.missing = room.missing
-        // How the last try ended is the proof that there is nothing to press.
-        if (task.tries > 1) await findings.add('gone', task, `no ${room.missing}`, room.visit?.page)
+        const { missing, visit } = room
         room.visit = undefined
         if (process.env.LOUD) console.log('LOST', Date.now() - began, task.tries, nameTask(task))
-        if (!tasks.again(task)) tasks.lost.push(task)
+        if (!tasks.again(task)) {
+          tasks.lose(task, missing)
+          // The page as it stands proves that there is nothing to press.
+          await findings.picture(task, visit?.page)
+        }
         return true
       }
     }
@@ -160,7 +172,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     await within(ONE_PRESS_MS, takeTurn(screen, tasks)).catch((error) => {
       if (process.env.LOUD) console.log(error)
       room.visit = undefined
-      if (underway && !tasks.again(underway)) tasks.lost.push(underway)
+      if (underway && !tasks.again(underway)) tasks.lose(underway, 'any answer in time')
     })
     crawl.busy--
   }
