@@ -10,6 +10,7 @@ interface Finding {
   way: string
   detail: string
   picture: string
+  task: Task
 }
 
 export interface Findings {
@@ -18,26 +19,30 @@ export interface Findings {
   /** Shows the page on which a control could not be found again. */
   picture(task: Task, page?: Page): Promise<void>
   count(): number
+  /** What an earlier walk found, to be looked at again: it may have been mended since. */
+  earlier: readonly Task[]
   write(summary: string, lost: readonly LostTask[]): Promise<void>
 }
 
 export async function createFindings(folder: string, own: OwnContent): Promise<Findings> {
   await mkdir(join(folder, 'pictures'), { recursive: true })
   const file = join(folder, 'findings.json')
-  const kept = JSON.parse(await readFile(file, 'utf8').catch(() => '{"all":[],"known":[],"pictures":[]}'))
-  const all: Finding[] = kept.all
-  const known = new Set<string>(kept.known)
+  const kept = JSON.parse(await readFile(file, 'utf8').catch(() => '{"all":[],"pictures":[]}'))
+  const earlier = (kept.all as Partial<Finding>[]).flatMap(({ task }) => task ?? [])
+  const all: Finding[] = []
+  const known = new Set<string>()
   /** Of pages without the control that was looked for. */
   const pictures = new Map<string, string>(kept.pictures)
   return {
+    earlier,
     async add(kind, task, detail, page) {
       const control = withoutContent(task.control?.key ?? task.start.route, own)
       const isText = /^(raw|language|nameless)$/.test(kind)
       const name = [kind, task.screen, isText ? detail : control + detail.slice(0, 60)].join('|')
       if (known.has(name)) return
       known.add(name)
-      const picture = page ? `pictures/${kind}-${known.size}.png` : ''
-      all.push({ kind, way: nameTask(task), detail, picture })
+      const picture = page ? `pictures/${kind}-${Date.now() % 1e8}.png` : ''
+      all.push({ kind, way: nameTask(task), detail, picture, task })
       // A page that hangs gives no picture.
       await page?.screenshot({ path: join(folder, picture), timeout: 4000 }).catch(() => {})
     },
@@ -63,7 +68,7 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
         lines.push(`- ${name}\n  its page no longer has ${task.missing} ${pictures.get(name) ?? ''}`)
       }
       await writeFile(join(folder, 'report.md'), `${lines.join('\n')}\n`)
-      await writeFile(file, JSON.stringify({ all, known: [...known], pictures: [...pictures] }))
+      await writeFile(file, JSON.stringify({ all, pictures: [...pictures] }))
     },
   }
 }

@@ -61,6 +61,7 @@ const crawl: Crawl = {
   until: Date.now() + minutes * 60_000,
   busy: 0,
 }
+for (const task of findings.earlier) crawl.tasks.get(task.screen)?.again({ ...task, tries: 0 }, true)
 const summary = () =>
   [...crawl.tasks]
     .map(

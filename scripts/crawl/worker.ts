@@ -1,6 +1,7 @@
 import type { Browser } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import type { Where } from '../../tests/support/crawler/page/program.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import type { Findings } from './findings.ts'
@@ -32,6 +33,12 @@ function within<Value>(ms: number, work: Promise<Value>): Promise<Value> {
   const timer = setTimeout(() => late.reject(new Error(`Nothing within ${ms} ms`)), ms)
   work.catch(() => {})
   return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
+}
+
+/** The sections of one page may take each other's place. */
+function isNewStep(before: Where, after: Where): boolean {
+  const [from, to] = [before, after].map(({ page }) => page.split('?')[0])
+  return from === to ? after.page !== before.page && after.step > before.step : after.step >= before.step
 }
 
 /** Presses what shows, then what can be reached from there, and goes elsewhere when nothing new is left. */
@@ -86,7 +93,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     if (fresh.length > 0 && isScreen) await judge.reach(task, visit)
     if (visit.asked.some((request) => !LIGHT.test(request))) room.changes++
     if (!isSameSetting) room.visit = undefined
-    else if (after.page !== before.page && after.step >= before.step) {
+    else if (isNewStep(before, after)) {
       const trap = await goBack(visit, pressed)
       if (trap) {
         room.visit = undefined
