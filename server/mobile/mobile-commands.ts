@@ -229,7 +229,8 @@ export function createMobileCommands({
     }
     if (command.status !== 'running') return
     const completedAt = clock()
-    const publicationId = command.method === 'publishPublication' ? textForm(command.payload.publicationId) : ''
+    const publicationId =
+      command.method === 'publishPublication' ? textForm(command.payload.publicationId) : ''
     const isRefused = input.error !== undefined && input.error !== null
     // A post that the computer's own window had just sent is refused, and yet it is on its way.
     const isBegun = isRefused && publicationId !== '' && hasBegun(publicationId)
