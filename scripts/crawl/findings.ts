@@ -1,8 +1,8 @@
-import { mkdir, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
-import { nameTask, type Task, withoutContent } from './tasks.ts'
+import { type LostTask, nameTask, type Task, withoutContent } from './tasks.ts'
 
 interface Finding {
   kind: string
@@ -10,29 +10,45 @@ interface Finding {
   way: string
   detail: string
   picture: string
+  task: Task
 }
 
 export interface Findings {
   /** Notes it once for each control and each text, with a picture. */
   add(kind: string, task: Task, detail: string, page?: Page): Promise<void>
+  /** Shows the page on which a control could not be found again. */
+  picture(task: Task, page?: Page): Promise<void>
   count(): number
-  write(summary: string, lost: readonly Task[]): Promise<void>
+  /** What an earlier walk found, to be looked at again: it may have been mended since. */
+  earlier: readonly Task[]
+  write(summary: string, lost: readonly LostTask[]): Promise<void>
 }
 
 export async function createFindings(folder: string, own: OwnContent): Promise<Findings> {
   await mkdir(join(folder, 'pictures'), { recursive: true })
+  const file = join(folder, 'findings.json')
+  const kept = JSON.parse(await readFile(file, 'utf8').catch(() => '{"all":[],"pictures":[]}'))
+  const earlier = (kept.all as Partial<Finding>[]).flatMap(({ task }) => task ?? [])
   const all: Finding[] = []
   const known = new Set<string>()
+  /** Of pages without the control that was looked for. */
+  const pictures = new Map<string, string>(kept.pictures)
   return {
+    earlier,
     async add(kind, task, detail, page) {
       const control = withoutContent(task.control?.key ?? task.start.route, own)
       const isText = /^(raw|language|nameless)$/.test(kind)
       const name = [kind, task.screen, isText ? detail : control + detail.slice(0, 60)].join('|')
       if (known.has(name)) return
       known.add(name)
-      const picture = page ? `pictures/${kind}-${known.size}.png` : ''
-      all.push({ kind, way: nameTask(task), detail, picture })
+      const picture = page ? `pictures/${kind}-${Date.now() % 1e8}.png` : ''
+      all.push({ kind, way: nameTask(task), detail, picture, task })
       // A page that hangs gives no picture.
+      await page?.screenshot({ path: join(folder, picture), timeout: 4000 }).catch(() => {})
+    },
+    async picture(task, page) {
+      const picture = `pictures/without-${pictures.size + 1}.png`
+      pictures.set(nameTask(task), picture)
       await page?.screenshot({ path: join(folder, picture), timeout: 4000 }).catch(() => {})
     },
     count: () => all.length,
@@ -42,9 +58,17 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
         lines.push('', `## ${kind} (${some.length})`, '')
         for (const { way, detail, picture } of some) lines.push(`- ${way}\n  ${detail} ${picture}`)
       }
-      if (lost.length > 0) lines.push('', `## not found again (${lost.length})`, '')
-      for (const task of lost) lines.push(`- ${nameTask(task)}`)
+      const [copies, gone] = [lost.filter(({ twin }) => twin), lost.filter(({ twin }) => !twin)]
+      if (copies.length > 0)
+        lines.push('', `## not there again, but pressed elsewhere (${copies.length})`, '')
+      for (const task of copies) lines.push(`- ${nameTask(task)}\n  as ${task.twin}`)
+      if (gone.length > 0) lines.push('', `## not there again (${gone.length})`, '')
+      for (const task of gone) {
+        const name = nameTask(task)
+        lines.push(`- ${name}\n  its page no longer has ${task.missing} ${pictures.get(name) ?? ''}`)
+      }
       await writeFile(join(folder, 'report.md'), `${lines.join('\n')}\n`)
+      await writeFile(file, JSON.stringify({ all, pictures: [...pictures] }))
     },
   }
 }

@@ -46,7 +46,7 @@ export async function goBack(
   { before, after }: { before: Where; after: Where },
 ): Promise<Trap | undefined> {
   await page.evaluate(() => history.back())
-  await page.waitForFunction((hash) => location.hash !== hash, after.hash, { timeout: 2000 }).catch(() => {})
+  await page.waitForFunction((hash) => location.hash !== hash, after.hash, { timeout: 6000 }).catch(() => {})
   const isInside = await page.evaluate(() => Boolean(window.crawler && location.hash)).catch(() => false)
   if (!isInside) return { kind: 'back-leaves', detail: `${before.hash} → ${after.hash} → out of the program` }
   await ask(page, 'untilStill', 150, 2000)

@@ -33,6 +33,8 @@ export interface Room {
   at: Task | undefined
   /** How many presses stored something since the copy was fresh. */
   changes: number
+  /** What the last way didn't get past. */
+  missing: string
   /** Goes where the task's control shows, on the shortest way. */
   reach(task: Task): Promise<boolean>
   close(): Promise<void>
@@ -111,6 +113,7 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
   async function follow(way: readonly Control[]): Promise<boolean> {
     const { page } = room.visit!
     for (const [index, control] of way.entries()) {
+      room.missing = control.key
       const found = await waitFor(control)
       if (!found) return false
       await ask(page, 'untilStill', 80, 500)
@@ -153,8 +156,10 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
     visit: undefined,
     at: undefined,
     changes: 0,
+    missing: '',
     async reach(task) {
       const { at } = room
+      room.missing = `#${task.start.route}`
       if (room.changes > MOST_CHANGES[task.tries]!) await freshen()
       const way = task.control ? [...task.path, task.control] : []
       if (task.tries === 0 && room.visit && at) {

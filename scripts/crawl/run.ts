@@ -61,11 +61,12 @@ const crawl: Crawl = {
   until: Date.now() + minutes * 60_000,
   busy: 0,
 }
+for (const task of findings.earlier) crawl.tasks.get(task.screen)?.again({ ...task, tries: 0 }, true)
 const summary = () =>
   [...crawl.tasks]
     .map(
       ([screen, { pressed, lost, waiting }]) =>
-        `${screen}: ${pressed} pressed, ${lost.length} not found again, ${waiting()} left`,
+        `${screen}: ${pressed} pressed, ${lost().length} not there again, ${waiting()} left`,
     )
     .concat(`${findings.count()} findings`)
     .join('; ')
@@ -74,7 +75,7 @@ async function write(): Promise<void> {
   await writeFile(keptFile, JSON.stringify(kept))
   await findings.write(
     summary(),
-    [...crawl.tasks.values()].flatMap(({ lost }) => lost),
+    [...crawl.tasks.values()].flatMap(({ lost }) => lost()),
   )
 }
 

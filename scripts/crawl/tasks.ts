@@ -23,11 +23,24 @@ export interface Task {
   shortcut?: { hash: string; rest: number } | undefined
   /** Under which it waits. */
   name?: string
+  /** How many ways to it were tried. */
+  ways?: number
+  /** Checks that what it opens can be left again. */
+  leaves?: boolean
+}
+
+/** Nobody gets to it any more. */
+export interface LostTask extends Task {
+  /** What its page no longer offers: the control, or one on the way to it. */
+  missing: string
+  /** One of the same name that was pressed elsewhere. */
+  twin: string | undefined
 }
 
 const MOST_PRESSES = 7
 const LONG_LIST = 8
 const MOST_TRIES = 3
+const MOST_WAYS = 3
 /** What may take other things away waits until they have been pressed. */
 const TAKES_AWAY =
   /delete|remove|trash|reset|disconnect|sign out|discard|lösch|entfern|papierkorb|zurücksetz|trenn|abmeld|verwerf/i
@@ -81,8 +94,12 @@ export interface Tasks {
   /** Lets it be tried again later, in a fresh window; false after the last time. */
   again(task: Task, isDoubtful?: boolean): boolean
   pressed: number
+  /** Notes what was pressed, so that its copies are known. */
+  done(task: Task): void
+  /** Gives it up until it shows on another way. */
+  lose(task: Task, missing: string): void
   /** Those that couldn't be reached. */
-  lost: Task[]
+  lost(): LostTask[]
   waiting(): number
   /** What the next run needs to go on from here. */
   keep(): KeptTasks
@@ -92,14 +109,19 @@ export interface KeptTasks {
   waiting: [string, Task & { batch: number }][]
   seen: string[]
   pressed: number
-  lost: Task[]
+  lost: [string, LostTask][]
+  twins: [string, string][]
 }
+
+const twinName = ({ role, name }: Control, own: OwnContent) => `${role}|${withoutContent(name, own)}`
 
 export function createTasks(starts: readonly Task[], own: OwnContent, kept?: KeptTasks): Tasks {
   const waiting = new Map<string, Task & { batch: number }>(
     kept?.waiting ?? starts.map((start, index) => [`start ${index}`, { ...start, batch: 0 }]),
   )
   const seen = new Set<string>(kept?.seen)
+  const lost = new Map<string, LostTask>(kept?.lost)
+  const twins = new Map<string, string>(kept?.twins)
   let batch = Math.max(0, ...[...waiting.values()].map((task) => task.batch))
 
   function nameOf({ page, brand }: Place, control: Control): string {
@@ -112,7 +134,6 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
 
   const tasks: Tasks = {
     pressed: kept?.pressed ?? 0,
-    lost: kept?.lost ?? [],
     notice(from, place, controls, hash) {
       const path = from.control ? [...from.path, from.control] : from.path
       const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
@@ -121,8 +142,13 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       batch++
       return withoutRepeats(controls).filter((control) => {
         const name = nameOf(place, control)
-        if (seen.has(name)) return false
+        const isNew = !seen.has(name)
+        // It was looked for in vain: this may be the better way.
+        const missed = waiting.get(name) ?? lost.get(name)
+        const isMissed = missed && !missed.isDoubtful && missed.tries > 0 && missed.ways !== MOST_WAYS
+        if (!isNew && !isMissed) return false
         seen.add(name)
+        lost.delete(name)
         waiting.set(name, {
           screen: from.screen,
           start: from.start,
@@ -130,9 +156,10 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
           control,
           shortcut,
           tries: 0,
+          ways: (missed?.ways ?? 0) + 1,
           batch,
         })
-        return true
+        return isNew
       })
     },
     takeHere(place, controls) {
@@ -152,8 +179,9 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       let best: { name: string; rank: number } | undefined
       for (const [name, task] of waiting) {
         const isFar = task.start.route !== route
+        // A doubt is settled while the data are much as they were.
         const rank =
-          task.tries * 1e6 +
+          (task.isDoubtful ? -1e7 : task.tries * 1e6) +
           (task.control ? 0 : 1e3) +
           (isFar ? 100 : 0) +
           (task.shortcut?.rest ?? task.path.length)
@@ -164,15 +192,34 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       waiting.delete(best.name)
       return { ...task, name: best.name }
     },
-    again(task, isDoubtful = false) {
-      const tries = task.tries + 1
+    again(task, isDoubtful = task.isDoubtful ?? false) {
+      const isNewDoubt = isDoubtful && !task.isDoubtful
+      const tries = isNewDoubt ? 1 : task.tries + 1
       if (tries >= MOST_TRIES) return false
       const name = task.name ?? `again ${nameTask(task)}`
       waiting.set(name, { ...task, tries, isDoubtful, batch: 0 })
       return true
     },
+    done(task) {
+      if (!task.leaves) tasks.pressed++
+      if (task.control) twins.set(twinName(task.control, own), nameTask(task))
+    },
+    lose(task, missing) {
+      lost.set(task.name ?? nameTask(task), { ...task, missing, twin: undefined })
+    },
+    lost: () =>
+      [...lost.values()].map((task) => ({
+        ...task,
+        twin: task.control && twins.get(twinName(task.control, own)),
+      })),
     waiting: () => waiting.size,
-    keep: () => ({ waiting: [...waiting], seen: [...seen], pressed: tasks.pressed, lost: tasks.lost }),
+    keep: () => ({
+      waiting: [...waiting],
+      seen: [...seen],
+      pressed: tasks.pressed,
+      lost: [...lost],
+      twins: [...twins],
+    }),
   }
   return tasks
 }

@@ -1,6 +1,7 @@
 import type { Browser } from 'playwright'
 import type { DemoCopies } from '../../tests/support/crawler/demo-copies.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
+import type { Where } from '../../tests/support/crawler/page/program.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import type { Findings } from './findings.ts'
@@ -34,6 +35,12 @@ function within<Value>(ms: number, work: Promise<Value>): Promise<Value> {
   return Promise.race([work, late.promise]).finally(() => clearTimeout(timer))
 }
 
+/** The sections of one page may take each other's place. */
+function isNewStep(before: Where, after: Where): boolean {
+  const [from, to] = [before, after].map(({ page }) => page.split('?')[0])
+  return from === to ? after.page !== before.page && after.step > before.step : after.step >= before.step
+}
+
 /** Presses what shows, then what can be reached from there, and goes elsewhere when nothing new is left. */
 export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<void> {
   const { findings, judge } = crawl
@@ -41,6 +48,8 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
   /** Layers that stay, whatever one does. */
   const stuck = new Set<string>()
   let underway: Task | undefined
+  /** It opened what lies over the page. */
+  let opener: Task | undefined
 
   /** Looks at a page for the first time. */
   async function look(task: Task, tasks: Tasks): Promise<void> {
@@ -58,7 +67,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     const control = task.control!
     const pressed = await press(visit, control)
     if (!pressed) {
-      if (!tasks.again(task)) tasks.lost.push(task)
+      if (!tasks.again(task)) tasks.lose(task, control.key)
       return
     }
     // An earlier press may be to blame.
@@ -84,7 +93,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     if (fresh.length > 0 && isScreen) await judge.reach(task, visit)
     if (visit.asked.some((request) => !LIGHT.test(request))) room.changes++
     if (!isSameSetting) room.visit = undefined
-    else if (after.page !== before.page && after.step >= before.step) {
+    else if (isNewStep(before, after)) {
       const trap = await goBack(visit, pressed)
       if (trap) {
         room.visit = undefined
@@ -95,7 +104,14 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
         }
       }
     }
-    tasks.pressed++
+    if (after.layers.length > before.layers.length) {
+      opener = task
+      if (task.leaves) {
+        const trap = await leaveLayer(visit)
+        if (trap) await findings.add(trap.kind, task, trap.detail, visit.page)
+      }
+    }
+    tasks.done(task)
   }
 
   /** The next control that shows already, behind the dialogs that have nothing new any more. */
@@ -114,7 +130,8 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       if (top.startsWith('question') && (await closeLayer(visit))) continue
       const trap = await leaveLayer(visit)
       if (trap) {
-        await findings.add(trap.kind, at, trap.detail, visit.page)
+        // What an earlier press had begun may have led elsewhere just then.
+        if (opener && !opener.leaves) tasks.again({ ...opener, leaves: true }, true)
         if (!(await closeLayer(visit))) stuck.add(top)
       }
     }
@@ -131,9 +148,14 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
       way = 'reached'
       underway = task
       if (!(await room.reach(task).catch(() => false))) {
+        const { missing, visit } = room
         room.visit = undefined
         if (process.env.LOUD) console.log('LOST', Date.now() - began, task.tries, nameTask(task))
-        if (!tasks.again(task)) tasks.lost.push(task)
+        if (!tasks.again(task)) {
+          tasks.lose(task, missing)
+          // The page as it stands proves that there is nothing to press.
+          await findings.picture(task, visit?.page)
+        }
         return true
       }
     }
@@ -157,7 +179,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     await within(ONE_PRESS_MS, takeTurn(screen, tasks)).catch((error) => {
       if (process.env.LOUD) console.log(error)
       room.visit = undefined
-      if (underway && !tasks.again(underway)) tasks.lost.push(underway)
+      if (underway && !tasks.again(underway)) tasks.lose(underway, 'any answer in time')
     })
     crawl.busy--
   }

@@ -26,6 +26,7 @@ export function createMobile({ core, workspaceFor, publishing }: MobileOptions):
     canPublish: () => !maintenance.active(),
     workspaceFor,
     prepareAndQueue: createPhonePublications({ store, ...publishing }),
+    hasBegun: (id) => publishing.publisher.begun(id) !== null,
   })
   return {
     ...access,

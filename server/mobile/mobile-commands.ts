@@ -39,6 +39,8 @@ export interface MobileCommandsOptions {
   canPublish: () => boolean
   /** Missing as long as nothing can be published. */
   prepareAndQueue?: PrepareAndQueue
+  /** Whether a post is being sent, or is out. */
+  hasBegun?: (publicationId: string) => boolean
 }
 
 export interface Reply {
@@ -63,6 +65,7 @@ export function createMobileCommands({
   workspaceFor,
   canPublish,
   prepareAndQueue,
+  hasBegun = () => false,
 }: MobileCommandsOptions & { clock: () => number }): MobileCommands {
   const queue = createCommandQueue(store, clock)
   let heartbeat: { at: number; instanceId: string } | null = null
@@ -226,12 +229,17 @@ export function createMobileCommands({
     }
     if (command.status !== 'running') return
     const completedAt = clock()
-    if (input.error !== undefined && input.error !== null) {
+    const publicationId =
+      command.method === 'publishPublication' ? textForm(command.payload.publicationId) : ''
+    const isRefused = input.error !== undefined && input.error !== null
+    // A post that the computer's own window had just sent is refused, and yet it is on its way.
+    const isBegun = isRefused && publicationId !== '' && hasBegun(publicationId)
+    if (isRefused && !isBegun) {
       queue.save({ ...command, status: 'failed', error: clipText(textForm(input.error), 500), completedAt })
       return
     }
-    const reported = recordOf(input.result)
-    const result = command.prepared ? { ...command.prepared, ...reported } : input.result
+    const answer = isBegun ? { status: 'publishing', publicationId } : input.result
+    const result = command.prepared ? { ...command.prepared, ...recordOf(answer) } : answer
     queue.save({ ...command, status: 'completed', result, completedAt })
   }
 

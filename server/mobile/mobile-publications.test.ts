@@ -18,6 +18,7 @@ function phonePublications(prepared: JsonRecord = {}, channel: JsonRecord = {}) 
       prepare: answer('prepare', publication),
       republish: answer('republish', publication),
       desktopResume: answer('resume', publication),
+      begun: () => null,
     },
     youtube: {
       enqueueSafely: answer('enqueue', null),

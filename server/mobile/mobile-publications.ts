@@ -1,5 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -24,6 +24,8 @@ export interface PhonePublicationsOptions {
       publicationId: string,
       input: JsonRecord,
     ): PreparedPublication | Promise<PreparedPublication>
+    /** The post, if these channels, or all that it goes to, are being sent or have got it. */
+    begun(publicationId: string, channels?: readonly string[]): PreparedPublication | null
   }
   youtube: {
     /** Hands a video over to its workflow; never fails the caller. */
@@ -143,12 +145,16 @@ export function createPhonePublications({
       if (!desktopConnected) {
         throw new AppError('Öffne Radarez auf deinem Mac, bevor du den Kanal fortsetzt.')
       }
-      const { publicationId, input } = payload.resume
-      const resumed = await publisher.desktopResume(textForm(publicationId), {
-        ...recordOf(input),
-        workspaceId,
-      })
-      return publishingCommand(resumed, workspaceId)
+      const id = textForm(payload.resume.publicationId)
+      const input: JsonRecord = { ...recordOf(payload.resume.input), workspaceId }
+      try {
+        return publishingCommand(await publisher.desktopResume(id, input), workspaceId)
+      } catch (refusal) {
+        // The computer was faster: what the phone asked for is done.
+        const begun = publisher.begun(id, listOf(input.channels).map(String))
+        if (begun?.workspaceId !== workspaceId) throw refusal
+        return { immediateResult: begun }
+      }
     }
     if (isRecord(payload.republish)) return republish(payload.republish, workspaceId, desktopConnected)
     return publishNew({ ...recordOf(payload.input), workspaceId }, workspaceId, desktopConnected)

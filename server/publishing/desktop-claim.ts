@@ -175,6 +175,34 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     return publicView(publications.save(reopened(publication, resumed, input)))
   }
 
+  /** Two devices may ask for the same at once: the second goes on from what the first has opened. */
+  function openedJustNow(id: string, input: JsonRecord): PublicPublication | null {
+    const publication = publications.findOwn(id, input.workspaceId)
+    const asked = listOf(input.channels ?? input.platforms).map(String)
+    const isSame =
+      publication?.status === 'ready' &&
+      publication.resumeImmutable === true &&
+      input.confirm === CONFIRMATIONS.resume &&
+      input.fingerprint === publication.fingerprint &&
+      asked.toSorted().join() === publication.resumeChannels?.toSorted().join()
+    return isSame ? publicView(publication) : null
+  }
+
+  /** The post, if all that was asked for is being sent, or is out. */
+  function begun(id: string, channels?: readonly string[]): PublicPublication | null {
+    const publication = publications.find(id)
+    if (!publication) return null
+    const claimed = claimedChannels(publication)
+    const isBegun = (channel: SlideshowChannelId) => {
+      const state = publication.channels?.[channel]
+      const isUnderWay = publication.status === 'publishing' && claimed.includes(channel) && !isSettled(state)
+      return isUnderWay || ['submitting', 'published', 'pending-review'].includes(state?.status ?? '')
+    }
+    const asked = (channels ?? claimed) as readonly SlideshowChannelId[]
+    const isOut = asked.length > 0 ? asked.every(isBegun) : publication.status === 'published'
+    return isOut ? publicView(publication) : null
+  }
+
   function reopened(
     publication: StoredPublication,
     resumed: SlideshowChannelId[],
@@ -266,7 +294,7 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     return publicView(stopped)
   }
 
-  return { desktopStart, desktopResume, reopen, abandonDesktop }
+  return { desktopStart, desktopResume, openedJustNow, begun, reopen, abandonDesktop }
 }
 
 /** No send takes longer. Without this, a crash of the desktop program would leave the person nothing to do. */

@@ -138,7 +138,8 @@ export function createPublisher({
 
   const offered = createAdmission({ publications, video, factsOf })
   const { republish } = createRepublish(parts)
-  const { desktopStart, desktopResume, reopen, abandonDesktop } = createDesktopClaims(parts)
+  const { desktopStart, openedJustNow, begun, reopen, abandonDesktop, ...claims } = createDesktopClaims(parts)
+  const desktopResume = offered('continue', claims.desktopResume)
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
 
   return {
@@ -152,7 +153,8 @@ export function createPublisher({
     ...confirmation,
     republish: offered('again', republish),
     desktopStart: offered('send', desktopStart),
-    desktopResume: offered('continue', desktopResume),
+    desktopResume: (id: string, input: JsonRecord) => openedJustNow(id, input) ?? desktopResume(id, input),
+    begun,
     abandonDesktop: offered('stop', abandonDesktop),
     linkPost: offered('link', linkPost),
 

@@ -106,9 +106,12 @@ function stubBlueprint(imageCount = 2, given?: unknown, slideCount?: unknown): P
   }
 }
 
+/** What it says of every slide, in whatever language. */
+export const STUB_MEANING = 'Ein Beispiel für mehr Platz zu Hause.'
+
 function stubSlide(position: number, total: number): BlueprintSlide {
   const isFirst = position === 1
-  const meaning = 'Ein Beispiel für mehr Platz zu Hause.'
+  const meaning = STUB_MEANING
   return {
     role: isFirst ? 'hook' : position === total ? 'cta' : 'value',
     purpose: isFirst ? 'Opens with a promise' : 'Shows one example',

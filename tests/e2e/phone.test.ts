@@ -3,8 +3,11 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
+import { sendRequest } from '../../src/clients/publication-recovery.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { saveCapturedPosts } from '../support/captured-posts.ts'
-import { addDesktop } from '../support/desktop-in-page.ts'
+import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
 import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../support/phone-door.ts'
@@ -213,6 +216,50 @@ test('an earlier attempt of a post is opened on the phone', async () => {
     .click()
   await phone.getByRole('heading', { name: 'Stopped before sending' }).waitFor()
   await phone.getByRole('listitem', { name: /^TikTok: Stopped/ }).waitFor()
+})
+
+test('a post that computer and phone continue at once goes out once, and neither says that it failed', async () => {
+  const outcomes = { tiktok: 'refused', instagram: 'published' } as const
+  const { draftId } = await makePost(service, 'How to tell good cheese', {
+    channels: ['tiktok'],
+    sent: outcomes,
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#published-library`)
+  await phone.getByRole('button', { name: 'Details' }).first().click()
+  const goOn = phone.getByRole('button', { name: 'Continue on TikTok' })
+  await goOn.waitFor()
+
+  const post = store.list<StoredPublication>('publication').find((one) => one.draftId === draftId)
+  const confirm = CONFIRMATIONS.resume
+  const wish = { fingerprint: post!.fingerprint, channels: ['tiktok'], confirm }
+  const resumed = (await service.request(`/api/publications/${post!.id}/desktop-resume`, { body: wish })).body
+  // By the time the computer gets to the phone's wish, its own window has sent the post.
+  await mac.exposeFunction('sendFirst', () =>
+    sendAsDesktop(
+      service,
+      { ...sendRequest(resumed, 'main'), publicationId: post!.id },
+      { ...outcomes, tiktok: 'published' },
+    ),
+  )
+  await mac.evaluate(() => {
+    const { vazuvedDesktop, sendFirst } = window as unknown as {
+      vazuvedDesktop: object
+      sendFirst: () => Promise<object>
+    }
+    Object.assign(vazuvedDesktop, {
+      publishPublication: async () => {
+        await sendFirst()
+        return { status: 'refused', code: null, error: 'Dieser Versuch läuft bereits.' }
+      },
+    })
+  })
+  await goOn.click()
+  await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor()
+  await expect
+    .poll(() => store.list('mobile-command').map(({ status }) => status))
+    .not.toContainEqual(expect.stringMatching(/queued|running|failed/))
+  expect(await phone.getByText('cannot be continued').count()).toBe(0)
 })
 
 test('the photos of a collection are seen on the phone, which offers no change that only the Mac may make', async () => {

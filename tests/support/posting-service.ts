@@ -73,6 +73,7 @@ export class PostingService {
         youtube: { ...withoutVideo, enqueueSafely: async () => null } as never,
         warmPublicationMusic: async () => null,
       }),
+      hasBegun: (id) => publisher.begun(id) !== null,
     })
     const video = withoutVideo
     Object.assign(this, { publisher, claims, access })

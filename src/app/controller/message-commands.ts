@@ -1,9 +1,12 @@
 import { showToast } from '../../kit/toast-stack.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { tellHindrance } from '../mobile/connection-notice.ts'
 import type { AppController, MessageCommands } from './app-types.ts'
 
 export function createMessageCommands(app: AppController): MessageCommands {
   const fail = (error: unknown) => {
+    // Before anything was loaded, the whole page says it.
+    if (app.get().brandState && tellHindrance(error)) return
     app.update({
       error: error instanceof Error ? error.message : String(error ?? ''),
       errorDetails: recordOf(error).details,

@@ -1,12 +1,12 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
-import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
-import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import { activeWorkspaceId, requestId, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { startDispatcher } from './command-dispatcher.ts'
+import { hindranceIsOver, tellNewHindrance } from './connection-notice.ts'
 import { mobileRequest } from './mobile-request.ts'
 
 const PREPARING_MS = 600_000
@@ -60,20 +60,30 @@ function installPhoneBridge(): void {
   watchPairing()
 }
 
-/** A page that stays open outlives its pairing, and would only seem to be without news. */
+/** A page that stays open outlives its pairing, and the way to its computer. */
 function watchPairing(): void {
-  const toast = { id: 'pairing', tone: 'warn', duration: Number.POSITIVE_INFINITY } as const
-  followWork({
-    read: () => mobileRequest('mobile-session'),
+  let isAway = false
+  const watch = followWork({
+    read: () =>
+      mobileRequest('mobile-session').catch((lost: unknown) => {
+        // Access may be switched on again.
+        throw lost instanceof AppError && lost.status === 401 ? lost : new AppError(UNREACHABLE)
+      }),
     everyMs: PAIRING_CHECK_MS,
     take() {
-      closeToast(toast.id)
+      isAway = false
+      hindranceIsOver()
       return 'again'
     },
     lost(error) {
-      if (error instanceof AppError && error.status === 401) showToast({ ...toast, message: error.message })
+      // A phone that has just woken up finds its network a moment later.
+      const isSure = isAway || (error instanceof AppError && error.status === 401)
+      isAway = true
+      if (isSure) tellNewHindrance(error)
     },
   })
+  addEventListener('offline', watch.ask)
+  addEventListener('online', watch.ask)
 }
 
 /** Leaves a command with the service and waits until the computer has carried it out. */

@@ -11,9 +11,12 @@ import {
 
 test('only the sentence of the desktop program is shown', () => {
   const refusal = new Error(
-    "Error invoking remote method 'vazuved-desktop:open-page': Error: Kontoprofil nicht gefunden.",
+    "Error invoking remote method 'vazuved-desktop:open-page': Error: Die Anmeldung wurde abgebrochen.",
   )
-  expect(setupErrorMessage(refusal)).toBe('Kontoprofil nicht gefunden.')
+  expect(setupErrorMessage(refusal)).toBe('Die Anmeldung wurde abgebrochen.')
+  expect(setupErrorMessage(new Error('Kontoprofil nicht gefunden.'))).toMatch(
+    /wurde .* entfernt. Verbinde es/,
+  )
   expect(setupErrorMessage(new Error(''), 'Das hat nicht geklappt.')).toBe('Das hat nicht geklappt.')
 })
 

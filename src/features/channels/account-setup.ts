@@ -9,15 +9,20 @@ const MAX_KEYWORD_LENGTH = 60
 const TOPICS_AS_KEYWORDS = 3
 const LONGEST_SESSION_MIN = 240
 
+/** What the desktop program says to whoever asks for an account that was removed doesn't say what helps. */
+const EXPLAINED: Readonly<Record<string, string>> = {
+  'Kontoprofil nicht gefunden.':
+    'Dieses Konto wurde aus Radarez entfernt. Verbinde es auf deinem Mac wieder, unter Einstellungen → Kanäle.',
+}
+
 /** What the desktop program said, without what its bridge puts before it. */
 export function setupErrorMessage(error: unknown, fallback = ''): string {
   const message = error === undefined || error === null ? '' : messageOf(error)
-  return (
-    message
-      .replace(/^Error invoking remote method '[^']*':\s*/, '')
-      .replace(/^(?:Type)?Error:\s*/, '')
-      .trim() || fallback
-  )
+  const sentence = message
+    .replace(/^Error invoking remote method '[^']*':\s*/, '')
+    .replace(/^(?:Type)?Error:\s*/, '')
+    .trim()
+  return EXPLAINED[sentence] ?? (sentence || fallback)
 }
 
 /** From a list, or from a text with one keyword per line or comma. */

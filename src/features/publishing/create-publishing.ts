@@ -302,7 +302,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
         const asked = onPhone
           ? askPhone({ resume: { publicationId: publication.id, input: request }, workspaceId })
           : publicationRequest<ListedPublication>(publicationPath(publication, 'desktop-resume'), request)
-        const answer = await operation.step(asked)
+        const answer = await operation.step(
+          asked.catch(async (refusal: unknown) => {
+            const present = await begunElsewhere(publication)
+            if (!present) throw refusal
+            return present
+          }),
+        )
+        // Another window or device was faster.
+        if (answer.status !== 'ready') return show(answer)
         const resumed = validateResumedPublication(answer, publication, channel, workspaceId)
         show(resumed)
         if (resumed.mobileAccepted) {

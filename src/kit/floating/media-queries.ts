@@ -25,6 +25,11 @@ function subscribePhone(listener: () => void): () => void {
   return () => query.removeEventListener('change', listener)
 }
 
+/** Fingers have no keys, either. */
+export function isTouchScreen(): boolean {
+  return window.matchMedia('(hover: none)').matches
+}
+
 export function prefersReducedMotion(): boolean {
   return window.matchMedia('(prefers-reduced-motion: reduce)').matches
 }

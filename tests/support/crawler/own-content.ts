@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { STUB_MEANING } from '../../../server/remix/remix-stub.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
@@ -44,7 +45,7 @@ export function readOwnContent(data: string): OwnContent {
     slideCount: 8,
     topic: 'Calm',
   })
-  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, planned])
+  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING, planned])
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)

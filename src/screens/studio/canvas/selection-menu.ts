@@ -20,6 +20,7 @@ import {
 import type { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../../clients/platform.ts'
 import { openContextMenu } from '../../../kit/context-menu.ts'
+import { isTouchScreen } from '../../../kit/floating/media-queries.ts'
 import type { MenuItem } from '../../../kit/menu-items.ts'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import { isBaseId, isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
@@ -39,6 +40,12 @@ function alignItems(commands: EditorCommands, t: Translate): MenuItem[] {
     keepOpen: true,
     onSelect: () => commands.align(horizontal, vertical),
   }))
+}
+
+/** Only the keyboard pastes it. */
+function copyItem(commands: EditorCommands, t: Translate): MenuItem | false {
+  const item = { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection }
+  return !isTouchScreen() && item
 }
 
 /** What can be done with the selected element. */
@@ -67,7 +74,7 @@ export function selectionMenu(
       disabled: !canAddLayer,
       onSelect: commands.duplicateSelection,
     },
-    { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
+    copyItem(commands, t),
     { label: t('Stil kopieren'), icon: Palette, shortcut: shortcut('⌥C'), onSelect: commands.copyStyle },
     {
       label: t('Stil einfügen'),
@@ -129,7 +136,7 @@ function severalMenu({ slide, multi, canAddLayer, commands }: Editor, t: Transla
       disabled: !canAddLayer,
       onSelect: commands.duplicateSelection,
     },
-    { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection },
+    copyItem(commands, t),
     isGrouped
       ? {
           label: t('Gruppierung aufheben'),
@@ -174,7 +181,8 @@ export function openElementMenu(
   if (!isOneOfSeveral && editor.selectedId !== id) editor.commands.select(id)
   const selected = { ...editor, selectedId: id, layer: layerOf(editor.slide, id) }
   const name = LAYER_TYPE_LABELS[selected.layer?.type ?? 'text']
-  const turn: MenuItem = {
+  // A finger takes the handle itself.
+  const turn: MenuItem = !isTouchScreen() && {
     label: t('{label} drehen', { label: t(isBaseId(id) ? ROLE_LABELS[id] : name) }),
     icon: RotateCw,
     disabled: isElementLocked(editor.slide, id),

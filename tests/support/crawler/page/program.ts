@@ -31,6 +31,12 @@ const isLoading = (): boolean =>
 /** Whether it shows what it opens; the pointer alone may have done that. */
 const isOpen = (): boolean => target?.matches('[data-open], [aria-expanded=true]') ?? false
 
+/** The heading of work in progress changes by itself; its section keeps its name. */
+function headingOf(title: Element | null): string {
+  const section = title?.closest('section[aria-label]')?.getAttribute('aria-label')
+  return clean(section ?? title?.textContent)
+}
+
 function settingOf(): string {
   const brands = JSON.parse(localStorage.getItem('dividaro:open-workspaces') ?? '{}') as { activeId?: string }
   return `${document.documentElement.lang} ${brands.activeId ?? 'main'}`
@@ -44,7 +50,7 @@ const program = {
     return {
       page: section ? `${route}?${section}` : (route ?? ''),
       hash: location.hash,
-      heading: clean(document.querySelector('h1')?.textContent),
+      heading: headingOf(document.querySelector('h1')),
       step: navigation.currentEntry?.index ?? 0,
       layers: openLayers(),
       tooWidePx: document.documentElement.scrollWidth - innerWidth,
