@@ -57,6 +57,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     /** Whether it would still post what its owner has seen. */
     isStillReviewed(id: string): boolean
   }
+  /** Refuses a time for what an automation has prepared, if its owner no longer wants it so. */
+  assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
   now?: () => number
 }
 
@@ -65,7 +67,13 @@ export function withoutToken({ claimToken: _token, ...job }: StoredJob): Schedul
 }
 
 /** Sends reviewed posts at their time, once each, or says why one didn't go out. */
-export function createScheduler({ store, publisher, shortOf, now = Date.now }: SchedulerOptions) {
+export function createScheduler({
+  store,
+  publisher,
+  shortOf,
+  assertWished,
+  now = Date.now,
+}: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
   const time = () => new Date(now()).toISOString()
   const publicationOf = (id: string) => readableDocument<StoredPublication>(store, 'publication', id)
@@ -126,6 +134,8 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       (job) => job.publicationId === publication.id && ACTIVE_STATES.includes(job.state),
     )
     if (isPlanned) throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
+    const runId = textForm(input.automationRunId)
+    if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone })

@@ -219,6 +219,13 @@ export function createPublisher({
       return publicView(saved)
     }),
 
+    /** What was prepared for nobody's eyes, and isn't wanted any more, makes room for another. */
+    withdraw(id: string): void {
+      const publication = publications.find(id)
+      if (publication?.status !== 'ready' || publication.startedAt || publication.scheduledAt) return
+      publications.save({ ...publication, trashedAt: now() })
+    },
+
     cancel: offered('cancel', (id): PublicPublication => {
       const publication = publications.find(id)
       // One whose time has come unsent waits for its owner; without a time it doesn't.
