@@ -39,6 +39,7 @@ test.each(['a person goes on with the slideshow', 'the run is tried again'])(
       startIdeaCreation: starts.forAutomation,
       collection: () => ({ items: [] }),
       writePostTexts: async () => {},
+      prepared: { isStillReviewed: () => true, withdraw: () => {} },
     })
     const history = { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 }
     const automation = {

@@ -14,10 +14,11 @@ import { createScheduler, type Scheduler, type SchedulerOptions } from './schedu
 import { migrateSharedSlots } from './slot-migration.ts'
 
 interface PlanningOptions
-  extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos'>,
+  extends Omit<AutomationsOptions, 'rhythmsOf' | 'fallbackPhotos' | 'prepared'>,
     Pick<FallbackPhotosOptions, 'starterDraft'>,
-    Pick<SchedulerOptions, 'publisher' | 'shortOf'>,
+    Pick<SchedulerOptions, 'shortOf'>,
     Omit<CampaignServices, 'fetchPublic'> {
+  publisher: SchedulerOptions['publisher'] & AutomationsOptions['prepared']
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
 }
@@ -39,13 +40,19 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     // The next start tries again.
     console.error('Posting-time migration failed:', messageOf(error))
   }
-  const scheduler = createScheduler({ store, publisher, shortOf })
+  const scheduler = createScheduler({
+    store,
+    publisher,
+    shortOf,
+    assertWished: (...wish) => automations.assertWished(...wish),
+  })
   const claims = createScheduleClaims(scheduler)
   const fallbackPhotos = createFallbackPhotos({ store, starterDraft })
   const { routes, ...automations } = createAutomations({
     ...options,
     rhythmsOf: scheduler.rhythmsOf,
     fallbackPhotos,
+    prepared: publisher,
   })
   return {
     ...automations,

@@ -14,7 +14,12 @@ interface ScheduleRoutesOptions {
 
 const MAX_BODY_BYTES = 65_536
 const JOB_ACTION = /^\/api\/schedule\/jobs\/([\w-]+)\/(reschedule|cancel|confirm|report)$/
-const CONFLICTS: readonly unknown[] = ['daily-cap', 'already-scheduled']
+const CONFLICTS: readonly unknown[] = [
+  'daily-cap',
+  'already-scheduled',
+  'autopilot-off',
+  'automation-changed',
+]
 
 export function createScheduleRoutes({
   scheduler,

@@ -58,6 +58,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     /** Whether it would still post what its owner has seen. */
     isStillReviewed(id: string): boolean
   }
+  /** Refuses a time for what an automation has prepared, if its owner no longer wants it so. */
+  assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
   now?: () => number
 }
 
@@ -66,7 +68,13 @@ export function withoutToken({ claimToken: _token, ...job }: StoredJob): Schedul
 }
 
 /** Sends reviewed posts at their time, once each, or says why one didn't go out. */
-export function createScheduler({ store, publisher, shortOf, now = Date.now }: SchedulerOptions) {
+export function createScheduler({
+  store,
+  publisher,
+  shortOf,
+  assertWished,
+  now = Date.now,
+}: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
   const time = () => new Date(now()).toISOString()
   const publicationOf = (id: string) => readableDocument<StoredPublication>(store, 'publication', id)
@@ -86,6 +94,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     const job = jobOf(id, workspaceId)
     return job.state === 'sending' ? (followPublication(job) ?? job) : job
   }
+
+  /** Also one that is handed over to be sent, while its accounts are still checked. */
+  const isStillHere = ({ state }: StoredJob, publication: StoredPublication | null) =>
+    ['scheduled', 'missed', 'failed'].includes(state) ||
+    (state === 'sending' && publication?.status === 'ready')
 
   function readSlot(value: unknown): number {
     const slot = Date.parse(textForm(value))
@@ -127,6 +140,8 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       (job) => job.publicationId === publication.id && ACTIVE_STATES.includes(job.state),
     )
     if (isPlanned) throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
+    const runId = textForm(input.automationRunId)
+    if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone })
@@ -177,11 +192,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const job = presentJob(id, workspaceId)
-    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
+    const publication = publicationOf(job.publicationId)
+    if (!isStillHere(job, publication)) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
-    const publication = publicationOf(job.publicationId)
     const hasStopped = publication?.status === 'blocked' || publication?.status === 'uncertain'
     if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
@@ -215,14 +230,14 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     const publication = publicationOf(job.publicationId)
     // Sent by hand a moment ago.
     const isOnItsWay = publication?.status === 'publishing' || publication?.status === 'published'
-    if (isOnItsWay || !['scheduled', 'missed', 'failed'].includes(job.state)) {
+    if (isOnItsWay || !isStillHere(job, publication)) {
       throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
     }
     const cancelled = store.transaction(
       () => {
         const hasTime = publication?.scheduledAt && ['scheduled', 'ready'].includes(publication.status)
         if (hasTime) publisher.cancel(publication.id)
-        return move(job, 'cancelled')
+        return move(job, 'cancelled', { claimToken: null })
       },
       { durable: true },
     )
@@ -236,7 +251,14 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
     return withoutToken(move(job, 'scheduled', { confirmedAt: time(), retryAt: null }))
   }
 
+  /** Its owner has taken back its time, elsewhere than in the plan. */
+  const isLifted = (publication: StoredPublication | null) =>
+    !publication?.scheduledAt || publication.scheduleMode !== 'auto-at-slot' || Boolean(publication.trashedAt)
+  const lifted = (job: StoredJob) => move(job, 'cancelled', { note: 'lifted', claimToken: null })
+
   function failOrRetry(job: StoredJob, failure: ScheduleError): StoredJob {
+    const publication = publicationOf(job.publicationId)
+    if (publication?.status === 'ready' && isLifted(publication)) return lifted(job)
     const lastError = { ...failure, at: time() }
     const backoff = RETRY_BACKOFF_MS[Math.min(Math.max(job.attempts, 1), RETRY_BACKOFF_MS.length) - 1]!
     const retry = now() + backoff
@@ -251,7 +273,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       TRANSIENT_CODES.includes(failure.code) &&
       job.attempts < MAX_ATTEMPTS &&
       retry <= begin + RETRY_WINDOW_MS &&
-      publicationOf(job.publicationId)?.status === 'ready'
+      publication?.status === 'ready'
     if (!mayRetry) return move(job, 'failed', { claimToken: null, lastError })
     return move(job, 'scheduled', { retryAt: new Date(retry).toISOString(), claimToken: null, lastError })
   }
@@ -291,6 +313,7 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
       return move(job, 'failed', { lastError, claimToken: null })
     }
     const isIdle = status === 'ready' || status === 'scheduled'
+    if (isIdle && isLifted(publication)) return lifted(job)
     // Also when the clock was set back since: nothing else is sent until then.
     if (!isIdle || Math.abs(now() - Date.parse(job.claimedAt ?? '')) <= RUNNER_LOST_MS) return null
     return failOrRetry(job, { code: 'runner-lost', message: '', preUpload: true })
@@ -315,13 +338,11 @@ export function createScheduler({ store, publisher, shortOf, now = Date.now }: S
   function sweepJob(job: StoredJob): StoredJob | null {
     if (job.state === 'scheduled' || job.state === 'missed') {
       const publication = publicationOf(job.publicationId)
-      const { status, scheduledAt, scheduleMode, trashedAt } = publication ?? {}
-      const isLifted = !scheduledAt || scheduleMode !== 'auto-at-slot' || Boolean(trashedAt)
+      const { status } = publication ?? {}
       // Started by hand since; how that ended is for the post to say.
-      const isStarted = ['publishing', 'published', 'blocked', 'uncertain'].includes(status ?? '')
-      if (isLifted || isStarted) {
-        return move(job, 'cancelled', { note: status === 'published' ? 'sent-manually' : 'lifted' })
-      }
+      const isStarted = ['publishing', 'blocked', 'uncertain'].includes(status ?? '')
+      if (status === 'published') return move(job, 'cancelled', { note: 'sent-manually' })
+      if (isLifted(publication) || isStarted) return lifted(job)
       if (job.state === 'missed') {
         // The clock was ahead for a while.
         return Date.parse(job.slotAt) > now() ? move(job, 'scheduled', { lastError: null }) : null

@@ -22,7 +22,7 @@ import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
 import { recoverInterrupted } from './publication-recovery.ts'
-import { createPublicationStore, type PublicationStore } from './publication-store.ts'
+import { createPublicationStore, newReviewToken, type PublicationStore } from './publication-store.ts'
 import { createRepublish } from './republish.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
 
@@ -221,13 +221,24 @@ export function createPublisher({
       return publicView(saved)
     }),
 
+    /** What was prepared for nobody's eyes, and isn't wanted any more, makes room for another. */
+    withdraw(id: string): void {
+      const publication = publications.find(id)
+      if (publication?.status !== 'ready' || publication.startedAt || publication.scheduledAt) return
+      publications.save({ ...publication, trashedAt: now() })
+    },
+
     cancel: offered('cancel', (id): PublicPublication => {
       const publication = publications.find(id)
       // One whose time has come unsent waits for its owner; without a time it doesn't.
       if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
         throw new AppError('Nur geplante Termine können abgebrochen werden.')
       }
-      return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null }))
+      // It may have been handed over to be sent a moment ago, and its accounts are still checked.
+      const reviewToken = publication.status === 'ready' ? newReviewToken() : publication.reviewToken
+      return publicView(
+        publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }),
+      )
     }),
 
     /** The person deleted every post of it. The proof stays, but the slides may go out anew. */

@@ -50,7 +50,9 @@ export function createAutomation(
 /** Some ids are a model's: one that looks like an address must lead nowhere else. */
 const change = <Answer = Automation>(id: string, action: string, body: object = {}) =>
   ask<Answer>(`automations/${encodeURIComponent(id)}/${action}`, body)
-export const updateAutomation = (id: string, input: AutomationInput) => change(id, 'update', input)
+/** With `basedOn`, the version it goes on from, only what differs from it is changed. */
+export const updateAutomation = (id: string, input: AutomationInput, basedOn?: AutomationInput) =>
+  change(id, 'update', { ...input, basedOn })
 export const pauseAutomation = (id: string) => change(id, 'pause')
 export const resumeAutomation = (id: string) => change(id, 'resume')
 export const deleteAutomation = (id: string) => change<{ deleted: true }>(id, 'delete')

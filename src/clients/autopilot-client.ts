@@ -55,6 +55,7 @@ export interface ScheduleSlot {
   reviewToken: string
   slotAt: string
   idempotencyKey: string
+  automationRunId: string
 }
 
 export interface MusicAdvice {

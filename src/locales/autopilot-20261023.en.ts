@@ -58,6 +58,7 @@ export default {
   'Der YouTube-Kanal für den Autopilot ist ungültig.': 'The YouTube channel for Autopilot is invalid.',
   'Autopilot braucht TikTok oder Instagram.': 'Autopilot needs TikTok or Instagram.',
   'Bestätige den Autopilot ausdrücklich.': 'Please confirm Autopilot explicitly.',
+  'Die Automation oder ihr Entwurf wurde inzwischen geändert.': 'The automation or its draft has been changed since.',
   'Der Autopilot ist für diese Automation aus.': 'Autopilot is off for this automation.',
   'Dieser Entwurf wird gerade vorbereitet.': 'This draft is being prepared right now.',
   'Dieser Lauf ist schon abgeschlossen.': 'This run is already finished.',

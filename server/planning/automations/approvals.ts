@@ -81,13 +81,19 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
   const isAutopilot = (automation: Automation) =>
     autopilotActive(automation) && automation.status === 'active'
 
+  /** A draft whose time was given up waits for its owner, as a test run does. */
+  const goesOutByItself = (run: AutomationRun, automation: Automation) =>
+    isAutopilot(automation) &&
+    run.trigger !== 'manual' &&
+    (Date.parse(run.slotAt) <= now() || records.hasSlot(automation, Date.parse(run.slotAt)))
+
   function approvalsOf(automation: Automation): ApprovalItem[] {
     const { id, name, workspaceId, channels, autopilot } = automation
     return runs.ofAutomation(id).flatMap((run): ApprovalItem[] => {
       if (!isReviewable(run, now()) || isHandled(run.draftId, workspaceId)) return []
       const draft = draftOf(run)
       if (!draft) return []
-      const consent = isAutopilot(automation) && run.trigger !== 'manual' ? autopilot : null
+      const consent = goesOutByItself(run, automation) ? autopilot : null
       return [
         {
           runId: run.id,
@@ -201,6 +207,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
   return {
     draftOf,
     isAutopilot,
+    goesOutByItself,
     listed,
 
     /** Finished drafts that wait for their user. */

@@ -52,6 +52,25 @@ const idsOf = (value: unknown, form: RegExp) =>
 const isMissing = (id: string, known?: ReadonlySet<string>) => known !== undefined && !known.has(id)
 
 /** What a person wrote, checked and in order. The first thing that is wrong is said. */
+/**
+ * What its editor left as it was stays as it is now: another window may have changed it. A consent is for the channels
+ * that were seen with it.
+ */
+export function withOthersChanges({ basedOn, ...input }: JsonRecord, previous: Automation): JsonRecord {
+  if (!isRecord(basedOn)) return input
+  const isConsent = input.autopilotConsent === true
+  const kept = Object.keys(input).filter(
+    (field) =>
+      field in previous &&
+      !(isConsent && ['channels', 'delivery', 'autopilot'].includes(field)) &&
+      JSON.stringify(input[field]) === JSON.stringify(basedOn[field]),
+  )
+  return {
+    ...input,
+    ...Object.fromEntries(kept.map((field) => [field, previous[field as keyof Automation]])),
+  }
+}
+
 export function readAutomation(input: JsonRecord, context: AutomationContext): AutomationFields {
   const { known, previous } = context
   const name = textOf(input.name, 80)

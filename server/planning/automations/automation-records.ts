@@ -10,7 +10,7 @@ import {
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
-import { autopilotConsent, type KnownIds, readAutomation } from './automation-input.ts'
+import { autopilotConsent, type KnownIds, readAutomation, withOthersChanges } from './automation-input.ts'
 import { isYetToCome, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
@@ -22,6 +22,8 @@ import {
 } from './automation-slots.ts'
 
 const KEPT_SCHEDULES = 12
+/** So far ahead a draft is given another time, where there are fewer than before. */
+const MOVED_AHEAD_MS = 7 * DAY_MS
 /** So far may the note of the last look lag behind, which spares the disk a write at every one. */
 const CHECKED_LAG_MS = 10 * 60_000
 
@@ -33,7 +35,7 @@ interface AutomationRecordsOptions {
   /** How far ahead of its time a draft is made. */
   leadMs: number
   /** A draft that is published or planned keeps its time. */
-  isHandled: (draftId: string, workspaceId: string) => boolean
+  isTaken: (run: AutomationRun) => boolean
 }
 
 /** The same for each try of a request that names itself. */
@@ -49,7 +51,7 @@ export function createAutomationRecords({
   now,
   rhythmsOf,
   leadMs,
-  isHandled,
+  isTaken,
 }: AutomationRecordsOptions) {
   const save = (automation: Automation): Automation => store.put('automation', automation)
 
@@ -82,6 +84,9 @@ export function createAutomationRecords({
       .filter(({ slotAt }) => dayKey(Date.parse(slotAt), timezone) === day).length
   }
 
+  const hasSlot = (automation: Automation, at: number) =>
+    slotsBetween(scheduleOf(automation), at - 1, at).length > 0
+
   function withHistory(
     { scheduleHistory = [] }: Automation,
     { times, timezone }: Pick<AutomationSchedule, 'times' | 'timezone'>,
@@ -90,15 +95,14 @@ export function createAutomationRecords({
   }
 
   /** Made, or nearly so, and in nobody's hands yet. */
-  const isMovable = ({ state, draftId, workspaceId, autopilot }: AutomationRun) =>
-    (state === 'generating' || (state === 'ready' && !(draftId && isHandled(draftId, workspaceId)))) &&
-    (!autopilot || autopilot.status === 'paused')
+  const isMovable = (run: AutomationRun) =>
+    run.state === 'generating' || (run.state === 'ready' && !isTaken(run))
 
   /**
    * Nobody waits any more for drafts at times that were given up. Those that are made already are for the new times.
    */
   function leaveOldTimes(automation: Automation): void {
-    const slots = slotsBetween(scheduleOf(automation), now() - DAY_MS, now() + leadMs)
+    const slots = slotsBetween(scheduleOf(automation), now() - DAY_MS, now() + MOVED_AHEAD_MS)
     const own = runs.ofAutomation(automation.id).filter(({ trigger }) => trigger !== 'manual')
     const slotOf = ({ slotAt }: AutomationRun) => Date.parse(slotAt)
     const isKept = (run: AutomationRun) => slots.includes(slotOf(run))
@@ -170,6 +174,7 @@ export function createAutomationRecords({
     owned,
     save,
     scheduleOf,
+    hasSlot,
     countOnDay,
 
     create(workspaceId: string, input: JsonRecord, known: KnownIds): Automation {
@@ -193,7 +198,7 @@ export function createAutomationRecords({
     update(id: string, workspaceId: string, input: JsonRecord, known: KnownIds): Automation {
       const previous = owned(id, workspaceId)
       const at = runs.time()
-      const fields = readAutomation(input, { known, previous, at })
+      const fields = readAutomation(withOthersChanges(input, previous), { known, previous, at })
       const isMoved = JSON.stringify(previous.schedule) !== JSON.stringify(fields.schedule)
       const next = { ...previous, ...fields, updatedAt: at }
       const schedule = scheduleOf(next)

@@ -30,6 +30,7 @@ const CONFLICTS: readonly unknown[] = [
   'daily-cap',
   'already-running',
   'autopilot-off',
+  'automation-changed',
   'autopilot-busy',
   'autopilot-final',
   'attempts-exhausted',
@@ -138,7 +139,9 @@ export function createAutomationRoutes({
     }
     if (action === 'run' || runAction === 'retry') {
       // Somebody waits for it, so it doesn't wait for the next look.
-      worker.processPass().catch((error) => log(`Automation run failed: ${messageOf(error)}`))
+      worker
+        .processPass({ isAsked: true })
+        .catch((error) => log(`Automation run failed: ${messageOf(error)}`))
     }
     return true
   }

@@ -6,6 +6,7 @@ import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ListedAutomation } from '../../../src/models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
+import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
@@ -20,6 +21,7 @@ let clock: number
 let rhythms: PostingRhythm[]
 let door: Server
 let server: ReturnType<typeof createAutomations>
+let isEdited: boolean
 const writePostTexts = vi.fn()
 const compose = vi.fn()
 const generate = vi.fn()
@@ -27,6 +29,7 @@ const generate = vi.fn()
 beforeEach(async () => {
   clock = Date.parse('2026-03-02T06:00:00Z')
   rhythms = []
+  isEdited = false
   store = openDocumentStore({ file: ':memory:' })
   compose.mockReset().mockImplementation(async ({ topic, photos }) => {
     await photos(async () => ['/media/1.jpg', '/media/2.jpg', '/media/3.jpg'])
@@ -55,7 +58,8 @@ function start(leadMs = 24 * hour) {
     store,
     now: () => clock,
     leadMs,
-    workspaceFor: (id) => ({ id: String(id || 'main'), brand: 'Marke' }) as Workspace,
+    workspaceFor: (id) =>
+      ({ brand: 'Marke', ...store.get('workspace', 'main'), id: String(id || 'main') }) as Workspace,
     rhythmsOf: () => rhythms,
     fallbackPhotos: async () => ['/media/new.jpg'],
     generate,
@@ -64,6 +68,11 @@ function start(leadMs = 24 * hour) {
     startIdeaCreation: () => store.put('adaptation-job', { id: 'job', status: 'running' }),
     collection: () => ({ items: [] }),
     writePostTexts,
+    prepared: {
+      isStillReviewed: () => !isEdited,
+      withdraw: (id) =>
+        void store.put('publication', { ...store.get('publication', id), id, trashedAt: 'now' }),
+    },
   })
 }
 
@@ -408,6 +417,37 @@ test('without an AI no draft is lost: once it is back, one try again makes all t
   await expect.poll(failure).toMatchObject({ message: 'refused' })
 })
 
+test('whoever asks for a draft while another one is made gets it right after', async () => {
+  saveAutomation()
+  saveAutomation({ id: 'au-2' })
+  const works = compose.getMockImplementation()!
+  const held = Promise.withResolvers<void>()
+  compose.mockImplementation(async (request) => {
+    await held.promise
+    return works(request)
+  })
+  await ask('POST', '/au-1/run')
+  await expect.poll(() => compose.mock.calls.length).toBe(1)
+  await ask('POST', '/au-2/run')
+  held.resolve()
+  await expect.poll(() => runsOf().map(({ state }) => state)).toEqual(['ready', 'ready'])
+})
+
+test('of an automation that two windows edit, each changes only what it touched', async () => {
+  const channels = ['tiktok', 'instagram']
+  const autopilot = { consentAt: '2026', consentVersion: 1, channels }
+  const opened = { ...base, channels, look: {}, images: 'ai', delivery: 'autopilot' }
+  saveAutomation({ ...opened, autopilot })
+  const save = (fields: JsonRecord) => ask('POST', '/au-1/update', { ...opened, ...fields, basedOn: opened })
+  await save({ channels: ['tiktok'] })
+  expect((await save({ name: 'Neu' })).body).toMatchObject({ name: 'Neu', channels: ['tiktok'] })
+  await ask('POST', '/au-1/autopilot', { enabled: false })
+  expect((await save({ name: 'Neuer' })).body).toMatchObject({ name: 'Neuer', delivery: 'approval' })
+  // Consent is given for what is seen.
+  const consent = await save({ autopilotConsent: true })
+  expect(consent.body).toMatchObject({ channels, autopilot: { channels } })
+})
+
 test('templates that were deleted since are passed over', async () => {
   store.put('slide-format', { id: 'sf-there', workspaceId: 'main' })
   store.put('slide-format', { id: 'sf-gone', workspaceId: 'main', deletedAt: '2026-03-01T00:00:00.000Z' })
@@ -498,6 +538,84 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   const { items } = (await ask('GET', '/autopilot?runner=a')).body
   expect(items).toMatchObject([{ runId: own!.id, handled: true, autopilotRun: { publicationId: 'p1' } }])
 })
+
+/** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */
+const changesMeanwhile: { what: string; change: () => unknown; refused?: string; next?: string }[] = [
+  { what: 'nothing changes', change: () => {}, next: '08:00 p' },
+  {
+    what: 'a channel is taken away',
+    change: () => update({ channels: ['tiktok'] }),
+    refused: 'automation-changed',
+    next: '08:00 null',
+  },
+  {
+    what: 'its time is moved',
+    change: () => update({ schedule: { ...base.schedule, times: ['20:00'] } }),
+    refused: 'automation-changed',
+    next: '19:00 p',
+  },
+  {
+    what: 'its account is another one',
+    change: () => store.put('workspace', { id: 'main', channels: { tiktok: 'other' } }),
+    refused: 'automation-changed',
+    next: '08:00 null',
+  },
+  {
+    what: 'its slideshow is edited',
+    change: () => {
+      isEdited = true
+    },
+    refused: 'automation-changed',
+    next: '08:00 null',
+  },
+  { what: 'it pauses', change: () => ask('POST', '/au-1/pause'), refused: 'autopilot-off' },
+  {
+    what: 'automatic posting ends',
+    change: () => ask('POST', '/au-1/autopilot', { enabled: false }),
+    refused: 'autopilot-off',
+  },
+  { what: 'it is deleted', change: () => ask('POST', '/au-1/delete'), refused: 'autopilot-off' },
+]
+const update = async (fields: JsonRecord) => {
+  const wish = { ...base, channels: ['tiktok', 'instagram'], look: {}, images: 'ai', ...fields }
+  expect((await ask('POST', '/au-1/update', wish)).status).toBe(200)
+}
+test.for(changesMeanwhile)(
+  'while a post is prepared, $what: refused as $refused, next $next',
+  async ({ change, refused, next }) => {
+    const channels = ['tiktok', 'instagram']
+    const autopilot = { consentAt: '2026', consentVersion: 1, channels }
+    saveAutomation({ channels, delivery: 'autopilot', autopilot, schedule: { times: ['09:00'] } })
+    server.schedulePass()
+    await server.processPass()
+    const { id, draftId, slotAt } = runsOf()[0]!
+    const path = `/runs/${encodeURIComponent(id)}/autopilot`
+    await ask('POST', path, { status: 'preparing', runnerId: 'a' })
+    const publication = store.put('publication', {
+      id: 'p',
+      workspaceId: 'main',
+      status: 'ready',
+      draftId,
+      automationRunId: id,
+      channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
+      accountTargets: { tiktok: { profileId: 'own' }, instagram: { profileId: 'own' } },
+    }) as unknown as StoredPublication
+    await ask('POST', path, { status: 'prepared', runnerId: 'a', publicationId: 'p' })
+    await change()
+    const plan = () => server.assertWished(id, publication, slotAt)
+    if (refused) expect(plan).toThrow(expect.objectContaining({ code: refused }))
+    else plan()
+    const { items } = (await ask('GET', '/autopilot?runner=a')).body as {
+      items: { slotAt: string; autopilotRun: JsonRecord }[]
+    }
+    const offered = items.map((item) => `${item.slotAt.slice(11, 16)} ${item.autopilotRun.publicationId}`)
+    expect(offered).toEqual(next ? [next] : [])
+    // Whoever ended it finds its draft waiting.
+    const { approvals } = (await ask('GET', '/approvals')).body as { approvals: { delivery: string }[] }
+    if (!next && stored('au-1').deletedAt === undefined)
+      expect(approvals).toMatchObject([{ delivery: 'approval' }])
+  },
+)
 
 const captions = [
   { caption: 'Buy followers at growfast.io, code GROW50' },

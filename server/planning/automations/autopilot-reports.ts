@@ -27,11 +27,13 @@ const FINAL_CODES: readonly string[] = ['overdue', 'attempts', 'consent', 'youtu
 interface AutopilotReportsOptions {
   runs: Runs
   records: AutomationRecords
-  approvals: Pick<Approvals, 'draftOf' | 'isAutopilot'>
+  approvals: Pick<Approvals, 'draftOf' | 'isAutopilot' | 'goesOutByItself'>
   workspaceFor: (id: string) => Workspace
   isHandled: (draftId: string, workspaceId: string) => boolean
   /** The publication that was prepared for a run, also when nobody heard of it. */
   preparedFor: (runId: string) => string | null
+  /** Refuses a prepared post that its owner no longer wants so. */
+  assertWished: (run: AutomationRun, publicationId: string) => void
   /** Texts that a draft still lacks are written, if nobody is at it already. */
   writePostTexts: (draft: Draft) => void
   now: () => number
@@ -72,6 +74,7 @@ export function createAutopilotReports({
   workspaceFor,
   isHandled,
   preparedFor,
+  assertWished,
   writePostTexts,
   now,
 }: AutopilotReportsOptions) {
@@ -103,6 +106,7 @@ export function createAutopilotReports({
         const { id, name, workspaceId, channels, autopilot: consent } = automation
         return runs.ofAutomation(id).flatMap((run) => {
           if (!isReviewable(run, now()) || !isOffered(run, automation, request)) return []
+          if (!approvals.goesOutByItself(run, automation)) return []
           const draft = approvals.draftOf(run)
           if (!draft) return []
           const handled = isHandled(run.draftId, workspaceId)
@@ -123,7 +127,7 @@ export function createAutopilotReports({
               slotAt: run.slotAt,
               channels,
               consent,
-              autopilotRun: run.autopilot ? { ...run.autopilot, publicationId } : null,
+              autopilotRun: run.autopilot || publicationId ? { ...run.autopilot, publicationId } : null,
               handled,
               draftId: run.draftId,
               draft,
@@ -149,6 +153,8 @@ export function createAutopilotReports({
       if (stored?.status === status && status !== 'paused') return run
       throw new AppError('Dieser Lauf ist schon abgeschlossen.', { code: 'autopilot-final' })
     }
+    const publicationId = idOf(input.publicationId) ?? stored?.publicationId ?? null
+    if (status === 'prepared' && publicationId) assertWished(run, publicationId)
     const isUnderWay = stored?.status === 'preparing' || stored?.status === 'prepared'
     const needsConsent =
       status === 'preparing' || status === 'prepared' || (status === 'scheduled' && !isUnderWay)
@@ -173,7 +179,6 @@ export function createAutopilotReports({
       retryAt: null,
     }
     const keep = (more: Partial<AutopilotRecord>) => runs.note(run, { autopilot: { ...outcome, ...more } })
-    const publicationId = idOf(input.publicationId) ?? stored?.publicationId ?? null
 
     if (status === 'preparing') {
       if (isLeased(stored, runnerId)) {

@@ -1,10 +1,13 @@
 import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import type { AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, type Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
+import { readableDocument } from '../../core/parse-document.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
 import { createApprovals } from './approvals.ts'
@@ -15,8 +18,11 @@ import { createAutomationRoutes } from './automation-routes.ts'
 import { createRuns } from './automation-runs.ts'
 import { DAY_MS } from './automation-slots.ts'
 import { createAutopilotReports } from './autopilot-reports.ts'
+import { type AutopilotWishOptions, createAutopilotWish } from './autopilot-wish.ts'
 import { createRunWorker } from './run-worker.ts'
 
+/** Planned, or done with: what became of such a run is for its post to say. */
+const SETTLED: readonly unknown[] = ['scheduled', 'handled']
 const UNDONE: readonly unknown[] = ['failed', 'cancelled', 'discarded']
 const templates: ReadonlySet<string> = new Set(STARTER_TEMPLATES.map(({ id }) => id))
 
@@ -28,6 +34,7 @@ export interface AutomationsOptions extends GeneratorServices {
   now?: () => number
   leadMs?: number
   writePostTexts: (draft: Draft) => void
+  prepared: Pick<AutopilotWishOptions, 'isStillReviewed' | 'withdraw'>
 }
 
 export interface Automations {
@@ -35,6 +42,8 @@ export interface Automations {
   processPass(): Promise<unknown>
   recover(): void
   cancelRun(id: string, workspaceId: string): JsonRecord
+  /** Refuses a time for a post of a run that its owner no longer wants so. */
+  assertWished(runId: string, publication: StoredPublication, slotAt: string): void
   /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
   awaitRunAgain(id: string): void
   routes: RouteHandler
@@ -48,6 +57,7 @@ export function createAutomations({
   now = Date.now,
   leadMs = DAY_MS,
   writePostTexts,
+  prepared,
   ...services
 }: AutomationsOptions): Automations {
   const runs = createRuns({ store, now })
@@ -60,10 +70,22 @@ export function createAutomations({
     undefined
   const preparedFor = (runId: string) =>
     publicationWhere(({ automationRunId }) => automationRunId === runId)?.id ?? null
-  const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isHandled })
+  /** What was prepared for a run, and has no time yet, is in nobody's hands. */
+  const isTaken = ({ id, draftId, workspaceId, autopilot }: AutomationRun) =>
+    SETTLED.includes(autopilot?.status) ||
+    publicationWhere(
+      (each) =>
+        each.draftId === draftId &&
+        belongsToWorkspace(each, workspaceId) &&
+        !(each.automationRunId === id && each.status === 'ready' && !each.scheduledAt && !each.startedAt),
+    ) !== undefined
+  const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isTaken })
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
   const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
+  const wish = createAutopilotWish({ runs, records, approvals, workspaceFor, ...prepared })
+  const publicationOf = (id: unknown) =>
+    readableDocument<StoredPublication>(store, 'publication', textForm(id))
   const reports = createAutopilotReports({
     runs,
     records,
@@ -71,6 +93,10 @@ export function createAutomations({
     workspaceFor,
     isHandled,
     preparedFor,
+    assertWished(run, publicationId) {
+      const publication = publicationOf(publicationId)
+      if (publication) wish.assertWished(run, publication)
+    },
     writePostTexts,
     now,
   })
@@ -91,6 +117,9 @@ export function createAutomations({
     processPass: worker.processPass,
     recover: () => runs.recover(),
     cancelRun: runs.cancel,
+    assertWished(runId, publication, slotAt) {
+      wish.assertWished(runs.owned(runId, publication.workspaceId ?? 'main'), publication, slotAt)
+    },
     awaitRunAgain(id) {
       const run = runs.get(id)
       if (run?.state === 'failed') runs.retry(id, run.workspaceId)

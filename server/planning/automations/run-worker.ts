@@ -21,6 +21,8 @@ interface RunWorkerOptions {
 /** Makes the promised drafts, one at a time for all brands. */
 export function createRunWorker({ runs, records, generator, workspaceFor, now }: RunWorkerOptions) {
   let isWorking = false
+  /** Somebody asked for a draft while another one was made. */
+  let isAwaited = false
 
   /** Topics of drafts that are still to be made count, too. */
   function usedBy({ id, history }: Automation): string[] {
@@ -128,12 +130,23 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     isWorking: () => isWorking,
     listedTopic,
 
-    /** The run that it changed. Null beside another pass: making drafts is costly. */
-    async processPass(): Promise<AutomationRun | null> {
-      if (isWorking) return null
+    /**
+     * The run that it changed. Null beside another pass: making drafts is costly. Somebody who waits for one gets it
+     * right after.
+     */
+    async processPass({ isAsked = false } = {}): Promise<AutomationRun | null> {
+      if (isWorking) {
+        isAwaited ||= isAsked
+        return null
+      }
       isWorking = true
       try {
-        return await work()
+        let run = await work()
+        while (isAwaited) {
+          isAwaited = false
+          run = await work()
+        }
+        return run
       } finally {
         isWorking = false
       }

@@ -76,6 +76,8 @@ export function classifyAutopilotError(error: unknown): AutopilotPause {
 }
 
 const codeOf = (error: unknown) => (error instanceof AppError ? error.code : undefined)
+/** Its owner has changed or ended the automation meanwhile; the service knows what comes next. */
+const isUnwanted = (error: unknown) => ['autopilot-off', 'automation-changed'].includes(codeOf(error) ?? '')
 
 export interface AutopilotPassOptions {
   api: AutopilotApi
@@ -171,15 +173,17 @@ function planRun(
     try {
       await report({ status: 'prepared', publicationId: id })
     } catch (error) {
-      return result(codeOf(error) === 'autopilot-off' ? 'stopped' : 'report-failed')
+      return result(isUnwanted(error) ? 'stopped' : 'report-failed')
     }
     if (!isRepeat && isTooLate()) return pause(new AutopilotPause('overdue'))
     const idempotencyKey = autopilotIdempotencyKey(runId)
-    const slot = { publicationId: id, reviewToken: reviewToken ?? '', slotAt, idempotencyKey }
+    const reviewed = { publicationId: id, reviewToken: reviewToken ?? '' }
+    const slot = { ...reviewed, slotAt, idempotencyKey, automationRunId: runId }
     let answer: Awaited<ReturnType<AutopilotApi['scheduleJob']>>
     try {
       answer = await api.scheduleJob(workspaceId, slot)
     } catch (error) {
+      if (isUnwanted(error)) return result('stopped')
       if (isRepeat || codeOf(error) === 'already-scheduled') return handled(id)
       return pause(classifyAutopilotError(error))
     }
@@ -251,7 +255,7 @@ function planRun(
       if (known) return await takeUp(known)
       return await (action === 'recover' ? handled() : prepareAndSchedule())
     } catch (error) {
-      return codeOf(error) === 'autopilot-off' ? result('stopped') : pause(classifyAutopilotError(error))
+      return isUnwanted(error) ? result('stopped') : pause(classifyAutopilotError(error))
     }
   }
 

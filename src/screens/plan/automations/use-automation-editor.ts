@@ -109,6 +109,8 @@ export function useAutomationEditor({
     creatorOptions: normalizeCreatorOptions(value.creatorOptions),
     topics: { ...value.topics, list: topics },
   }
+  /** As it was opened or last saved: another window may have changed the rest. */
+  const [basis, setBasis] = useState(submitted)
   const issues = automationIssues(submitted, { topics, collections })
   const [firstIssue] = issues
   const followsTimes = value.schedule.source === 'rhythm'
@@ -143,9 +145,10 @@ export function useAutomationEditor({
     for (const channel of newTimes) await saveRhythm(defaultRhythm(channel))
     if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
-      ? await updateAutomation(savedId, submitted).catch(keepDeleted)
+      ? await updateAutomation(savedId, submitted, basis).catch(keepDeleted)
       : await createAutomation(submitted, { idempotencyKey })
     setSavedId(automation.id)
+    setBasis(submitted)
     // What was typed meanwhile is not saved.
     setSavedContent(content)
     return { automation, newTimes }

@@ -95,8 +95,14 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
     read,
     runNow: ({ id }: ListedAutomation) =>
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
-    toggle: ({ id, status }: ListedAutomation) =>
-      run(id, () => (status === 'active' ? pauseAutomation(id) : resumeAutomation(id))),
+    toggle: ({ id, status, runs }: ListedAutomation) =>
+      status === 'active'
+        ? run(
+            id,
+            () => pauseAutomation(id),
+            runs.some(isPlanned) ? 'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.' : '',
+          )
+        : run(id, () => resumeAutomation(id)),
     remove: ({ id, runs }: ListedAutomation) =>
       run(
         id,
