@@ -12,7 +12,6 @@ import {
   resolveContentLanguage,
 } from '../../src/models/language/content-language.ts'
 import {
-  brandTopicsValue,
   isWorkspaceId,
   LEGACY_WORKSPACE_ID,
   normalizeWorkspaceId,
@@ -70,14 +69,8 @@ export function createBrandSettings({
   function workspaceFor(id: unknown): Workspace {
     const workspace = store.get<Workspace>('workspace', normalizeWorkspaceId(id))
     if (!workspace) throw new AppError('Marke nicht gefunden.')
-    const { brand, benefit, topics } = workspace
-    // Older records lack some of it, and a damaged field must not keep its brand from working.
-    return {
-      ...workspace,
-      brand: textForm(brand),
-      benefit: textForm(benefit),
-      ...(topics === undefined ? {} : { topics: brandTopicsValue(topics) }),
-    }
+    // Older records lack it.
+    return { ...workspace, benefit: workspace.benefit ?? '' }
   }
 
   const requestUiLocale = (request?: IncomingMessage | null) =>

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto'
-import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import type { PostMetrics, ResultPlatform } from '../../src/models/results/result-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -48,13 +47,6 @@ interface DailyMeasurement {
 export type ResultStore = ReturnType<typeof createResultStore>
 
 /** Every write to the brand's measured numbers. Lists are shared with other readers: never change what is in them. */
-/** The same history unless it is damaged: then with the points that can be read. */
-function withSoundPoints(history: DailyHistory): DailyHistory {
-  const points = recordsOf(history.points)
-  if (points.length === history.points?.length) return history
-  return { ...history, points: points as unknown as DailyHistory['points'] }
-}
-
 export function createResultStore(store: DocumentStore) {
   const snapshots = (workspaceId: string) =>
     store
@@ -64,11 +56,9 @@ export function createResultStore(store: DocumentStore) {
     store
       .cachedList<DailyHistory>('metric-daily')
       .filter((history) => belongsToWorkspace(history, workspaceId))
-      .map(withSoundPoints)
 
   function refreshRecord(workspaceId: string): RefreshRecord {
-    const record = store.get<RefreshRecord>('metric-refresh', workspaceId)
-    return { id: workspaceId, ...record, platforms: recordOf(record?.platforms) }
+    return store.get<RefreshRecord>('metric-refresh', workspaceId) ?? { id: workspaceId, platforms: {} }
   }
 
   /** Reads and writes in one step, so that channels that end at the same time don't lose each other's entries. */
@@ -126,7 +116,7 @@ export function createResultStore(store: DocumentStore) {
     recordDaily({ workspaceId, channel, accountId, platformId, metrics, reach, at }: DailyMeasurement): void {
       if (!accountId || !platformId) return
       const id = `${workspaceId}:${channel}:${accountId}:${platformId}`
-      const points = recordsOf(store.get('metric-daily', id)?.points) as unknown as DailyHistory['points']
+      const points = store.get<DailyHistory>('metric-daily', id)?.points ?? []
       store.put<DailyHistory>('metric-daily', {
         id,
         workspaceId,
