@@ -47,6 +47,8 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
   const splash = createSplashKeeper(program, () => {
     if (!isOpen) app.quit()
   })
+  // A question that the splash asks must not be lost behind other windows.
+  bringForwardWhenOpenedAgain(() => splash.window() ?? (isOpen ? program.main?.window : undefined))
   const care = {
     service: program.service,
     async askUser(reason?: string) {
@@ -70,7 +72,6 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
     main.stack.lifecycle.hide()
     main.show()
     isOpen = true
-    bringForwardWhenOpenedAgain(main.window)
     splash.close()
     startBackgroundWork(program, main)
     await runStartupTest(program, serviceFailed)
@@ -82,6 +83,7 @@ export async function startProgram(settings: LaunchSettings, nonce: string): Pro
 }
 
 interface SplashKeeper {
+  window(): BaseWindow | undefined
   showStarting(): void
   askUser(reason?: string): Promise<'retry' | 'quit'>
   close(): void
@@ -102,6 +104,7 @@ function createSplashKeeper(program: Program, onClosedByUser: () => void): Splas
     return splash
   }
   return {
+    window: () => splash?.window,
     showStarting() {
       if (splash) splash.showStarting()
       // A new one begins with this.
@@ -115,9 +118,10 @@ function createSplashKeeper(program: Program, onClosedByUser: () => void): Splas
   }
 }
 
-function bringForwardWhenOpenedAgain(window: BaseWindow): void {
+function bringForwardWhenOpenedAgain(shown: () => BaseWindow | undefined): void {
   function bringForward(): void {
-    if (window.isDestroyed()) return
+    const window = shown()
+    if (!window || window.isDestroyed()) return
     if (window.isMinimized()) window.restore()
     window.focus()
   }

@@ -83,6 +83,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   'Start fehlgeschlagen': 'Couldn’t start',
   'Radarez kann in seinem Ordner nichts speichern: {path}':
     'Radarez can’t save anything in its folder: {path}',
+  'Der Datenordner von Radarez ist nicht mehr an seinem Platz: {path}':
+    'The data folder of Radarez is no longer in its place: {path}',
   'Ein anderes Programm benutzt den Port {port}, den Radarez braucht.':
     'Another program uses port {port}, which Radarez needs.',
   'Radarez speichern': 'Save Radarez',

@@ -69,7 +69,15 @@ export function createAccountRegistry({
     return reading
   }
 
-  const save = (all: StoredProfile[]) => saveJson(filePath, { version: 1, profiles: all })
+  async function save(all: StoredProfile[]): Promise<void> {
+    try {
+      await saveJson(filePath, { version: 1, profiles: all })
+    } catch (error) {
+      // What could not be saved is not in force either.
+      reading = undefined
+      throw error
+    }
+  }
 
   async function open(): Promise<StoredProfile[]> {
     const all = await (reading ?? keep(readProfiles(filePath)))

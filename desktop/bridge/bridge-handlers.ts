@@ -2,6 +2,7 @@ import type { IpcMain, IpcMainInvokeEvent, WebContents } from 'electron'
 import type { BrowserState, DesktopBridge, EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type AccountController, type AccountSetup, isPublishing, type Parts } from '../parts.ts'
 import type { PowerBlock } from '../power-block.ts'
@@ -298,7 +299,7 @@ export function installBridge({ ipcMain, handlers, appPage, localOrigin }: Insta
         return { value: await handle(...args) }
       } catch (error) {
         // As a value, the message reaches the page without the runtime's own words around it.
-        return { error: messageOf(error) }
+        return { error: messageOf(storageProblem(error) ?? error) }
       }
     })
   }

@@ -1,14 +1,19 @@
 import { renameSync, writeFileSync } from 'node:fs'
-import { mkdir, open, readFile, rename, writeFile } from 'node:fs/promises'
+import { open, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { requireLibrary } from './library-place.ts'
 
-/** Undefined when there is no such file. Fails when it can't be read, and with a SyntaxError when it is no JSON. */
+/**
+ * Undefined when there is no such file. Fails when it can't be read, and with a SyntaxError when it is no JSON. Reading
+ * and saving fail, too, while the data folder is gone: what it holds would be replaced once it is back.
+ */
 export async function readJson(file: string): Promise<unknown> {
   try {
     return JSON.parse(await readFile(file, 'utf8'))
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'ENOENT') return undefined
-    throw error
+    if ((error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    requireLibrary(file)
+    return undefined
   }
 }
 
@@ -26,8 +31,8 @@ export function saveJson(file: string, value: unknown): Promise<void> {
   const save = (lastSaves.get(file) ?? Promise.resolve())
     .catch(() => {})
     .then(async () => {
+      requireLibrary(file)
       const temporary = `${file}.${process.pid}.tmp`
-      await mkdir(dirname(file), { recursive: true })
       await writeFile(temporary, text, { mode: 0o600 })
       await rename(temporary, file)
     })
@@ -37,6 +42,7 @@ export function saveJson(file: string, value: unknown): Promise<void> {
 
 /** Like `saveJson`, but done only once the disk itself has it: a power cut right afterwards loses nothing. */
 export async function saveJsonDurably(file: string, value: unknown): Promise<void> {
+  requireLibrary(file)
   const next = `${file}.next`
   const written = await open(next, 'w', 0o600)
   try {
@@ -52,6 +58,7 @@ export async function saveJsonDurably(file: string, value: unknown): Promise<voi
 
 /** For the last moments of the program, which wait for nothing. */
 export function saveJsonNow(file: string, value: unknown): void {
+  requireLibrary(file)
   const temporary = `${file}.${process.pid}.tmp`
   writeFileSync(temporary, JSON.stringify(value), { mode: 0o600 })
   renameSync(temporary, file)

@@ -1,10 +1,11 @@
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterEach, expect, test, vi } from 'vitest'
+import { readJson, saveJson } from '../files/saved-json.ts'
 import { createLocalService, type LocalService } from './local-service.ts'
 
 const entry = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
@@ -127,4 +128,32 @@ test('a stranger on the port is left alone and never taken for the service', asy
   expect(await service.ensure()).toEqual({ healthy: false, action: 'timeout', reason })
   expect(stranger.listening).toBe(true)
   stranger.close()
+})
+
+test('while the data folder is elsewhere, nothing begins anew in its place, and everything goes on once it is back', async () => {
+  const place = await aPlace()
+  const { dataDir } = place
+  const service = aProgram(place, 'first')
+  await service.ensure()
+  const { pid } = noted(dataDir)
+  const away = `${dataDir}-away`
+  folders.push(away)
+  renameSync(dataDir, away)
+  // As the browsers do.
+  mkdirSync(dataDir)
+  const file = join(dataDir, 'account-profiles.json')
+  await expect(saveJson(file, {})).rejects.toMatchObject({ code: 'EIO' })
+  await expect(readJson(file)).rejects.toMatchObject({ code: 'EIO' })
+  process.kill(pid, 'SIGKILL')
+  await vi.waitFor(async () =>
+    expect(await service.ensure()).toMatchObject({
+      healthy: false,
+      reason: expect.stringContaining(dataDir),
+    }),
+  )
+  expect(readdirSync(dataDir)).toEqual([])
+
+  rmSync(dataDir, { recursive: true })
+  renameSync(away, dataDir)
+  expect(await service.ensure()).toEqual({ healthy: true, action: 'started' })
 })

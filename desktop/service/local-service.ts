@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { isLibraryGone, rememberLibrary } from '../files/library-place.ts'
 import { t } from '../ui-locale.ts'
 import type { BackendLog } from './backend-log.ts'
 import { guardProcess } from './guard.ts'
@@ -189,6 +190,13 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
         if (Date.now() > deadline) return { healthy: false, action: 'timeout', reason: place.taken }
         await wait(POLL_MS)
       }
+      if (isLibraryGone(dataDir)) {
+        // The service would begin an empty library there.
+        const reason = t('Der Datenordner von Radarez ist nicht mehr an seinem Platz: {path}', {
+          path: dataDir,
+        })
+        return { healthy: false, action: 'timeout', reason }
+      }
       start()
     }
     const started = service
@@ -212,6 +220,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     ensure() {
       attempt ??= bringUp().finally(() => {
         attempt = undefined
+        if (service?.proven) rememberLibrary(dataDir)
       })
       return attempt
     },

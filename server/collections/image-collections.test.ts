@@ -34,6 +34,8 @@ test('a collection holds each photo once and never more than it may', async () =
   }
   await ask(`/${id}/delete`, {})
   expect((await ask('')).body.collections).toEqual([])
+  // Another window had it open still.
+  expect((await ask(`/${id}/delete`, {})).status).toBe(200)
 })
 
 test('pins come in with their picture, once, and a bad one does not stop the others', async () => {

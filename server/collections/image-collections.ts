@@ -16,6 +16,7 @@ import { collectionPhotoOrder, slidePhotos } from '../../src/models/creator/crea
 import { pinAddress, pinIdFrom } from '../../src/models/pinterest/pinterest-address.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { newIdFor } from '../core/new-id.ts'
 import type { PinDownload } from './pin-download.ts'
 
 const KIND = 'image-collection'
@@ -99,14 +100,22 @@ export function createImageCollections({
 
     create(workspaceId, input) {
       const name = nameOf(input)
+      const id = `ic-${newIdFor(input)}`
+      // Asked for once more, because the answer was lost.
+      if (store.get(KIND, id)) return owned(id, workspaceId)
       if (collectionsOf(workspaceId).length >= MAX_COLLECTIONS) throw new AppError('Zu viele Sammlungen.')
       const createdAt = now()
-      const id = `ic-${randomUUID()}`
       return store.put(KIND, { id, workspaceId, name, items: [], createdAt, updatedAt: createdAt })
     },
 
     rename: (id, workspaceId, input) => save(owned(id, workspaceId), { name: nameOf(input) }),
-    remove: (id, workspaceId) => save(owned(id, workspaceId), { deletedAt: now() }),
+
+    remove(id, workspaceId) {
+      const removed = store.get<ImageCollection>(KIND, id)
+      // By another window, or by a request whose answer was lost.
+      if (removed?.deletedAt && belongsToWorkspace(removed, workspaceId)) return removed
+      return save(owned(id, workspaceId), { deletedAt: now() })
+    },
 
     add(id, workspaceId, input) {
       const collection = owned(id, workspaceId)

@@ -102,13 +102,23 @@ const troubles: Trouble[] = [
   { name: 'a port that is none', port: 'abc', says: /^PORT is “abc”. It must be a number/m },
   {
     name: 'a file that is no library',
-    prepare: (data) => writeFile(join(data, 'library.sqlite'), 'no database'.repeat(1000)),
+    async prepare(data) {
+      await writeFile(join(data, 'library.sqlite'), 'no database'.repeat(1000))
+      await chmod(join(data, 'library.sqlite'), 0o666)
+    },
     says: /library\.sqlite can't be opened: .*Put library\.sqlite from a backup in its place/,
   },
   {
     name: 'a library that it may not read',
     prepare: (data) => writeFile(join(data, 'library.sqlite'), '', { mode: 0 }),
     says: /library\.sqlite can't be opened/,
+  },
+  {
+    name: 'a library that it may only read',
+    prepare: (data) => writeFile(join(data, 'library.sqlite'), '', { mode: 0o444 }),
+    says: /may Radarez write to it/,
+    // Its own one it makes writable.
+    when: isRoot,
   },
   {
     name: 'a full disk',

@@ -139,6 +139,23 @@ test('one unreadable row is kept and named once, and the others are still listed
   expect(() => store.get('draft', 'torn')).toThrow('Dieser Eintrag ist beschädigt')
 })
 
+test('what can not belong in a record reads as the usual value, and the rest of it stays', () => {
+  const damaged = {
+    automation: { id: 'a', name: 'Daily', schedule: null, history: { topics: ['tea', null], seq: 3 } },
+    post: { id: 'p', caption: 'Tea', files: [null, { index: 2 }] },
+  }
+  for (const [kind, document] of Object.entries(damaged)) store.put(kind, document)
+  expect(store.list('automation')).toEqual([
+    {
+      id: 'a',
+      name: 'Daily',
+      schedule: { times: [], weekdays: [], timezone: 'UTC' },
+      history: { topics: ['tea'], seq: 3 },
+    },
+  ])
+  expect(store.rows('post')).toEqual([{ id: 'p', caption: 'Tea', files: [{ index: 2 }] }])
+})
+
 test('damaged settings make room for new ones at the next start, and are kept', () => {
   store.database.exec(`INSERT INTO docs VALUES ('settings', 'main', '{"brand":"Tee')`)
   store.database.exec(`INSERT INTO docs VALUES ('posting-rhythm', 'main:tiktok', '')`)

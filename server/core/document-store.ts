@@ -8,6 +8,7 @@ import { takeLogOver } from './library-log.ts'
 import { forgetLibrary, rememberLibrary, requireLibrary } from './library-place.ts'
 import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
 import { parseDocument } from './parse-document.ts'
+import { soundDocument } from './sound-document.ts'
 
 /** Kinds whose loss would repeat a post, a payment or a wait: they reach the disk before the write returns. */
 const DURABLE_KINDS: ReadonlySet<string> = new Set([
@@ -154,7 +155,7 @@ export function openDocumentStore({
       const id = String(row.id)
       const document = parseDocument(id, row.value)
       if (document) {
-        yield { id, document }
+        yield { id, document: soundDocument(kind, document) }
         continue
       }
       const name = `${kind} ${id}`
@@ -285,12 +286,13 @@ export function openDocumentStore({
 
   return {
     get<T extends object = JsonRecord>(kind: string, id: string): T | null {
-      const row = selectOne.get(kind, id)
+      // A damaged record may name anything.
+      const row = selectOne.get(kind, String(id))
       if (!row) return null
       const document = parseDocument(id, row.value)
       // Not null: whoever finds nothing may make it anew, or send a post a second time.
       if (!document) throw new AppError('Dieser Eintrag ist beschädigt und kann nicht gelesen werden.')
-      return document as T
+      return soundDocument(kind, document) as T
     },
 
     list,

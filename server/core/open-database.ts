@@ -1,11 +1,11 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { basename } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { logFits, takeLogOver } from './library-log.ts'
 import { parseDocument } from './parse-document.ts'
 import { salvageLibrary } from './salvage-library.ts'
 import { StartRefusal } from './start-refusal.ts'
-import { storageProblem } from './storage-problems.ts'
 
 /** SQLite's codes for a malformed file and for one that is no database. */
 const damagedFile: readonly unknown[] = [11, 26]

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import {
   type MetricEvidence,
   POST_METRICS,
@@ -28,7 +28,7 @@ export function projectStatePost<T>(post: T): T | JsonRecord {
   if (!isRecord(post)) return post
   const { slides, blueprint: _blueprint, source: _source, breakdown: _breakdown, ...card } = post
   const raw = recordOf(post.raw)
-  const files = recordsOf(post.files)
+  const files = Array.isArray(post.files) ? post.files : []
   return {
     ...card,
     raw: boundedRaw(post, raw),

@@ -1,9 +1,9 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { isFromOtherPage, isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
 import { json } from './reply.ts'
-import { storageProblem } from './storage-problems.ts'
 
 /** What the road has found out about a request. */
 export interface RouteContext {

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, mkdirSync } from 'node:fs'
+import { accessSync, chmodSync, constants, existsSync, mkdirSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { StartRefusal } from './start-refusal.ts'
@@ -41,18 +41,36 @@ export function resolveRuntimeDataRoot({
 }
 
 /** Other accounts of this computer get nowhere into it. */
-function keepPrivate(folder: string): void {
+function keepPrivate(path: string, mode: number): void {
   try {
-    chmodSync(folder, 0o700)
+    chmodSync(path, mode)
   } catch {
     // Some disks know no owners.
   }
 }
 
+function allows(path: string, mode: number): boolean {
+  try {
+    accessSync(path, mode)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** Opened while it is write-protected, as backups often are, a library would stay so until the next start. */
+function requireWritable(library: string): void {
+  if (!allows(library, constants.R_OK) || allows(library, constants.W_OK)) return
+  keepPrivate(library, 0o600)
+  accessSync(library, constants.W_OK)
+}
+
 export function createDataFolders(data: string): void {
   try {
     for (const folder of ['media', 'ai']) mkdirSync(join(data, folder), { recursive: true })
-    keepPrivate(data)
+    keepPrivate(data, 0o700)
+    accessSync(data, constants.W_OK)
+    requireWritable(join(data, 'library.sqlite'))
   } catch (cause) {
     // Node says ENOENT for a disk that is read-only, too.
     throw new StartRefusal(

@@ -1,7 +1,7 @@
 import { translate } from '../../src/locales/translate.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { startLocale } from './reply.ts'
-import { storageProblem } from './storage-problems.ts'
 
 /** A reason not to start that a person can do something about. */
 export class StartRefusal extends Error {}

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { STARTER_TEMPLATES } from '../../src/models/starter/starter-templates.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
@@ -90,6 +91,15 @@ test('what no format can be made of is refused', async () => {
   ]
   for (const { path = '', body, workspace, says } of cases) {
     expect(await ask(path, body, workspace)).toMatchObject({ status: 400, body: { error: says } })
+  }
+})
+
+test('saved and deleted twice, because the answers were lost, it is one template and none', async () => {
+  const wish = { draftId: await draft([slide('a'), slide('b')]), requestId: randomUUID() }
+  const [first, again] = [await ask('', wish), await ask('', wish)]
+  expect(again.body).toEqual(first.body)
+  for (let tries = 0; tries < 2; tries++) {
+    expect((await ask(`/${first.body.id}/delete`, {})).body).toEqual({ deleted: true })
   }
 })
 

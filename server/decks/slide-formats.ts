@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -21,6 +20,7 @@ import {
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { newIdFor } from '../core/new-id.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 
@@ -45,10 +45,12 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       .cachedList<SlideFormat>('slide-format')
       .filter((format) => !format.deletedAt && belongsToWorkspace(format, workspaceId))
 
-  function add(workspaceId: string, content: FormatContent): SlideFormat {
+  function add(workspaceId: string, content: FormatContent, input: JsonRecord): SlideFormat {
+    const id = `sf-${newIdFor(input)}`
+    // Asked for once more, because the answer was lost.
+    if (store.get('slide-format', id)) return owned(id, workspaceId)
     if (formatsOf(workspaceId).length >= MAX_FORMATS) throw new AppError('Zu viele Formate.')
     const createdAt = now()
-    const id = `sf-${randomUUID()}`
     return store.put('slide-format', { id, workspaceId, ...content, createdAt, updatedAt: createdAt })
   }
 
@@ -66,7 +68,8 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       wordRanges: WORD_RANGES,
     }),
 
-    fromDraft(workspaceId, { draftId, name, ctaLast }) {
+    fromDraft(workspaceId, input) {
+      const { draftId, name, ctaLast } = input
       const draft = store.get<Draft>('draft', textForm(draftId))
       if (!draft || draft.trashedAt || !belongsToWorkspace(draft, workspaceId)) {
         throw new AppError('Entwurf nicht gefunden.')
@@ -77,10 +80,11 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
         language: draft.language,
         source: { kind: 'draft', id: draft.id },
       })
-      return add(workspaceId, content)
+      return add(workspaceId, content, input)
     },
 
-    fromStarter(workspaceId, { templateId, name, language: wanted, ctaLast }) {
+    fromStarter(workspaceId, input) {
+      const { templateId, name, language: wanted, ctaLast } = input
       const template = starterTemplateById(templateId)
       if (!template) throw new AppError('Diese Startvorlage gibt es nicht.')
       const language = normalizeContentLanguage(wanted) ?? 'de'
@@ -93,7 +97,7 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
         language,
         source: { kind: 'starter', id: template.id },
       })
-      return add(workspaceId, content)
+      return add(workspaceId, content, input)
     },
 
     update(id, workspaceId, edit) {
@@ -103,6 +107,9 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
     },
 
     remove(id, workspaceId) {
+      const removed = store.get<SlideFormat>('slide-format', id)
+      // By another window, or by a request whose answer was lost.
+      if (removed?.deletedAt && belongsToWorkspace(removed, workspaceId)) return removed
       const deletedAt = now()
       return store.put('slide-format', { ...owned(id, workspaceId), deletedAt, updatedAt: deletedAt })
     },

@@ -1,11 +1,11 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import { holdsItsDraft } from '../../src/models/drafts/post-hold.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { storageProblem } from '../core/storage-problems.ts'
 import type { SaveDraft } from './draft-routes.ts'
 
 /** Why a draft can't go to the trash yet, as the reply that says so. */

@@ -1,4 +1,5 @@
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { parseWebAddress } from '../../src/models/core/web-address.ts'
 import {
   METRIC_KEYS,
@@ -176,7 +177,7 @@ export function instagramCodeFromUrl(address: unknown): string | null {
 }
 
 export const plainHandle = (value: string | null | undefined): string =>
-  (value ?? '').trim().replace(/^@/, '').toLowerCase()
+  textForm(value).trim().replace(/^@/, '').toLowerCase()
 
 /** Two measurements of one post, of which the newest counts. */
 export function latestByPost(snapshots: readonly MetricSnapshot[]): Map<string, MetricSnapshot> {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { startProgram } from '../core/outside-program.ts'
-import { storageProblem } from '../core/storage-problems.ts'
 
 const homebrew = '/opt/homebrew/bin'
 

@@ -2,11 +2,11 @@ import { createHash, randomUUID } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
+import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import type { PreparedSlide } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
 import { writeFileAtomically } from '../../core/atomic-file.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
-import { storageProblem } from '../../core/storage-problems.ts'
 import type { CreationServices, MadePicture } from '../creation-services.ts'
 
 interface PictureOrigin {

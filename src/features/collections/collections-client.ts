@@ -1,5 +1,6 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { madeOnce } from '../../clients/made-once.ts'
 import type { PictureAsset } from '../../clients/picture-upload.ts'
 import type { BrandRoad } from '../../clients/workspace-scope.ts'
 import type { CollectionItem, ImageCollection, PinImport } from '../../models/collections/image-collection.ts'
@@ -22,7 +23,11 @@ const change = <Answer = ImageCollection>(id: string, action: string, body: obje
 
 export const readCollections = () => ask<{ collections?: ImageCollection[] }>('collections')
 export const createCollection = (name: string, road?: BrandRoad) =>
-  ask<ImageCollection>('collections', { name }, road)
+  madeOnce(
+    { collection: name },
+    (requestId) => ask<ImageCollection>('collections', { name, requestId }, road),
+    road?.workspaceId,
+  )
 export const renameCollection = (id: string, name: string) => change(id, 'rename', { name })
 export const deleteCollection = (id: string) => change<{ deleted: true }>(id, 'delete')
 /** Adds photos that are stored already. */

@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { madeOnce } from '../../clients/made-once.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
 import type { SlideFormat, WordRange } from '../../models/decks/slide-format.ts'
@@ -16,10 +17,11 @@ interface NewFormat {
   ctaLast: boolean
 }
 
-export const saveFormatFromDraft = (draftId: string, format: NewFormat) =>
-  ask<SlideFormat>('', { draftId, ...format })
+const saveFormat = (format: object) =>
+  madeOnce(format, (requestId) => ask<SlideFormat>('', { ...format, requestId }))
+export const saveFormatFromDraft = (draftId: string, format: NewFormat) => saveFormat({ draftId, ...format })
 export const saveFormatFromStarter = (templateId: string, format: NewFormat & { language: string }) =>
-  ask<SlideFormat>('', { templateId, ...format })
+  saveFormat({ templateId, ...format })
 
 interface TextWish {
   direction: string

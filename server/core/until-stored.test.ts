@@ -1,6 +1,7 @@
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
-import { storageProblem, untilStored } from './storage-problems.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
+import { untilStored } from './until-stored.ts'
 
 test('a full disk is named, and other errors keep their own words', () => {
   const database = new DatabaseSync(':memory:')

@@ -1,6 +1,5 @@
-import { setTimeout as wait } from 'node:timers/promises'
-import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord } from '../../src/models/core/json.ts'
+import { AppError } from './app-error.ts'
+import { isRecord } from './json.ts'
 
 /** By the codes of the file system and of SQLite. */
 const problems = [
@@ -35,18 +34,4 @@ export function storageProblem(error: unknown): AppError | null {
   const problem = problems.find(({ codes }) => codes.some((known) => known === code))
   const details = { recovery: 'retry' }
   return problem ? new AppError(problem.message, { status: problem.status, cause: error, details }) : null
-}
-
-const secondLookMs = 5000
-
-/** For what must not get lost: repeats a write until the disk takes it. */
-export async function untilStored(write: () => void, waitMs = secondLookMs): Promise<void> {
-  while (true) {
-    try {
-      return write()
-    } catch (error) {
-      if (!storageProblem(error)) throw error
-      await wait(waitMs, undefined, { ref: false })
-    }
-  }
 }
