@@ -1,5 +1,5 @@
-/** A phone that sleeps asks again when it wakes. */
-const KEPT_MS = 10 * 60_000
+/** A phone that sleeps asks again when it wakes, be it the next day. */
+const KEPT_MS = 2 * 24 * 60 * 60_000
 
 /**
  * Does what is asked for once, however often the same request arrives: whoever lost the connection asks again, and gets

@@ -4,6 +4,7 @@ import { createRoot } from 'react-dom/client'
 import { desktopBridge } from '../clients/desktop-bridge.ts'
 import { readFirstState } from '../clients/first-state.ts'
 import { LocaleProvider } from '../clients/LocaleProvider.tsx'
+import { finishTyping } from '../kit/finish-typing.ts'
 import { keepFocusInPlace } from '../kit/floating/lost-focus.ts'
 import { endLostDrags } from '../kit/lost-release.ts'
 import { ContextMenuHost } from '../kit/menus.tsx'
@@ -26,6 +27,8 @@ export async function start(texts: Promise<unknown>): Promise<void> {
   installAutoBusy()
   keepFocusInPlace()
   endLostDrags()
+  // Before anybody saves what there is.
+  window.addEventListener('pagehide', finishTyping)
   const isDesktop = desktopBridge() !== undefined
   if (isDesktop) prefetchWorkspaces()
   // Inside the desktop program this serves the phones; elsewhere it finds out whether this is one.

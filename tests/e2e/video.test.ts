@@ -201,3 +201,31 @@ test('a slideshow opened from the video studio of another one stays as it was, w
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
   await page.getByText('Worum geht es in deiner Slideshow?').waitFor()
 }, 120_000)
+
+test('a caption that is still being typed is kept by "Back" and by a reload', async () => {
+  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Mittagspause', slides } })
+  const { page } = await openPage(`${service.url}/#library`, { locale: 'de' })
+  const caption = page.getByRole('textbox', { name: 'Untertitel bearbeiten' }).first()
+  const openCaptions = async () => {
+    await page.getByRole('button', { name: 'Exportieren' }).click()
+    await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+    await page.getByRole('tab', { name: 'Untertitel' }).click()
+  }
+  const stored = async () => {
+    const { body } = await service.request(`/api/video-studio/project/${draft.id}`)
+    return body.project?.captions.items[0]?.text
+  }
+  await page
+    .getByRole('button', { name: /Mittagspause/ })
+    .first()
+    .click()
+  await openCaptions()
+  await page.getByRole('button', { name: 'Untertitel aus Slide-Text' }).click()
+  await caption.fill('Vor dem Zurück')
+  await page.goBack()
+  await expect.poll(stored).toBe('Vor dem Zurück')
+  await openCaptions()
+  await caption.fill('Vor dem Neuladen')
+  await page.reload()
+  await expect.poll(stored).toBe('Vor dem Neuladen')
+})

@@ -11,6 +11,7 @@ import {
 } from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
+import { finishTyping } from '../../kit/finish-typing.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
@@ -66,6 +67,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   ) {
     const { page: from, publicationId: left } = app.get()
     const page = normalizePage(target)
+    if (page !== from) finishTyping()
     if (target === 'automations') wishFor('plan', { show: 'automations' })
     dropWishesBut(page)
     const { editor } = app.get().draft
@@ -112,6 +114,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
         void app.autosaver.flush()
         return app.update({ videoOpen: true })
       }
+      if (app.get().videoOpen) finishTyping()
       app.update({ videoOpen: false })
       if (!isPageId(route) && route !== 'strategy') return
       if (normalizePage(route) !== page) return changePage(route, { history: 'none' })

@@ -99,6 +99,18 @@ test('two windows that changed different things have both', async () => {
   expect(service.stored).toMatchObject(both)
 })
 
+test('two windows that changed two slides have both', async () => {
+  const { service, told, lengthen } = openSession()
+  await passed(0)
+  lengthen(100)
+  await passed(900)
+  service.stored = rippleResize(service.stored!, service.stored!.shots[1]!.id, 5000)
+  lengthen(100)
+  await passed(1800)
+  expect(told).toEqual(['In einem anderen Fenster geändert. Neuester Stand geladen.'])
+  expect(service.stored?.shots).toMatchObject([{ durationMs: 3200 }, { durationMs: 5000 }])
+})
+
 test('where two windows changed the same, the own version is one step away', async () => {
   const { session, service, told, lengthen } = openSession()
   await passed(0)

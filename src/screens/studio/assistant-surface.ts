@@ -20,6 +20,8 @@ import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
 
 const IMAGE_TIMEOUT_MS = 240_000
+/** A minute, in which a phone that wakes finds its network again: the picture is paid for. */
+const PATIENT_TRIES = 30
 const CAPTION_LENGTH = 3000
 const LOGO_WIDTH = 0.26
 
@@ -95,8 +97,9 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       // A phone that sleeps while it is made loses the connection, not the picture.
       const body = { prompt: trimmed(prompt), requestId: requestId() }
       const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch }
-      const { url: image } = await untilAnswered(() =>
-        apiRequest<{ url?: string }>('agent/slide-image', body, options),
+      const { url: image } = await untilAnswered(
+        () => apiRequest<{ url?: string }>('agent/slide-image', body, options),
+        PATIENT_TRIES,
       )
       if (!image) throw new AppError(failure)
       let now = index
