@@ -155,6 +155,18 @@ describe('a provider', () => {
   })
 })
 
+test('no picture is asked for whose slide was taken out of the early slideshow', async () => {
+  world = await startCreationWorld({ env: { RADAREZ_EARLY_DRAFT_MS: '1', DIVIDARO_IMAGE_CONCURRENCY: '1' } })
+  world.behave = () => 'slow'
+  const id = await world.start()
+  const { draft } = await world.reaches(id, (progress) => progress.draft !== null)
+  const body = { ...draft, slides: draft?.slides.slice(0, 3) }
+  expect((await world.service.request('/api/drafts', { body })).status).toBe(200)
+  const end = await world.reaches(id, isDone)
+  expect(end.draft?.slides.map(({ image }) => Boolean(image))).toEqual([true, true, true])
+  expect(world.asked.filter(isPicture)).toEqual([1, 2, 3])
+})
+
 test('people who appear again are drawn after their first picture', async () => {
   world = await startCreationWorld({ motif: 'everyday-person' })
   const id = await world.start({ creatorOptions: { people: 'people' } })
