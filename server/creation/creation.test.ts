@@ -143,12 +143,15 @@ describe('a provider', () => {
     )
   })
 
-  test('that writes garbage leads to a creation that can be tried again', async () => {
+  test('that is away leads to a creation that can be continued, and to a storyboard that can be tried again', async () => {
     world = await startCreationWorld()
-    world.behave = () => 'garbage'
+    world.behave = () => ({ status: 503 })
+    const brief = { topic: 'Ruhige Morgenroutine' }
+    const { body } = await world.service.request('/api/storyboards', { body: { brief }, locale: 'de' })
+    expect(body.error).toContain('Versuche es noch einmal')
     const id = await world.start()
     const { job } = await world.reaches(id, ({ job: { status } }) => status === 'blocked')
-    expect(job.errorDetail).toBeTruthy()
+    expect(job.errorDetail).toContain('Erstellung fortsetzen')
     world.behave = () => 'good'
     expect(await world.start()).toBe(id)
     await world.reaches(id, isDone)
