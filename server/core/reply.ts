@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import '../../src/locales/english-texts.ts'
 import { type Locale, translate } from '../../src/locales/translate.ts'
+import { withoutContinuing } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { writeCompressibleBody } from './http-cache.ts'
@@ -35,15 +36,15 @@ export function json(response: ServerResponse, status: number, value: unknown): 
       'Cache-Control': 'no-store',
       'Content-Language': locale,
     },
-    JSON.stringify(isRecord(value) ? translated(value, locale) : value),
+    JSON.stringify(isRecord(value) ? translated(value, locale, status >= 400) : value),
   )
 }
 
-function translated(value: JsonRecord, locale: Locale): JsonRecord {
+function translated(value: JsonRecord, locale: Locale, isRefusal: boolean): JsonRecord {
   const copy = { ...value }
   for (const field of ['error', 'message']) {
     const text = copy[field]
-    if (typeof text === 'string') copy[field] = translate(locale, text)
+    if (typeof text === 'string') copy[field] = translate(locale, isRefusal ? withoutContinuing(text) : text)
   }
   return copy
 }

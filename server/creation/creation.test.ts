@@ -143,16 +143,31 @@ describe('a provider', () => {
     )
   })
 
-  test('that writes garbage leads to a creation that can be tried again', async () => {
+  test('that is away leads to a creation that can be continued, and to a storyboard that can be tried again', async () => {
     world = await startCreationWorld()
-    world.behave = () => 'garbage'
+    world.behave = () => ({ status: 503 })
+    const brief = { topic: 'Ruhige Morgenroutine' }
+    const { body } = await world.service.request('/api/storyboards', { body: { brief }, locale: 'de' })
+    expect(body.error).toContain('Versuche es noch einmal')
     const id = await world.start()
     const { job } = await world.reaches(id, ({ job: { status } }) => status === 'blocked')
-    expect(job.errorDetail).toBeTruthy()
+    expect(job.errorDetail).toContain('Erstellung fortsetzen')
     world.behave = () => 'good'
     expect(await world.start()).toBe(id)
     await world.reaches(id, isDone)
   })
+})
+
+test('no picture is asked for whose slide was taken out of the early slideshow', async () => {
+  world = await startCreationWorld({ env: { RADAREZ_EARLY_DRAFT_MS: '1', DIVIDARO_IMAGE_CONCURRENCY: '1' } })
+  world.behave = () => 'slow'
+  const id = await world.start()
+  const { draft } = await world.reaches(id, (progress) => progress.draft !== null)
+  const body = { ...draft, slides: draft?.slides.slice(0, 3) }
+  expect((await world.service.request('/api/drafts', { body })).status).toBe(200)
+  const end = await world.reaches(id, isDone)
+  expect(end.draft?.slides.map(({ image }) => Boolean(image))).toEqual([true, true, true])
+  expect(world.asked.filter(isPicture)).toEqual([1, 2, 3])
 })
 
 test('people who appear again are drawn after their first picture', async () => {

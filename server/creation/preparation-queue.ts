@@ -1,4 +1,4 @@
-import { failureFields } from '../../src/models/ai/recovery.ts'
+import { creationFailure } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
@@ -87,7 +87,7 @@ export function createPreparationQueue(options: PreparationQueueOptions): Prepar
     try {
       await prepare(job, controller.signal)
     } catch (error) {
-      const failure = failureFields(storageProblem(error) ?? error)
+      const failure = creationFailure(storageProblem(error) ?? error)
       await untilStored(() => {
         const { status, phase } = records.find(job.id) ?? {}
         if (controller.signal.aborted || (status !== 'pending' && status !== 'preparing')) return

@@ -72,6 +72,7 @@ export default {
   'Hochladen oder aus deiner Sammlung': 'Upload or take them from your collection',
   'Das Limit ist wieder frei': 'The limit is available again',
   'Das Limit setzt sich nach einiger Zeit zurück': 'The limit resets after a while',
+  'Sobald dein Anbieter-Konto wieder Guthaben hat': 'Once your provider account has credit again',
   'Wieder möglich ab {time}': 'Available again from {time}',
   'Wieder möglich {day} ab {time}': 'Available again {day} from {time}',
   'Fotos hochladen': 'Upload photos',

@@ -59,6 +59,7 @@ export function createImageRun(options: ImageRunOptions) {
       lane,
       images,
       wanted: draft.wanted,
+      isAwaited: draft.awaits,
       signal: working,
       async onPicture(index) {
         first.look()

@@ -1,4 +1,4 @@
-import { failureFields } from '../../../src/models/ai/recovery.ts'
+import { creationFailure } from '../../../src/models/ai/recovery.ts'
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
@@ -54,7 +54,7 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
 
   /** Left unsaid, it would keep all others waiting. */
   function block({ id }: CreationJob, prefix: string, error: unknown, code: string): Promise<void> {
-    const failure = failureFields(storageProblem(error) ?? error)
+    const failure = creationFailure(storageProblem(error) ?? error)
     const fields: CreationFields = {
       status: 'blocked',
       phase: 'images',

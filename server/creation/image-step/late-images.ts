@@ -18,6 +18,8 @@ export interface LateImages {
   draftOf(job: Pick<CreationJob, 'draftId'>): Draft | null
   /** Marks the slides that still wait for a picture of this creation, and tells their places in it. */
   markOwed(draft: Draft, job: CreationJob): number[]
+  /** Whether a slide is still there for that picture, and has no other. */
+  isAwaited(draftId: string, job: CreationJob, place: number): boolean
   fill(request: LatePicture): Promise<void>
   /** Nothing is owed any more. */
   clear(draftId: string, jobId: string): void
@@ -61,6 +63,11 @@ export function createLateImages({ core, legible }: Pick<CreationServices, 'core
       const owed = owedPlaces(draft.slides, job)
       mark(draft, job.id, owed)
       return [...owed.values()]
+    },
+
+    isAwaited(draftId, job, place) {
+      const draft = find(draftId)
+      return !draft || [...owedPlaces(draft.slides, job).values()].includes(place)
     },
 
     async fill({ draftId, job, place, url, darken, isOwed }) {

@@ -15,10 +15,12 @@ export interface RunDraft {
   readonly id: string | null
   /** The places whose pictures it needs. */
   readonly wanted: ReadonlySet<number>
+  /** While it is edited, slides are taken out, come back, or get photos of their own. */
+  awaits(place: number): boolean
   /** Null also for one in the trash. */
   read(): Draft | null
   save(pictures: RunPictures, options: { isEarly: boolean; startedAt: number }): Promise<void>
-  /** Puts finished pictures into the slides that wait for them. */
+  /** Puts finished pictures into the slides that wait for them: all, or those that have just come. */
   fill(images: RunPictures['images'], places?: Iterable<number>): Promise<void>
   /** Adds the stickers that were finished after it was saved. */
   addStickers(): void
@@ -57,6 +59,7 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
       return id
     },
     wanted,
+    awaits: (place) => id === null || lateImages.isAwaited(id, claimed, place),
     read: () => lateImages.draftOf({ draftId: id }),
 
     async save(pictures, { isEarly, startedAt }) {
@@ -96,9 +99,10 @@ export function createRunDraft(options: RunDraftOptions): RunDraft {
     async fill(images, chosen = places) {
       const draftId = id
       if (!draftId) return
+      const isNew = chosen !== places
       const filling = Array.from(chosen, async (place) => {
         const url = images[place]?.assetURL
-        const isOwed = earlier !== null && wanted.has(place)
+        const isOwed = isNew || (earlier !== null && wanted.has(place))
         if (url) await lateImages.fill({ draftId, job: claimed, place, url, darken, isOwed })
       })
       await Promise.all(filling)

@@ -1,4 +1,4 @@
-import { failureFields } from '../../../src/models/ai/recovery.ts'
+import { creationFailure } from '../../../src/models/ai/recovery.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
@@ -65,7 +65,13 @@ export function endOfRun({ job, pictures, draft, draftId, at }: RunResult): {
       status: 'needsReview',
       nativeImageStatus: limit ? 'limit' : 'partial',
       imageCount: there,
-      ...(refusal ? failureFields(refusal.error) : { errorDetail: null, recovery: null }),
+      ...(refusal
+        ? creationFailure(refusal.error)
+        : // Only its owner can fill an account again; another provider can be chosen at once.
+          {
+            errorDetail: null,
+            recovery: limit?.provider === 'api' && limit.kind === 'plan' ? 'settings' : null,
+          }),
       imageLimit: { ...reason, missing, total, at },
     },
   }

@@ -14,12 +14,14 @@ function aRun({
   draw,
   wanted = [0, 1, 2],
   motif = 'everyday-person',
+  isAwaited = () => true,
   early = new Map<number, Promise<NativeImage | null>>(),
 }: {
   draw: (place: number) => Promise<void>
   /** As many slides as pictures, or more. */
   wanted?: number[]
   motif?: string
+  isAwaited?: (place: number) => boolean
   early?: Map<number, Promise<NativeImage | null>>
 }) {
   const store = openDocumentStore({ file: ':memory:' })
@@ -65,6 +67,7 @@ function aRun({
     },
     images: slides.map(() => undefined),
     wanted: new Set(wanted),
+    isAwaited,
     signal: new AbortController().signal,
     onPicture: async (index) => void shown.push(index),
   })
@@ -105,6 +108,17 @@ test('a provider that never delivers is not asked for all 35 pictures', async ()
   }
   expect(await ask(() => false)).toEqual([8, true])
   expect(await ask((place) => place % 8 === 7)).toEqual([35, false])
+})
+
+test('a slide that was taken out and has come back gets its picture last', async () => {
+  const asked: number[] = []
+  const { pictures } = aRun({
+    motif: 'object-detail',
+    isAwaited: (place) => place !== 1 || asked.includes(2),
+    draw: async (place) => void asked.push(place),
+  })
+  await pictures.drawAll()
+  expect(asked).toEqual([0, 2, 1])
 })
 
 test('people are drawn though their first picture was replaced by a photo of the user', async () => {

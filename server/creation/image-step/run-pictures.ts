@@ -40,6 +40,8 @@ interface RunPicturesOptions {
   images: (NativeImage | undefined)[]
   /** The places whose pictures the slideshow needs. */
   wanted: ReadonlySet<number>
+  /** Asked before each picture: its slide may be gone by now. */
+  isAwaited: (index: number) => boolean
   signal: AbortSignal
   /** The next picture of the same worker waits for it. */
   onPicture: (index: number) => Promise<void>
@@ -52,7 +54,8 @@ const taken = (message: string) => new AppError(message)
 
 /** Draws the pictures and stickers that a prepared creation still lacks. */
 export function createRunPictures(options: RunPicturesOptions): RunPictures {
-  const { services, records, importPicture, job, held, lane, images, wanted, signal, onPicture } = options
+  const { services, records, importPicture, job, held, lane, images, wanted, isAwaited, signal, onPicture } =
+    options
   const slides = job.preparation?.slides ?? []
   const count = slides.length
   const trouble: Trouble = { limit: null, refusal: null, failures: [] }
@@ -122,6 +125,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
     inVain = 0
   }
 
+  const hasFailed = (index: number) => trouble.failures.some((failure) => failure.index === index)
   const isMissing = (index: number) =>
     Boolean(slides[index]?.imagePrompt) && !images[index] && wanted.has(index)
 
@@ -169,7 +173,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
   async function drawInTurn(places: Iterable<number>): Promise<void> {
     for (const index of places) {
       if (!mayGoOn()) return
-      await makeImage(index).catch((error) => fail(index, error))
+      if (isAwaited(index)) await makeImage(index).catch((error) => fail(index, error))
     }
     while (mayGoOn()) {
       const sticker = lane.stickers?.claim()
@@ -204,6 +208,8 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
       drawInTurn(places),
     )
     await Promise.all([...shapes.map((shape) => stickers?.run(shape, stickerContext)), ...workers])
+    // Slides that were taken out and have come back.
+    await drawInTurn([...slides.keys()].filter((index) => isMissing(index) && !hasFailed(index)))
     if (signal.aborted) return
     // When no more were asked for, some of these have not been looked for yet.
     for (const index of lane.earlyImages.keys()) {
@@ -220,9 +226,8 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
         trouble.refusal ??= { error }
       }),
     isOwed(index) {
-      const hasFailed = trouble.failures.some((failure) => failure.index === index)
       const isAsked = asked.has(index) || lane.earlyImages.has(index)
-      return isMissing(index) && !hasFailed && (mayGoOn() || isAsked)
+      return isMissing(index) && !hasFailed(index) && (mayGoOn() || isAsked)
     },
   }
 }

@@ -1,5 +1,6 @@
 import { type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -207,7 +208,8 @@ async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<
   let count = 0
   for (const body of bodies) {
     try {
-      await localRequest('public-adapt', body, undefined, app.workspace.id)
+      // The service begins each once, however often it is asked.
+      await untilAnswered(() => localRequest('public-adapt', body, undefined, app.workspace.id))
       count += 1
     } catch (error) {
       app.commands.fail(error)

@@ -93,6 +93,10 @@ function Choices({
   const cause = hasFailed && recoveryWay({ recovery }) ? reason : null
   const when = retryAfterLabel(limit.retryAfter, { now, locale: getFormattingLocale(), t })
   const isFree = Boolean(limit.retryAfter) && !when
+  const waiting =
+    limit.provider === 'api' && limit.kind === 'plan'
+      ? 'Sobald dein Anbieter-Konto wieder Guthaben hat'
+      : 'Das Limit setzt sich nach einiger Zeit zurück'
   const missing = limit.missing?.length ?? 0
   const withPhotos = collections?.filter(({ items }) => items.length > 0)
 
@@ -171,8 +175,7 @@ function Choices({
           hint={
             hasFailed
               ? t('Nur die fehlenden Bilder, ca. 35 s')
-              : when ||
-                t(isFree ? 'Das Limit ist wieder frei' : 'Das Limit setzt sich nach einiger Zeit zurück')
+              : when || t(isFree ? 'Das Limit ist wieder frei' : waiting)
           }
           icon={hasFailed ? RefreshCw : Clock}
           busy={false}

@@ -34,7 +34,23 @@ export function recoveryOf(error: unknown): Recovery | null {
   return error instanceof AppError ? recoveryIn(error.details) : null
 }
 
+/** Errors of an AI speak to whoever waits for a slideshow in the making. Nothing else can be continued. */
+export function withoutContinuing(message: string): string {
+  const end = / (?:Bitte die Erstellung fortsetzen|Setze die Erstellung fort)\.$/
+  return message.replace(end, ' Versuche es noch einmal.')
+}
+
+interface Failure {
+  errorDetail: string
+  recovery: Recovery | null
+}
+
 /** What is stored of work that failed: why, in German, and what helps. */
-export function failureFields(error: unknown): { errorDetail: string; recovery: Recovery | null } {
+export function failureFields(error: unknown): Failure {
+  return { errorDetail: withoutContinuing(messageOf(error)), recovery: recoveryOf(error) }
+}
+
+/** The same of a slideshow in the making. */
+export function creationFailure(error: unknown): Failure {
   return { errorDetail: messageOf(error), recovery: recoveryOf(error) }
 }
