@@ -537,6 +537,10 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   clock += 15 * 60_000
   const { items } = (await ask('GET', '/autopilot?runner=a')).body
   expect(items).toMatchObject([{ runId: own!.id, handled: true, autopilotRun: { publicationId: 'p1' } }])
+  // It had been planned, too.
+  store.put('publication', { ...store.get('publication', 'p1')!, id: 'p1', scheduledAt: own!.slotAt })
+  const again = { status: 'prepared', runnerId: 'a', publicationId: 'p1' }
+  expect((await ask('POST', `/runs/${encodeURIComponent(own!.id)}/autopilot`, again)).status).toBe(200)
 })
 
 /** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */
@@ -567,6 +571,15 @@ const changesMeanwhile: { what: string; change: () => unknown; refused?: string;
     },
     refused: 'automation-changed',
     next: '08:00 null',
+  },
+  {
+    what: 'its owner plans the draft',
+    change: () => {
+      const { draftId } = runsOf()[0]!
+      store.put('publication', { id: 'own', draftId, workspaceId: 'main', status: 'scheduled' })
+    },
+    refused: 'already-scheduled',
+    next: '08:00 p',
   },
   { what: 'it pauses', change: () => ask('POST', '/au-1/pause'), refused: 'autopilot-off' },
   {
