@@ -204,6 +204,13 @@ test('a post that waited for its account goes out as soon as somebody signs in, 
   fail(job, send?.claimToken, 'reauth')
   clock += 24 * 60 * minute
   expect(signIn()).toEqual({ job: null, reason: 'none' })
+
+  const other = plan('lifted')
+  clock += 10 * minute
+  fail(other, claim().send?.claimToken, 'reauth')
+  scheduler.publisher.cancel('lifted')
+  clock += minute
+  expect(signIn(), 'its owner has taken back its time').toEqual({ job: null, reason: 'none' })
 })
 
 test.each([

@@ -362,8 +362,10 @@ export function createScheduler({
       return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {
-      const { status, trashedAt } = publicationOf(job.publicationId) ?? {}
-      if (trashedAt) return move(job, 'cancelled', { note: 'lifted' })
+      const publication = publicationOf(job.publicationId)
+      const { status, trashedAt } = publication ?? {}
+      // Else it would go out with the next sign-in.
+      if (trashedAt || (status === 'ready' && isLifted(publication))) return lifted(job)
       return status === 'published' ? move(job, 'cancelled', { note: 'sent-manually' }) : null
     }
     return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null
