@@ -433,6 +433,34 @@ test('whoever asks for a draft while another one is made gets it right after', a
   await expect.poll(() => runsOf().map(({ state }) => state)).toEqual(['ready', 'ready'])
 })
 
+const changedMinds = [
+  { what: 'its owner wants other pictures', path: '/au-1/update', states: ['ready'] },
+  { what: 'it pauses', path: '/au-1/pause', states: ['skipped'] },
+  { what: 'it is deleted', path: '/au-1/delete', states: ['cancelled'] },
+]
+test.for(changedMinds)(
+  'no pictures are paid for when $what while the subject is chosen',
+  async ({ path, states }) => {
+    const topics = { mode: 'ai', list: [], theme: 'Kaffee' }
+    const ai = { topics, images: 'ai', schedule: { ...base.schedule, times: ['09:00'] } }
+    saveAutomation(ai)
+    const answer = Promise.withResolvers<object>()
+    generate.mockReset().mockReturnValue(answer.promise)
+    server.schedulePass()
+    const pass = server.processPass()
+    await expect.poll(() => generate.mock.calls.length).toBe(1)
+    store.put('slide-format', { id: 'sf-our-own-look', workspaceId: 'main' })
+    const look = { formatIds: ['sf-our-own-look'] }
+    clock += 1000
+    expect((await ask('POST', path, { ...base, ...ai, look, images: 'starter' })).status).toBe(200)
+    answer.resolve({ ideas: [{ title: 'Bohnen mahlen' }] })
+    await pass
+    await server.processPass()
+    expect(runsOf().map(({ state }) => state)).toEqual(states)
+    expect(store.list('adaptation-job')).toEqual([])
+  },
+)
+
 test('of an automation that two windows edit, each changes only what it touched', async () => {
   const channels = ['tiktok', 'instagram']
   const autopilot = { consentAt: '2026', consentVersion: 1, channels }

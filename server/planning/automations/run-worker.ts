@@ -93,6 +93,10 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       }
       const current = runs.get(run.id)
       if (current?.state !== 'generating') return current
+      // Its owner has thought better of it while the subject was chosen: it begins anew, with what they want now.
+      if (records.find(automation.id)?.updatedAt !== automation.updatedAt) {
+        return runs.move(current, 'queued', { attempts: current.attempts - 1 })
+      }
       const begun = runs.note(current, { topic })
       const made = await generator.draft({
         automation,
