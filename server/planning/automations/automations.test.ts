@@ -474,6 +474,10 @@ test('of an automation that two windows edit, each changes only what it touched'
   // Consent is given for what is seen.
   const consent = await save({ autopilotConsent: true })
   expect(consent.body).toMatchObject({ channels, autopilot: { channels } })
+  await ask('POST', '/au-1/autopilot', { enabled: false })
+  const consented = { ...opened, autopilotConsent: true }
+  const later = await ask('POST', '/au-1/update', { ...consented, name: 'Neu', basedOn: consented })
+  expect(later.body, 'switched off since').toMatchObject({ name: 'Neu', delivery: 'approval' })
 })
 
 test('templates that were deleted since are passed over', async () => {
