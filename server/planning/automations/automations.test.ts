@@ -531,6 +531,30 @@ test.for(waits)(
   },
 )
 
+test('a clock that was a day ahead holds up neither a draft nor its post', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['18:00'] } })
+  server.schedulePass()
+  clock += 24 * hour
+  const works = compose.getMockImplementation()!
+  compose.mockRejectedValueOnce(new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } }))
+  await server.processPass()
+  clock -= 24 * hour
+  compose.mockImplementation(works)
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }])
+
+  const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
+  const offered = async () => (await ask('GET', '/autopilot?runner=b')).body.items
+  for (const report of [{ status: 'preparing' }, { status: 'paused', code: 'busy' }]) {
+    clock += 24 * hour
+    await ask('POST', path, { ...report, runnerId: 'a' })
+    expect(await offered()).toEqual([])
+    clock -= 24 * hour
+    expect(await offered()).toHaveLength(1)
+  }
+})
+
 test('an automation says for when its last post is planned, as long as it is', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })

@@ -4,7 +4,7 @@ import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import { failureOf, type Runs } from './automation-runs.ts'
+import { failureOf, isWaiting, type Runs } from './automation-runs.ts'
 import { byLastUse, isRepeat, pickTopic } from './topics.ts'
 
 const KEPT_HISTORY = 120
@@ -118,7 +118,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (handedOver) return follow(handedOver)
     const [due] = runs
       .all()
-      .filter(({ state, retryAt }) => state === 'queued' && !(Date.parse(retryAt ?? '') > now()))
+      .filter(({ state, retryAt }) => state === 'queued' && !isWaiting(retryAt, now()))
       .sort((a, b) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0))
     if (!due) return null
     const automation = records.find(due.automationId)
