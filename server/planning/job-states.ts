@@ -7,7 +7,7 @@ export type StoredJob = ScheduleJob & { claimToken?: string | null }
 const TRANSITIONS: Readonly<Record<ScheduleState, readonly ScheduleState[]>> = {
   scheduled: ['sending', 'missed', 'cancelled', 'scheduled', 'failed'],
   missed: ['scheduled', 'cancelled'],
-  sending: ['sent', 'tiktok-draft', 'uncertain', 'failed', 'scheduled', 'cancelled'],
+  sending: ['sent', 'tiktok-draft', 'uncertain', 'failed', 'scheduled'],
   failed: ['scheduled', 'cancelled'],
   uncertain: ['sent'],
   'tiktok-draft': ['sent'],

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
-import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+import { aReviewedRequest, openPublishingRoom } from '../../tests/support/publishing.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
 import { createScheduler, type Scheduler } from './scheduler.ts'
@@ -89,56 +89,25 @@ test('a planned post is handed over once at its time, and follows what became of
   expect(jobOf(job).history.map(({ to }) => to)).toEqual(['scheduled', 'sending', 'sent'])
 })
 
-const secondThoughts: { what: string; act: (posted: Posted) => unknown; state: string }[] = [
-  {
-    what: 'lifts its time in the plan',
-    act: ({ planning, job }) => planning.cancel(job.id, brand),
-    state: 'cancelled',
-  },
-  {
-    what: 'lifts its time where it was reviewed',
-    act: ({ room, job }) => room.publisher.cancel(job.publicationId),
-    state: 'cancelled',
-  },
-  {
-    what: 'gives it another time',
-    act: ({ planning, job }) => planning.reschedule(job.id, { ...brand, slotAt: inMinutes(60) }),
-    state: 'scheduled',
-  },
-]
-interface Posted {
-  room: PublishingRoom
-  planning: Scheduler
-  job: ScheduleJob
-}
-test.for(secondThoughts)(
-  'whoever $what while the accounts of a due post are checked has it stay',
-  async ({ act, state }) => {
-    const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
-    try {
-      const { publisher } = room
-      const planning = createScheduler({
-        store: room.store,
-        publisher,
-        shortOf: () => null,
-        now: () => clock,
-      })
-      const handOver = createScheduleClaims(planning)
-      const { id: publicationId, reviewToken } = await publisher.prepare(await aReviewedRequest())
-      const wish = { ...brand, publicationId, reviewToken, idempotencyKey: 'only-once' }
-      const { job } = planning.create({ ...wish, slotAt: inMinutes(10) })
-      clock += 10 * minute
-      const { send } = handOver.claim({ ...brand, runnerId: 'mac' })
-      act({ room, planning, job })
-      expect(() => publisher.desktopStart(publicationId, send)).toThrow()
-      handOver.report(job.id, { ...brand, claimToken: send?.claimToken, outcome: 'failed', preUpload: true })
-      planning.sweep()
-      expect(room.store.get('schedule-job', job.id)).toMatchObject({ state })
-    } finally {
-      await room.close()
-    }
-  },
-)
+test('a due post whose time is taken back while its accounts are checked stays at home', async () => {
+  const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+  try {
+    const { publisher, store: library } = room
+    const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+    const handOver = createScheduleClaims(planning)
+    const { id: publicationId, reviewToken } = await publisher.prepare(await aReviewedRequest())
+    const wish = { ...brand, publicationId, reviewToken, idempotencyKey: 'only-once' }
+    const { job } = planning.create({ ...wish, slotAt: inMinutes(10) })
+    clock += 10 * minute
+    const { send } = handOver.claim({ ...brand, runnerId: 'mac' })
+    publisher.cancel(publicationId)
+    expect(() => publisher.desktopStart(publicationId, send)).toThrow()
+    handOver.report(job.id, { ...brand, claimToken: send?.claimToken, outcome: 'failed', preUpload: true })
+    expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'cancelled', note: 'lifted' })
+  } finally {
+    await room.close()
+  }
+})
 
 test('a publication that can no longer be read is not sent, and holds up no other', () => {
   plan('torn')
@@ -204,6 +173,13 @@ test('a post that waited for its account goes out as soon as somebody signs in, 
   fail(job, send?.claimToken, 'reauth')
   clock += 24 * 60 * minute
   expect(signIn()).toEqual({ job: null, reason: 'none' })
+
+  const other = plan('lifted')
+  clock += 10 * minute
+  fail(other, claim().send?.claimToken, 'reauth')
+  scheduler.publisher.cancel('lifted')
+  clock += minute
+  expect(signIn(), 'its owner has taken back its time').toEqual({ job: null, reason: 'none' })
 })
 
 test.each([

@@ -95,11 +95,6 @@ export function createScheduler({
     return job.state === 'sending' ? (followPublication(job) ?? job) : job
   }
 
-  /** Also one that is handed over to be sent, while its accounts are still checked. */
-  const isStillHere = ({ state }: StoredJob, publication: StoredPublication | null) =>
-    ['scheduled', 'missed', 'failed'].includes(state) ||
-    (state === 'sending' && publication?.status === 'ready')
-
   function readSlot(value: unknown): number {
     const slot = Date.parse(textForm(value))
     if (!(slot >= now() + 60_000 && slot <= now() + MONTH_MS)) throw new AppError(SLOT_RANGE)
@@ -192,11 +187,11 @@ export function createScheduler({
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const job = presentJob(id, workspaceId)
-    const publication = publicationOf(job.publicationId)
-    if (!isStillHere(job, publication)) {
+    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
+    const publication = publicationOf(job.publicationId)
     const hasStopped = publication?.status === 'blocked' || publication?.status === 'uncertain'
     if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
@@ -230,14 +225,14 @@ export function createScheduler({
     const publication = publicationOf(job.publicationId)
     // Sent by hand a moment ago.
     const isOnItsWay = publication?.status === 'publishing' || publication?.status === 'published'
-    if (isOnItsWay || !isStillHere(job, publication)) {
+    if (isOnItsWay || !['scheduled', 'missed', 'failed'].includes(job.state)) {
       throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
     }
     const cancelled = store.transaction(
       () => {
         const hasTime = publication?.scheduledAt && ['scheduled', 'ready'].includes(publication.status)
         if (hasTime) publisher.cancel(publication.id)
-        return move(job, 'cancelled', { claimToken: null })
+        return move(job, 'cancelled')
       },
       { durable: true },
     )
@@ -254,7 +249,10 @@ export function createScheduler({
   /** Its owner has taken back its time, elsewhere than in the plan. */
   const isLifted = (publication: StoredPublication | null) =>
     !publication?.scheduledAt || publication.scheduleMode !== 'auto-at-slot' || Boolean(publication.trashedAt)
-  const lifted = (job: StoredJob) => move(job, 'cancelled', { note: 'lifted', claimToken: null })
+  function lifted(job: StoredJob): StoredJob {
+    const stopped = job.state === 'sending' ? move(job, 'failed', { claimToken: null }) : job
+    return move(stopped, 'cancelled', { note: 'lifted' })
+  }
 
   function failOrRetry(job: StoredJob, failure: ScheduleError): StoredJob {
     const publication = publicationOf(job.publicationId)
@@ -362,8 +360,10 @@ export function createScheduler({
       return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {
-      const { status, trashedAt } = publicationOf(job.publicationId) ?? {}
-      if (trashedAt) return move(job, 'cancelled', { note: 'lifted' })
+      const publication = publicationOf(job.publicationId)
+      const { status, trashedAt } = publication ?? {}
+      // Else it would go out with the next sign-in.
+      if (trashedAt || (status === 'ready' && isLifted(publication))) return lifted(job)
       return status === 'published' ? move(job, 'cancelled', { note: 'sent-manually' }) : null
     }
     return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null

@@ -42,9 +42,18 @@ export const readApprovals = () =>
 /** Whoever may have to ask again keeps the key, and gets one automation. */
 export function createAutomation(
   input: AutomationInput,
-  { workspaceId, idempotencyKey = requestId() }: { workspaceId?: string; idempotencyKey?: string } = {},
+  {
+    workspaceId,
+    idempotencyKey = requestId(),
+    paused = false,
+  }: {
+    workspaceId?: string
+    idempotencyKey?: string /** It is only tried for now. */
+    paused?: boolean
+  } = {},
 ): Promise<Automation> {
-  return untilAnswered(() => ask<Automation>('automations', { ...input, idempotencyKey }, workspaceId))
+  const wish = { ...input, idempotencyKey, paused }
+  return untilAnswered(() => ask<Automation>('automations', wish, workspaceId))
 }
 
 /** Some ids are a model's: one that looks like an address must lead nowhere else. */

@@ -38,6 +38,8 @@ export async function apiRequest<T = JsonRecord>(
     if (response.ok) return (await response.json()) as T
     throw refusal(response.status, await readLoosely(response), t(failure))
   } catch (error) {
+    // Cut short, or not from the service at all.
+    if (error instanceof SyntaxError) throw new AppError(t(failure), { cause: error })
     if (!(error instanceof DOMException) || error.name !== 'TimeoutError') throw error
     // In words for the user; callers tell it by its name.
     throw new DOMException(UNREACHABLE, 'TimeoutError')

@@ -143,6 +143,8 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await button('Continue').click()
   await button('Start test run').click()
   await page.getByText('Done. This is your draft.').waitFor()
+  // Whoever only tries it has started nothing.
+  expect((await service.request('/api/automations')).body.automations).toMatchObject([{ status: 'paused' }])
   await button('Start automation').click()
   await page.getByRole('switch', { name: 'Active' }).click()
   await page.getByRole('switch', { name: 'Paused' }).waitFor()

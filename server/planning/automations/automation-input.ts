@@ -58,16 +58,20 @@ const isMissing = (id: string, known?: ReadonlySet<string>) => known !== undefin
  */
 export function withOthersChanges({ basedOn, ...input }: JsonRecord, previous: Automation): JsonRecord {
   if (!isRecord(basedOn)) return input
-  const isConsent = input.autopilotConsent === true
+  const isSame = (field: string) => JSON.stringify(input[field]) === JSON.stringify(basedOn[field])
+  // The one of an earlier save isn't given once more.
+  const isConsent =
+    input.autopilotConsent === true && !['autopilotConsent', 'autopilotAccounts', 'channels'].every(isSame)
   const kept = Object.keys(input).filter(
     (field) =>
       field in previous &&
       !(isConsent && ['channels', 'delivery', 'autopilot'].includes(field)) &&
-      JSON.stringify(input[field]) === JSON.stringify(basedOn[field]),
+      isSame(field),
   )
   return {
     ...input,
     ...Object.fromEntries(kept.map((field) => [field, previous[field as keyof Automation]])),
+    autopilotConsent: isConsent,
   }
 }
 

@@ -186,7 +186,8 @@ export function createAutomationRecords({
         id,
         workspaceId,
         ...readAutomation(input, { known, at }),
-        status: 'active',
+        // Whoever only tries it has not started it yet.
+        status: input.paused === true ? 'paused' : 'active',
         pausedReason: null,
         history: { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 },
         checkedAt: at,

@@ -78,6 +78,14 @@ interface NewRun {
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
   state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now
 
+/** Nothing waits longer for its next try: a time beyond it was set by a clock that was ahead. */
+const LONGEST_WAIT_MS = 60 * 60_000
+
+export function isWaiting(retryAt: string | null | undefined, now: number): boolean {
+  const waitMs = Date.parse(retryAt ?? '') - now
+  return waitMs > 0 && waitMs <= LONGEST_WAIT_MS
+}
+
 /** Given up for a time that has not come after all: the clock has been set back since. */
 export const isYetToCome = ({ state, reason, slotAt }: AutomationRun, now: number): boolean =>
   state === 'skipped' && reason === 'app-closed' && Date.parse(slotAt) > now

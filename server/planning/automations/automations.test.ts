@@ -433,6 +433,34 @@ test('whoever asks for a draft while another one is made gets it right after', a
   await expect.poll(() => runsOf().map(({ state }) => state)).toEqual(['ready', 'ready'])
 })
 
+const changedMinds = [
+  { what: 'its owner wants other pictures', path: '/au-1/update', states: ['ready'] },
+  { what: 'it pauses', path: '/au-1/pause', states: ['skipped'] },
+  { what: 'it is deleted', path: '/au-1/delete', states: ['cancelled'] },
+]
+test.for(changedMinds)(
+  'no pictures are paid for when $what while the subject is chosen',
+  async ({ path, states }) => {
+    const topics = { mode: 'ai', list: [], theme: 'Kaffee' }
+    const ai = { topics, images: 'ai', schedule: { ...base.schedule, times: ['09:00'] } }
+    saveAutomation(ai)
+    const answer = Promise.withResolvers<object>()
+    generate.mockReset().mockReturnValue(answer.promise)
+    server.schedulePass()
+    const pass = server.processPass()
+    await expect.poll(() => generate.mock.calls.length).toBe(1)
+    store.put('slide-format', { id: 'sf-our-own-look', workspaceId: 'main' })
+    const look = { formatIds: ['sf-our-own-look'] }
+    clock += 1000
+    expect((await ask('POST', path, { ...base, ...ai, look, images: 'starter' })).status).toBe(200)
+    answer.resolve({ ideas: [{ title: 'Bohnen mahlen' }] })
+    await pass
+    await server.processPass()
+    expect(runsOf().map(({ state }) => state)).toEqual(states)
+    expect(store.list('adaptation-job')).toEqual([])
+  },
+)
+
 test('of an automation that two windows edit, each changes only what it touched', async () => {
   const channels = ['tiktok', 'instagram']
   const autopilot = { consentAt: '2026', consentVersion: 1, channels }
@@ -446,6 +474,10 @@ test('of an automation that two windows edit, each changes only what it touched'
   // Consent is given for what is seen.
   const consent = await save({ autopilotConsent: true })
   expect(consent.body).toMatchObject({ channels, autopilot: { channels } })
+  await ask('POST', '/au-1/autopilot', { enabled: false })
+  const consented = { ...opened, autopilotConsent: true }
+  const later = await ask('POST', '/au-1/update', { ...consented, name: 'Neu', basedOn: consented })
+  expect(later.body, 'switched off since').toMatchObject({ name: 'Neu', delivery: 'approval' })
 })
 
 test('templates that were deleted since are passed over', async () => {
@@ -499,6 +531,30 @@ test.for(waits)(
   },
 )
 
+test('a clock that was a day ahead holds up neither a draft nor its post', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['18:00'] } })
+  server.schedulePass()
+  clock += 24 * hour
+  const works = compose.getMockImplementation()!
+  compose.mockRejectedValueOnce(new TypeError('fetch failed', { cause: { code: 'ENOTFOUND' } }))
+  await server.processPass()
+  clock -= 24 * hour
+  compose.mockImplementation(works)
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }])
+
+  const path = `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`
+  const offered = async () => (await ask('GET', '/autopilot?runner=b')).body.items
+  for (const report of [{ status: 'preparing' }, { status: 'paused', code: 'busy' }]) {
+    clock += 24 * hour
+    await ask('POST', path, { ...report, runnerId: 'a' })
+    expect(await offered()).toEqual([])
+    clock -= 24 * hour
+    expect(await offered()).toHaveLength(1)
+  }
+})
+
 test('an automation says for when its last post is planned, as long as it is', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
@@ -537,6 +593,10 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   clock += 15 * 60_000
   const { items } = (await ask('GET', '/autopilot?runner=a')).body
   expect(items).toMatchObject([{ runId: own!.id, handled: true, autopilotRun: { publicationId: 'p1' } }])
+  // It had been planned, too.
+  store.put('publication', { ...store.get('publication', 'p1')!, id: 'p1', scheduledAt: own!.slotAt })
+  const again = { status: 'prepared', runnerId: 'a', publicationId: 'p1' }
+  expect((await ask('POST', `/runs/${encodeURIComponent(own!.id)}/autopilot`, again)).status).toBe(200)
 })
 
 /** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */
@@ -567,6 +627,15 @@ const changesMeanwhile: { what: string; change: () => unknown; refused?: string;
     },
     refused: 'automation-changed',
     next: '08:00 null',
+  },
+  {
+    what: 'its owner plans the draft',
+    change: () => {
+      const { draftId } = runsOf()[0]!
+      store.put('publication', { id: 'own', draftId, workspaceId: 'main', status: 'scheduled' })
+    },
+    refused: 'already-scheduled',
+    next: '08:00 p',
   },
   { what: 'it pauses', change: () => ask('POST', '/au-1/pause'), refused: 'autopilot-off' },
   {

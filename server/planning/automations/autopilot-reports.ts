@@ -14,7 +14,7 @@ import { AUTOPILOT_FAILURES } from '../../../src/models/planning/autopilot-state
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type Approvals, isReviewable } from './approvals.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import type { Runs } from './automation-runs.ts'
+import { isWaiting, type Runs } from './automation-runs.ts'
 
 const STATUSES = ['preparing', 'prepared', 'scheduled', 'paused', 'handled'] as const
 const MAX_ATTEMPTS = 4
@@ -82,7 +82,7 @@ export function createAutopilotReports({
   const isLeased = (outcome: AutopilotRecord | undefined, runnerId: string | null) =>
     outcome?.status === 'preparing' &&
     Boolean(outcome.runnerId && runnerId && outcome.runnerId !== runnerId) &&
-    now() - Date.parse(outcome.at) < LEASE_MS
+    Math.abs(now() - Date.parse(outcome.at)) < LEASE_MS
 
   function isOffered(
     run: AutomationRun,
@@ -92,7 +92,7 @@ export function createAutopilotReports({
     const { trigger, autopilot } = run
     const waits =
       autopilot?.status === 'paused' &&
-      Date.parse(autopilot.retryAt ?? '') > now() &&
+      isWaiting(autopilot.retryAt, now()) &&
       autopilot.at >= askedAt &&
       !isReleased(autopilot, automation)
     return trigger !== 'manual' && !isClosed(run, automation) && !waits && !isLeased(autopilot, runnerId)

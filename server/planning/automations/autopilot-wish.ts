@@ -14,6 +14,8 @@ export interface AutopilotWishOptions {
   records: AutomationRecords
   approvals: Pick<Approvals, 'goesOutByItself'>
   workspaceFor: (id: string) => Workspace
+  /** Its owner has made a post of the same draft. */
+  isTaken: (run: AutomationRun) => boolean
   /** Whether it still shows its slideshow. */
   isStillReviewed: (publicationId: string) => boolean
   /** Takes back a post that nobody has planned or sent. */
@@ -29,6 +31,7 @@ export function createAutopilotWish({
   records,
   approvals,
   workspaceFor,
+  isTaken,
   isStillReviewed,
   withdraw,
 }: AutopilotWishOptions) {
@@ -61,6 +64,10 @@ export function createAutopilotWish({
   return {
     /** Refuses a post that its owner no longer wants so. The next look prepares it anew, if they still want one. */
     assertWished(run: AutomationRun, publication: StoredPublication, slotAt = run.slotAt): void {
+      if (isTaken(run)) {
+        withdraw(publication.id)
+        throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
+      }
       const automation = records.find(run.automationId)
       const isOn = automation !== null && approvals.goesOutByItself(run, automation)
       const isShown = isOn && showsWish(publication, automation)
@@ -69,8 +76,8 @@ export function createAutopilotWish({
       const { autopilot: outcome } = run
       if (outcome) {
         const publicationId = isShown ? publication.id : null
-        const again = { status: 'paused', code: 'cancelled', final: false, retryAt: null } as const
-        runs.note(run, { autopilot: { ...outcome, ...again, publicationId, at: runs.time() } })
+        // The next look goes on from here.
+        runs.note(run, { autopilot: { ...outcome, status: 'prepared', publicationId, at: runs.time() } })
       }
       throw isOn
         ? new AppError('Die Automation oder ihr Entwurf wurde inzwischen geändert.', {

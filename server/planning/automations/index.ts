@@ -83,7 +83,7 @@ export function createAutomations({
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
   const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
-  const wish = createAutopilotWish({ runs, records, approvals, workspaceFor, ...prepared })
+  const wish = createAutopilotWish({ runs, records, approvals, workspaceFor, isTaken, ...prepared })
   const publicationOf = (id: unknown) =>
     readableDocument<StoredPublication>(store, 'publication', textForm(id))
   const reports = createAutopilotReports({
@@ -95,7 +95,8 @@ export function createAutomations({
     preparedFor,
     assertWished(run, publicationId) {
       const publication = publicationOf(publicationId)
-      if (publication) wish.assertWished(run, publication)
+      // One that has its time already only waits to be noted.
+      if (publication && !publication.scheduledAt) wish.assertWished(run, publication)
     },
     writePostTexts,
     now,

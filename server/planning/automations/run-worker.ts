@@ -4,7 +4,7 @@ import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import { failureOf, type Runs } from './automation-runs.ts'
+import { failureOf, isWaiting, type Runs } from './automation-runs.ts'
 import { byLastUse, isRepeat, pickTopic } from './topics.ts'
 
 const KEPT_HISTORY = 120
@@ -93,6 +93,10 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       }
       const current = runs.get(run.id)
       if (current?.state !== 'generating') return current
+      // Its owner has thought better of it while the subject was chosen: it begins anew, with what they want now.
+      if (records.find(automation.id)?.updatedAt !== automation.updatedAt) {
+        return runs.move(current, 'queued', { attempts: current.attempts - 1 })
+      }
       const begun = runs.note(current, { topic })
       const made = await generator.draft({
         automation,
@@ -114,7 +118,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (handedOver) return follow(handedOver)
     const [due] = runs
       .all()
-      .filter(({ state, retryAt }) => state === 'queued' && !(Date.parse(retryAt ?? '') > now()))
+      .filter(({ state, retryAt }) => state === 'queued' && !isWaiting(retryAt, now()))
       .sort((a, b) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0))
     if (!due) return null
     const automation = records.find(due.automationId)

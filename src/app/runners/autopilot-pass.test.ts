@@ -104,6 +104,16 @@ test('a plan that was called off is not reported as planned when the wish is rep
   expect(reported()).toEqual(['preparing', 'prepared', 'handled'])
 })
 
+test('an automation that was changed meanwhile is left to the next look', async () => {
+  const scheduleJob = vi.fn(async () => {
+    throw new AppError('x', { status: 409, code: 'automation-changed' })
+  })
+  const { result, reported } = pass({ scheduleJob })
+  expect(await result).toMatchObject({ outcome: 'stopped' })
+  expect(scheduleJob).toHaveBeenCalledWith('main', expect.objectContaining({ automationRunId: 'a1:1' }))
+  expect(reported()).toEqual(['preparing', 'prepared'])
+})
+
 test('what the user has published by hand is left alone', async () => {
   const { result, prepare } = pass({
     readPublications: async () => [{ id: 'p9', draftId: 'd1', status: 'published' }],

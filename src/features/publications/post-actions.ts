@@ -40,8 +40,12 @@ async function plan({ id, planned, reviewToken = null }: ListedPublication): Pro
 /** Takes back its time, or ends the search for posts whose sending ended unclearly. */
 async function cancel(post: ListedPublication): Promise<void> {
   const { planned, status, channels, fingerprint } = post
+  // Handed over to be sent, it can be taken back while its accounts are checked.
+  const isHandedOver = planned?.state === 'sending' && status === 'ready'
+  if (isHandedOver || (!planned && status === 'scheduled')) {
+    return void (await apiRequest(pathOf(post, 'cancel'), {}))
+  }
   if (planned) return void (await cancelJob(planned.id))
-  if (status === 'scheduled') return void (await apiRequest(pathOf(post, 'cancel'), {}))
   for (const [platform, state] of Object.entries(channels ?? {})) {
     if (state?.status !== 'uncertain' || state.autoConfirm?.status !== 'checking') continue
     await apiRequest(

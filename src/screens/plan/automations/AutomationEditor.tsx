@@ -89,7 +89,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
               aria-describedby={firstIssue && 'automation-issue'}
               onClick={() => void editor.saveAndClose()}
             >
-              {t(automationId && isSaved ? 'Speichern' : 'Automation starten')}
+              {t(editor.isStarted ? 'Speichern' : 'Automation starten')}
             </Button>
           )}
         </>

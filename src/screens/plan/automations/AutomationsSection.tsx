@@ -28,7 +28,7 @@ import { starterCatalog } from '../../../models/starter/starter-gallery.ts'
 import type { Workspace } from '../../../models/workspace/workspaces.ts'
 import { AutomationCard } from './AutomationCard.tsx'
 import { AutomationEditor } from './AutomationEditor.tsx'
-import { useAutomations } from './use-automations.ts'
+import { isPlanned, useAutomations } from './use-automations.ts'
 
 /** The brand as the service has it now; what the window knows has to do when it doesn't answer. */
 async function readBrand(): Promise<Partial<Workspace>> {
@@ -163,7 +163,12 @@ export function AutomationsSection({
             if (saved.delivery === 'autopilot') requestAutopilotCheck()
             if (close) {
               setEditing(null)
-              const message = editing.id ? 'Gespeichert.' : 'Automation läuft.'
+              const edited = list?.find(({ id }) => id === editing.id)
+              const message = !editing.id
+                ? 'Automation läuft.'
+                : edited?.runs.some(isPlanned)
+                  ? 'Gespeichert. Bereits geplante Beiträge bleiben im Kalender.'
+                  : 'Gespeichert.'
               const note =
                 newTimes.length > 0 &&
                 t(

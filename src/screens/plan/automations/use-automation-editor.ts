@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import {
   type AutomationInput,
   createAutomation,
+  resumeAutomation,
   runAutomation,
   updateAutomation,
 } from '../../../clients/automations-client.ts'
@@ -80,6 +81,8 @@ export function useAutomationEditor({
   const [topicsText, setTopicsText] = useState(() => initial.topics.list.join('\n'))
   const [step, setStep] = useState<AutomationStep>(automationId ? 'review' : 'topics')
   const [savedId, setSavedId] = useState(automationId)
+  /** Made for a test run: it pauses until its owner starts it. */
+  const [isTrial, setIsTrial] = useState(false)
   const [idempotencyKey] = useState(requestId)
   const [saving, setSaving] = useState(false)
   /** German. */
@@ -138,7 +141,9 @@ export function useAutomationEditor({
     throw new AppError('Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.')
   }
 
-  async function save(): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
+  async function save({
+    paused = false,
+  } = {}): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
     // Asked anew: times that were not read yet must not be replaced.
     const newTimes =
       withoutTimes.length > 0 ? channelsWithoutTimes(withoutTimes, (await readSchedule()).rhythms) : []
@@ -146,8 +151,9 @@ export function useAutomationEditor({
     if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
       ? await updateAutomation(savedId, submitted, basis).catch(keepDeleted)
-      : await createAutomation(submitted, { idempotencyKey })
+      : await createAutomation(submitted, { idempotencyKey, paused })
     setSavedId(automation.id)
+    if (!savedId) setIsTrial(paused)
     setBasis(submitted)
     // What was typed meanwhile is not saved.
     setSavedContent(content)
@@ -179,6 +185,7 @@ export function useAutomationEditor({
     step,
     setStep,
     isSaved: savedId !== null,
+    isStarted: savedId !== null && !isTrial,
     saving,
     problem,
     setProblem,
@@ -233,7 +240,9 @@ export function useAutomationEditor({
       setProblem('')
       try {
         const { automation, newTimes } = await save()
-        onSaved(automation, { close: true, newTimes })
+        const isToStart = (isTrial || !savedId) && automation.status === 'paused'
+        const started = isToStart ? await resumeAutomation(automation.id) : automation
+        onSaved(started, { close: true, newTimes })
       } catch (error) {
         setProblem(messageOf(error))
       } finally {
@@ -251,7 +260,7 @@ export function useAutomationEditor({
       setProblem('')
       setTestDraft(null)
       try {
-        const { automation, newTimes } = await save()
+        const { automation, newTimes } = await save({ paused: true })
         onSaved(automation, { close: false, newTimes })
         setTestRun({ state: 'queued' })
         const { run } = await runAutomation(automation.id)

@@ -19,7 +19,7 @@ const WORKING_MS = 4000
 const IDLE_MS = 20_000
 
 /** Goes out by itself, unless it was taken off the calendar. */
-const isPlanned = ({ autopilot, slotAt }: ListedAutomation['runs'][number]) =>
+export const isPlanned = ({ autopilot, slotAt }: ListedAutomation['runs'][number]) =>
   autopilot?.status === 'scheduled' && Date.parse(slotAt) > Date.now()
 
 /** The brand's automations, kept fresh while they are shown, and what can be done with each. */
