@@ -15,7 +15,7 @@ import { boundHandle, normalizeAccountTargets, sameAccountTargets } from './acco
 import { assertNoPriorDelivery } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
-import { tokenHash } from './publication-recovery.ts'
+import { recoverInterrupted, tokenHash } from './publication-recovery.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { assertRepublishLineage } from './republish-lineage.ts'
@@ -264,6 +264,12 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     if (!isRunning && !input.isUnclaimed) return stopShort(publication)
     if (!isRunning) throw new AppError('Diese Veröffentlichung läuft nicht mehr.')
     const now = publications.now()
+    if (input.isUnclaimed) {
+      // Nobody stopped it: the desktop program never heard that it may begin.
+      const ended = publications.save(recoverInterrupted(publication, now) ?? publication)
+      queue.busy = false
+      return publicView(ended)
+    }
     const channels = { ...publication.channels }
     if (Object.values(channels).some((state) => isBeingSent(state, now))) {
       if (publication.youtubeEnabled) publications.save({ ...publication, cancelledAt: now })

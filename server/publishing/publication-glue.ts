@@ -112,6 +112,7 @@ function shortState(
     error,
     failurePhase: work.failurePhase ?? null,
     authFailure: work.authFailure === true,
+    ...(work.cancelled === true ? { cancelled: true } : {}),
     waitingReason: work.waitingReason,
     reconcileRequired: work.reconcileRequired,
     originalPublicationId: publicationId === listedId ? null : listedId,

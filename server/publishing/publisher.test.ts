@@ -290,6 +290,16 @@ test('a run that still goes on may send what it has left', async () => {
   expect(post(claim, 'tiktok').status).toBe('published')
 })
 
+test('a claim whose answer was lost stops nothing for good: the Short still goes out with the others', async () => {
+  const publication = await prepare()
+  room.claim(publication)
+  room.publisher.abandonDesktop(publication.id, { workspaceId: 'main', isUnclaimed: true })
+  const stored = room.store.get<StoredPublication>('publication', publication.id)
+  expect(stored).toMatchObject({ status: 'blocked', channels: { tiktok: { status: 'blocked' } } })
+  expect(stored?.cancelledAt ?? stored?.channels.tiktok?.cancelled).toBeFalsy()
+  expect(postSteps({ ...stored })).toContain('continue')
+})
+
 test('a run that the desktop program lost can be ended, and what it still reports counts', async () => {
   const publication = await prepare({ channels: ['tiktok'] })
   const claim = room.claim(publication)

@@ -33,10 +33,12 @@ import {
   type PublicRecord,
   publicRecord,
   type WorkRecord,
+  type WorkStatus,
 } from './workflow-records.ts'
 import type { YoutubeAccount } from './youtube-accounts.ts'
 
 const lookMs = 10_000
+const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'uploading']
 const SIGNED_IN_AGAIN = 'YouTube is signed in again.'
 
 export interface WorkflowOptions {
@@ -111,6 +113,11 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       // Its channel was removed.
       return record
     }
+  }
+
+  function hasStopped(record: Readonly<WorkRecord> | undefined): boolean {
+    const publication = record && publicationOf(record.publicationId)
+    return Boolean(publication && isStopped(record, publication))
   }
 
   /** Renders and uploads whatever may go on. One pass at a time, one video at a time. */
@@ -333,11 +340,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     noteGone,
     isGone,
     /** Asked until the last moment before a Short is public. */
-    isStopped(publicationId: string): boolean {
-      const record = records.find(publicationId)
-      const publication = publicationOf(publicationId)
-      return Boolean(record && publication && isStopped(record, publication))
-    },
+    isStopped: (publicationId: string) => hasStopped(records.find(publicationId)),
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),
@@ -345,7 +348,12 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       const record = records.find(publicationId)
       return record ? publicRecord(record) : null
     },
-    history: () => records.all().map((record) => publicRecord(sinceSignIn(record))),
+    history: () =>
+      records.all().map((record) => ({
+        ...publicRecord(sinceSignIn(record)),
+        // The step that runs may take a while to end.
+        ...(stoppable.includes(record.status) && hasStopped(record) ? { cancelled: true } : {}),
+      })),
     revision: records.revision,
     renderedVideo: (publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) =>
       renderedArtifact({

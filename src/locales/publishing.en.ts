@@ -28,6 +28,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dieses Konto wurde aus Radarez entfernt. Verbinde es auf deinem Mac wieder, unter Einstellungen → Kanäle.': 'This account was removed from Radarez. Connect it again on your Mac, under Settings → Channels.',
   'Das Konto dieses Beitrags ist nicht mehr verbunden. Verbinde es wieder und setze den Beitrag dann fort.': 'The account of this post is no longer connected. Connect it again, then continue the post.',
   'Dort gelöscht': 'Deleted there',
+  'Dort nicht zu finden': 'Not there',
   'Ich habe diesen Beitrag auf allen Kanälen gelöscht.': 'I deleted this post on all channels.',
   'Ich habe ihn dort gelöscht. Neu senden': 'I deleted it there. Send again',
   'Nichts wurde gesendet.': 'Nothing was sent.',

@@ -234,6 +234,12 @@ test('another account behind the same sign-in gets nothing', async () => {
   expect(platforms.posts).toEqual([])
 })
 
+test('a Pinterest account that has another name since gets its post, and the post counts', async () => {
+  const connection = store.get('api-channel-connection', 'main:pinterest')
+  store.put('api-channel-connection', { ...connection, id: 'main:pinterest', handle: 'earlier-name' })
+  expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
+})
+
 test('LinkedIn gets the slides as one PDF, kept with the post', async () => {
   const { id, files } = await service().start(aPost({ channel: 'linkedin', caption: 'Sale (50%) #deal #' }))
   const [{ body } = { body: null }] = platforms.posts

@@ -187,12 +187,15 @@ async function send(request: PinterestRequest): Promise<SendResult> {
     placeholders: { userAccount: { json: { id: account.accountId, username: account.handle } } },
   })
   const headers = bearer(request)
+  /** Of today: people rename their accounts. */
+  let name = ''
   try {
     if (!idForm.test(textForm(board))) throw new NotSentError('pinterest: no-board', { code: 'no-board' })
     const { json } = await client.request('userAccount', { url: `${PINTEREST_API}/user_account`, headers })
     if (!account.accountId || accountIdOf(json) !== account.accountId) {
       throw new NotSentError('pinterest: wrong-account', { code: 'wrong-account' })
     }
+    name = textForm(json.username)
   } catch (error) {
     throw beforeSend(error)
   }
@@ -209,7 +212,7 @@ async function send(request: PinterestRequest): Promise<SendResult> {
     return { outcome: 'unknown', error: { code: 'pinterest-no-id', message } }
   }
   const owner = textForm(recordOf(pin.board_owner).username).toLowerCase()
-  const handle = textForm(account.handle).toLowerCase()
+  const handle = (name || textForm(account.handle)).toLowerCase()
   if (owner && handle && owner !== handle) {
     return { outcome: 'unknown', error: { code: 'wrong-account', message: 'pinterest: wrong-account' } }
   }

@@ -185,6 +185,7 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (!state) return 'inactive'
   const deletionState = publicationChannelDeletionState(post, channel, state)
   const { kind } = projectPublicationChannel({ ...state, deletionState }, channel, post)
+  if (channel === 'youtube' && state.cancelled) return 'cancelled'
   if (kind !== 'waiting' && kind !== 'blocked') return kind
   if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
   if (isReplaced(post)) return 'replaced'
@@ -278,6 +279,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
+    again: !state?.cancelled || !workingShorts.includes(state.status ?? ''),
     stop: stands !== 'waiting' || (isShort && isShortDue(post)),
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
     cancel:

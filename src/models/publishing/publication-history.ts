@@ -55,7 +55,9 @@ export function publicationHistoryState(publication: Publication): HistoryState 
   const channels = publicationDisplayChannels(publication)
   const present = channels.filter(([, { status }]) => status !== 'deleted')
   const own = present.filter(([channel]) => !isServed({ ...publication }, channel))
-  const remaining = own.length > 0 ? own : present
+  // What its owner stopped needs nobody, and says nothing of the others.
+  const wanted = own.filter(([channel]) => postState({ ...publication }, channel) !== 'cancelled')
+  const remaining = [wanted, own].find((some) => some.length > 0) ?? present
   const isDeleted = channels.length > 0 ? remaining.length === 0 : Boolean(publication?.deletionReport)
   if (isDeleted) return historyState('history', 'Als gelöscht gemeldet', 'history', 'Verlauf ansehen')
 

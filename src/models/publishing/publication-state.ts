@@ -164,6 +164,14 @@ function rowText(state: ChannelRecord, channel: string, name: string, publicatio
   if (deletionState === 'unknown' || status === 'deletion-unknown')
     return { ...unclearSend, next: 'Prüfe den Löschstatus des bestehenden Beitrags im Konto.' }
 
+  // Its video is still made, but goes nowhere.
+  if (isYoutube && state.cancelled)
+    return {
+      kind: 'waiting',
+      status: 'Noch nicht gestartet',
+      next: 'Für diesen ausgewählten Kanal wurde noch nichts gesendet.',
+    }
+
   switch (status) {
     case 'reported':
       return {

@@ -97,7 +97,7 @@ export function OtherChannelPosts({
                   )}
                   {mayReport && (
                     <Button size="compact" busy={running === id} onClick={() => void reportDeleted(id)}>
-                      {t('Dort gelöscht')}
+                      {t(status === 'uncertain' ? 'Dort nicht zu finden' : 'Dort gelöscht')}
                     </Button>
                   )}
                 </div>
