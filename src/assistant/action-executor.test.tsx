@@ -5,6 +5,7 @@ import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { runAgentActions } from './action-executor.ts'
+import type { ActionUi } from './action-ui.ts'
 import type { ConsentDetails } from './chat-messages.ts'
 
 const openEditor = (slideshow: string) =>
@@ -52,12 +53,13 @@ function run(
   consent: (details: ConsentDetails) => boolean,
   slideKeys?: readonly number[],
   isStopped = () => false,
+  step: ActionUi['step'] = () => {},
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
     {
       slideKeys,
-      ui: { t: (text) => text, step() {}, consent: async (details) => consent(details), isStopped },
+      ui: { t: (text) => text, step, consent: async (details) => consent(details), isStopped },
       context: {
         workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
         selectWorkspace: async () => false,
@@ -70,7 +72,10 @@ function run(
 
 test('a slide goes only after a yes, and only if it is still the one that was meant', async () => {
   const remove: [AssistantAction['type'], JsonRecord][] = [['editor.removeSlide', { slide: 2 }]]
-  await run(remove, () => false)
+  const step = vi.fn()
+  await run(remove, () => false, undefined, undefined, step)
+  // A no is nothing that was done.
+  expect(step).toHaveBeenLastCalledWith(0, { state: 'declined', detail: 'Die Slide bleibt.' })
   const [late] = await run(remove, () => {
     slides = slides.toReversed().slice(0, 2).toReversed()
     return true

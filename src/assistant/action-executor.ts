@@ -121,16 +121,16 @@ export async function runAgentActions(
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
       if (isForGoneSlides(wish)) throw changedMeanwhile()
-      const done = mayRun
+      const { isDeclined, ...done }: ActionDone = mayRun
         ? await runAgentAction({ type, args: wish.args, ui, context, report })
-        : { text: ui.t('Nichts geändert.') }
+        : { text: ui.t('Nichts geändert.'), isDeclined: true }
       if (leadsOn.has(type)) {
         meant = openSlideshow()
         numbered = openSlideKeys()
       } else if (type === 'editor.removeSlide' || type === 'editor.addSlide') {
         numbered = withOwnChange(numbered, before, openSlideKeys())
       }
-      ui.step(index, { state: mayRun ? 'done' : 'declined', detail: done.text })
+      ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text })
       results.push({ type, ok: true, ...done })
     } catch (error) {
       const isEnded = error instanceof DOMException && error.name === 'AbortError'
@@ -340,7 +340,7 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
   if (status !== 'active' && delivery === 'autopilot') {
     const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
     if (!(await ui.consent({ kind: 'resume', ...question }))) {
-      return done(ui.t('Die Automation bleibt pausiert.'))
+      return { text: ui.t('Die Automation bleibt pausiert.'), isDeclined: true }
     }
   }
   await resumeAutomation(id)
@@ -440,7 +440,8 @@ async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> 
     const slides = slidesOnScreen()
     const meant = slides.length > 1 ? slides[slide - 1] : undefined
     // The editor says itself why there is nothing to remove.
-    if (meant && !(await ui.consent({ kind: 'remove-slide', slide }))) return done(t('Die Slide bleibt.'))
+    if (meant && !(await ui.consent({ kind: 'remove-slide', slide })))
+      return { text: t('Die Slide bleibt.'), isDeclined: true }
     if (meant && !isSameText(slidesOnScreen()[slide - 1], meant)) throw changedMeanwhile()
   }
 
@@ -479,7 +480,7 @@ async function proposeStoryboard({ args, ui }: Run): Promise<ActionDone> {
   if (changes.length === 0) throw new AppError('Der Vorschlag passt nicht zum offenen Storyboard.')
   const why = textForm(args.why).slice(0, 200)
   if (!(await ui.consent({ kind: 'storyboard', why, changes }))) {
-    return done(ui.t('Storyboard bleibt, wie es ist.'))
+    return { text: ui.t('Storyboard bleibt, wie es ist.'), isDeclined: true }
   }
   const now = recordsOf(agentSurface('storyboard')?.snapshot().slides)
   const wanted = changes.filter(({ slide, before }) => deepEqual(now[slide - 1], before))

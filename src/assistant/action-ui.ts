@@ -16,4 +16,6 @@ export interface ActionUi {
 export interface ActionDone {
   text: string
   id?: string
+  /** Its person said no, and all is as it was. */
+  isDeclined?: boolean
 }

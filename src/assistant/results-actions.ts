@@ -203,7 +203,7 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     return { text: t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown }) }
   const zone = present.timezone || 'UTC'
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone })
-  if (!agreed) return { text: t('Zeiten nicht geändert.') }
+  if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   // It may have been changed while the question waited.
   const latest = await findAutomation(id)
 

@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
+import { InPlaceQuestion } from './InPlaceQuestion.tsx'
 import { Modal } from './Modal.tsx'
 import { TextField } from './TextField.tsx'
 
@@ -131,4 +132,31 @@ test('a busy confirmation can not be closed', async () => {
   await page.getByRole('button', { name: 'Schließen' }).click()
   await expect.element(page.getByRole('button', { name: 'Deleting …' })).toBeDisabled()
   expect(cancel).not.toHaveBeenCalled()
+})
+
+function Collection({ onClose }: { onClose: () => void }) {
+  const [asks, setAsks] = useState(false)
+  const question = (
+    <InPlaceQuestion confirmLabel="Delete it" onConfirm={onClose} onCancel={() => setAsks(false)} />
+  )
+  return (
+    <Modal
+      title="Collection"
+      onClose={onClose}
+      actions={<span>{asks ? question : <Button onClick={() => setAsks(true)}>Delete</Button>}</span>}
+    >
+      Text
+    </Modal>
+  )
+}
+
+test('a question in place begins at its no, and Escape takes back nothing else', async () => {
+  const close = vi.fn()
+  await render(<Collection onClose={close} />)
+  const remove = page.getByRole('button', { name: 'Delete', exact: true })
+  await remove.click()
+  await expect.element(page.getByRole('button', { name: 'Abbrechen' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(remove).toHaveFocus()
+  expect(close).not.toHaveBeenCalled()
 })

@@ -8,6 +8,7 @@ import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
 import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
+import { InPlaceQuestion } from '../../kit/InPlaceQuestion.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
@@ -39,7 +40,7 @@ export function LayerSamples() {
   )
 }
 
-type DialogName = 'small' | 'form' | 'wide' | 'confirm' | 'busy' | 'quick'
+type DialogName = 'small' | 'question' | 'form' | 'wide' | 'confirm' | 'busy' | 'quick'
 
 function Dialogs() {
   const [open, setOpen] = useState<DialogName | null>(null)
@@ -48,6 +49,15 @@ function Dialogs() {
     small: (
       <Modal title="What’s new" subtitle="Version 3.0" className="w420" onClose={close}>
         <p>Slides are drawn as they are posted.</p>
+      </Modal>
+    ),
+    question: (
+      <Modal
+        title="Image collection"
+        onClose={close}
+        actions={<InPlaceQuestion confirmLabel="Delete collection" onConfirm={close} onCancel={close} />}
+      >
+        <p>The question stands where the button was.</p>
       </Modal>
     ),
     form: <FormDialog onClose={close} />,

@@ -20,7 +20,11 @@ export function DraftsDialog({ app }: { app: AppController }) {
   useBrandPart(app, 'allDrafts')
   const drafts = all.filter(({ trashedAt }) => !trashedAt)
   return (
-    <Modal title={t('Deine Entwürfe')} onClose={app.commands.closeDialog}>
+    <Modal
+      title={t('Deine Entwürfe')}
+      initialFocus=".dialog-drafts button"
+      onClose={app.commands.closeDialog}
+    >
       {drafts.length === 0 ? (
         <EmptyState
           title={t('Noch keine Entwürfe')}

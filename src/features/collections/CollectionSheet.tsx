@@ -119,9 +119,11 @@ export function CollectionSheet({
               </Button>
             )}
           </span>
-          <Button look="primary" onClick={close}>
-            {t('Fertig')}
-          </Button>
+          {!asksToDelete && (
+            <Button look="primary" onClick={close}>
+              {t('Fertig')}
+            </Button>
+          )}
         </>
       }
     >

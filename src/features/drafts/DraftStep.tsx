@@ -1,5 +1,6 @@
 import { type JSX, useEffect, useState } from 'react'
 import { loadPatiently } from '../../clients/load-patiently.ts'
+import { scopedStorage } from '../../clients/workspace-scope.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useActivityCenter } from '../activity/activity-context.ts'
 
@@ -7,6 +8,17 @@ type Buttons = typeof import('../publications/PostStepButtons.tsx').PostStepButt
 let loaded: Buttons | undefined
 
 const needsOwner = ['needs-you', 'failed', 'uncertain']
+
+const KEPT_KEY = 'radarez:cards-with-step'
+
+function cardsWithStep(): string[] {
+  try {
+    const kept: unknown = JSON.parse(scopedStorage(localStorage).getItem(KEPT_KEY) ?? '[]')
+    return Array.isArray(kept) ? kept : []
+  } catch {
+    return []
+  }
+}
 
 /** Below a slideshow's card: what its latest post needs of its owner. Most have nothing there. */
 export function DraftStep({
@@ -16,7 +28,21 @@ export function DraftStep({
   draftId: string
   status: StatusRecord | null | undefined
 }): JSX.Element | null {
-  return status && needsOwner.includes(status.state) ? <NextStep draftId={draftId} /> : null
+  // Until the posts are known, a card that had a step keeps its place, so that nothing below it jumps.
+  const [hadStep] = useState(() => cardsWithStep().includes(draftId))
+  const hasStep = status ? needsOwner.includes(status.state) : status === undefined && hadStep
+  useEffect(() => {
+    const kept = cardsWithStep()
+    if (status === undefined || kept.includes(draftId) === hasStep) return
+    const next = hasStep ? [...kept, draftId] : kept.filter((id) => id !== draftId)
+    try {
+      scopedStorage(localStorage).setItem(KEPT_KEY, JSON.stringify(next))
+    } catch {
+      // The next time, what is below moves once.
+    }
+  }, [draftId, status, hasStep])
+  if (!hasStep) return null
+  return status ? <NextStep draftId={draftId} /> : <div className="draft-step" />
 }
 
 function NextStep({ draftId }: { draftId: string }) {

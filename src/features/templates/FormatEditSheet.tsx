@@ -99,14 +99,16 @@ export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetP
               </Button>
             )}
           </span>
-          <Button
-            look="primary"
-            busy={running === 'save'}
-            disabled={!edit.name.trim()}
-            onClick={() => void run('save')}
-          >
-            {t('Speichern')}
-          </Button>
+          {!asksToDelete && (
+            <Button
+              look="primary"
+              busy={running === 'save'}
+              disabled={!edit.name.trim()}
+              onClick={() => void run('save')}
+            >
+              {t('Speichern')}
+            </Button>
+          )}
         </>
       }
     >

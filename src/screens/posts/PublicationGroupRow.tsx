@@ -194,6 +194,7 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
   const [first = 'trash'] = postSteps(latest)
   const actsHere =
     needsYou && (first === 'plan' || first === 'renew' || (first === 'reconnect' && !runsOnPhone()))
+  const opensPage = needsYou && !actsHere && ['look', 'continue', 'reconnect'].includes(first)
   const held = occurrences.find((post) => !postSteps(post).includes('trash'))
   return (
     <div className="sent-actions">
@@ -214,7 +215,7 @@ function Actions({ group, title, trash, inTrash, onResult, onDraft }: Publicatio
         size="compact"
         onClick={() => onResult(latest.id)}
       >
-        {t(needsYou && (first === 'look' || first === 'continue') ? stepLabel(first, latest) : 'Details')}
+        {t(opensPage ? stepLabel(first, latest) : 'Details')}
       </Button>
       <MenuButton
         label={t('Weitere Aktionen für {name}', { name: title })}
