@@ -30,6 +30,15 @@ const joined = [
     gives: { slides: [slide('Two'), slide('New'), slide('One', 'Mine')] },
   },
   {
+    name: 'a slide taken out whose photo has just been made',
+    mine: { slides: [slide('One')] },
+    theirs: {
+      slides: [slide('One'), slide('Two', '', { image: '/media/two.png' })],
+      lateImages: { 'job:1': '/media/two.png' },
+    },
+    gives: { slides: [slide('One')] },
+  },
+  {
     name: 'the same words',
     mine: { slides: [slide('Same'), slide('Two')] },
     theirs: { slides: [slide('Same', '', { schemaVersion: 2 }), slide('Two')] },

@@ -29,6 +29,9 @@ const SLIDE_FIELDS = [
   'videoTransition',
 ]
 
+/** A stored draft also knows the photos that a creation has put into it. */
+type StoredDraft = SignedDraft & { lateImages?: unknown }
+
 interface Versions<Value> {
   /** What both went on from. */
   base: Value
@@ -40,15 +43,16 @@ interface Versions<Value> {
  * Joins what two editors made of one draft. Null when both changed the same text, picture or design, or one deleted
  * what the other wrote on; with `mineWins`, mine stays there, and everything else is joined.
  */
-export function joinEdits(versions: Versions<SignedDraft> & { mineWins: true }): JsonRecord
-export function joinEdits(versions: Versions<SignedDraft>): JsonRecord | null
+export function joinEdits(versions: Versions<StoredDraft> & { mineWins: true }): JsonRecord
+export function joinEdits(versions: Versions<StoredDraft>): JsonRecord | null
 export function joinEdits({
   base,
   mine,
   theirs,
   mineWins = false,
-}: Versions<SignedDraft> & { mineWins?: boolean }): JsonRecord | null {
+}: Versions<StoredDraft> & { mineWins?: boolean }): JsonRecord | null {
   const joined: JsonRecord = { ...mine }
+  const late = new Set(Object.values(recordOf(theirs.lateImages)))
   for (const field of EDITED_FIELDS) {
     const versions = { base: base[field], mine: mine[field], theirs: theirs[field] }
     const isSame =
@@ -56,7 +60,8 @@ export function joinEdits({
         ? isSameList
         : (one: unknown, other: unknown) => isSameDraft({ [field]: one }, { [field]: other })
     const value = join(versions, isSame)
-    joined[field] = value === BOTH_CHANGED && field === 'slides' ? joinSlides(versions, mineWins) : value
+    joined[field] =
+      value === BOTH_CHANGED && field === 'slides' ? joinSlides(versions, late, mineWins) : value
     if (joined[field] !== BOTH_CHANGED) continue
     if (!mineWins) return null
     joined[field] = mine[field]
@@ -86,19 +91,29 @@ function isSameList(one: unknown, other: unknown): boolean {
   return one.length === other.length && one.every((slide, index) => isSameSlide(slide, other[index]))
 }
 
-function joinSlides(versions: Versions<unknown>, mineWins: boolean): unknown[] | typeof BOTH_CHANGED {
+function joinSlides(
+  versions: Versions<unknown>,
+  late: ReadonlySet<unknown>,
+  mineWins: boolean,
+): unknown[] | typeof BOTH_CHANGED {
   const { base, mine, theirs } = versions
   if (!Array.isArray(base) || !Array.isArray(mine) || !Array.isArray(theirs)) return BOTH_CHANGED
   return (
     arrangeSlides(base, mine, theirs) ??
     arrangeSlides(base, theirs, mine) ??
     joinInPlace({ base, mine, theirs }, mineWins) ??
+    arrangeSlides(base, theirs, mine, late) ??
     BOTH_CHANGED
   )
 }
 
 /** The slides that one editor added, deleted or moved, with what the other wrote on them. Null when both wrote on one. */
-function arrangeSlides(base: unknown[], written: unknown[], arranged: unknown[]): unknown[] | null {
+function arrangeSlides(
+  base: unknown[],
+  written: unknown[],
+  arranged: unknown[],
+  late?: ReadonlySet<unknown>,
+): unknown[] | null {
   if (written.length !== base.length) return null
   const left = new Set(base.keys())
   const find = (isKnown: (index: number) => boolean) => {
@@ -111,7 +126,17 @@ function arrangeSlides(base: unknown[], written: unknown[], arranged: unknown[])
     const known = untouched[place] ?? find((index) => isSameSlide(base[index], slide))
     return known === undefined ? slide : written[known]
   })
-  return [...left].every((index) => isSameSlide(written[index], base[index])) ? slides : null
+  const isUnwritten = (index: number) =>
+    isSameSlide(written[index], base[index]) || (late && hasOnlyCome(late, base[index], written[index]))
+  return [...left].every(isUnwritten) ? slides : null
+}
+
+/** Whether nobody but a creation has touched a slide: its photo came, and its letters were made readable on it. */
+function hasOnlyCome(late: ReadonlySet<unknown>, before: unknown, after: unknown): boolean {
+  const { image, design } = recordOf(before)
+  return (
+    !image && late.has(recordOf(after).image) && isSameSlide({ ...recordOf(after), image, design }, before)
+  )
 }
 
 function joinInPlace({ base, mine, theirs }: Versions<unknown[]>, mineWins: boolean): unknown[] | null {

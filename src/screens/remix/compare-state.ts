@@ -1,7 +1,9 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
+import { requestId } from '../../clients/workspace-scope.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
@@ -20,6 +22,12 @@ interface RewriteAnswer extends Texts {
   results: { index: number; ok: boolean }[]
   draftUpdated: boolean
   draft: Draft | null
+}
+
+/** For what costs money: a lost answer is asked for again, and not its work. */
+function askOnce<Answer>(path: string, wish: object): Promise<Answer> {
+  const body = { ...wish, requestId: requestId() }
+  return untilAnswered(() => apiRequest<Answer>(path, body))
 }
 
 /** A finished version is followed no more, though its texts can be changed here, in the editor and elsewhere. */
@@ -159,7 +167,7 @@ export function useComparison({
     rewrite: () =>
       run('rewrite', async () => {
         const body = { jobId, variant: selected, slides: unlocked }
-        const answer = await apiRequest<RewriteAnswer>('remix/rewrite', body)
+        const answer = await askOnce<RewriteAnswer>('remix/rewrite', body)
         const { variants, similarity, results } = answer
         setRewritten({ variants, similarity, since: task.result })
         if (answer.draftUpdated && answer.draft) {
@@ -185,7 +193,7 @@ export function useComparison({
       setRegenerating((last) => new Set(last).add(index))
       setProblem(null)
       try {
-        const answer = await apiRequest<{ draft: Draft | null }>('remix/image', { jobId, index })
+        const answer = await askOnce<{ draft: Draft | null }>('remix/image', { jobId, index })
         if (answer.draft) setChangedDraft(answer.draft)
         notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
       } catch (error) {
