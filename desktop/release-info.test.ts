@@ -96,4 +96,8 @@ test('only a release that this run has verified opens, and the manifest is asked
     }),
   )
   expect(openExternal).toHaveBeenCalledExactlyOnceWith(newer.releaseUrl)
+  // Offline since, its owner still sees the button.
+  fetchImpl.mockRejectedValueOnce(new Error('offline'))
+  expect(await updates.run()).toMatchObject({ status: 'error' })
+  expect(await updates.openAvailable()).toEqual({ opened: true })
 })

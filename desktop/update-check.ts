@@ -35,7 +35,8 @@ export function createUpdateChecker(options: UpdateCheckerOptions): UpdateChecke
         trustedOrigins: [release.websiteUrl],
         fetchImpl,
       })
-      last = result
+      // A check that failed takes back no update that was found before.
+      if (result.status !== 'error') last = result
       if (!showDialog) return result
       const button = await options.showDialog(describe(result))
       if (result.status === 'available' && button === 0) await openAvailable()

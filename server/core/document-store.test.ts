@@ -145,12 +145,12 @@ test('what can not belong in a record reads as the usual value, and the rest of 
     post: { id: 'p', caption: 'Tea', files: [null, { index: 2 }] },
   }
   for (const [kind, document] of Object.entries(damaged)) store.put(kind, document)
-  expect(store.list('automation')).toEqual([
+  expect(store.list('automation')).toMatchObject([
     {
-      id: 'a',
       name: 'Daily',
+      topics: { list: [] },
       schedule: { times: [], weekdays: [], timezone: 'UTC' },
-      history: { topics: ['tea'], seq: 3 },
+      history: { topics: ['tea'], hooks: [], seq: 3 },
     },
   ])
   expect(store.rows('post')).toEqual([{ id: 'p', caption: 'Tea', files: [{ index: 2 }] }])

@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 
 /** A usual value, which also says what kind of value belongs in its place; a list names what its entries are. */
 type Usual = string | number | readonly [Usual] | { readonly [field: string]: Usual }
@@ -17,17 +17,26 @@ const shapes: Readonly<Record<string, Record<string, Usual>>> = {
   },
   'automation-run': { slotAt: new Date(0).toISOString() },
   'creator-ideas': { ideas: [{}] },
-  job: { keyword: text },
   'metric-daily': { points: [{}] },
   'metric-refresh': { platforms: {} },
+  storyboard: { slides: [{}] },
+}
+
+/** The same of fields that older versions left out, as their readers know. */
+const looseShapes: typeof shapes = {
+  job: { keyword: text },
   post: { files: [{}] },
-  'posting-rhythm': schedule,
+  'posting-rhythm': { ...schedule, cap: 1 },
   workspace: { brand: text, benefit: text, topics: [text] },
 }
 
 /** The same document, or one in which the usual value stands wherever something else can't belong. */
 export function soundDocument(kind: string, document: JsonRecord): JsonRecord {
-  const shape = shapes[kind]
+  const [shape, loose] = [shapes[kind], looseShapes[kind]]
+  if (loose) {
+    const fields = Object.entries(loose).filter(([field]) => document[field] !== undefined)
+    return soundRecord(document, Object.fromEntries(fields))
+  }
   return shape ? soundRecord(document, shape) : document
 }
 
@@ -35,8 +44,6 @@ function soundRecord(record: JsonRecord, shape: Record<string, Usual>): JsonReco
   let sound = record
   for (const [field, usual] of Object.entries(shape)) {
     const stored = record[field]
-    // What older versions left out, its readers know.
-    if (stored === undefined) continue
     const value = soundValue(stored, usual)
     if (value !== stored) sound = { ...sound, [field]: value }
   }
@@ -45,7 +52,7 @@ function soundRecord(record: JsonRecord, shape: Record<string, Usual>): JsonReco
 
 function soundValue(stored: unknown, usual: Usual): unknown {
   if (typeof usual !== 'object') return typeof stored === typeof usual ? stored : usual
-  if (!isList(usual)) return isRecord(stored) ? soundRecord(stored, usual) : madeAnew(usual)
+  if (!isList(usual)) return soundRecord(recordOf(stored), usual)
   if (!Array.isArray(stored)) return []
   const [like] = usual
   const isEntry = (entry: unknown) => (isRecord(like) ? isRecord(entry) : typeof entry === typeof like)
@@ -53,6 +60,3 @@ function soundValue(stored: unknown, usual: Usual): unknown {
 }
 
 const isList = (usual: Usual): usual is readonly [Usual] => Array.isArray(usual)
-
-const madeAnew = (shape: Record<string, Usual>): JsonRecord =>
-  Object.fromEntries(Object.entries(shape).map(([field, usual]) => [field, soundValue(null, usual)]))

@@ -1,5 +1,5 @@
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
-import { oneLine } from '../../src/models/core/text.ts'
+import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
@@ -69,7 +69,7 @@ function postBase(
     publicationId: id,
     stableKey: `${id}:${channel}`,
     title: title ?? '',
-    format: manifest?.format || null,
+    format: textForm(manifest?.format) || null,
     hook: hookOf(publication),
     draftId: draftId || null,
     channel,

@@ -95,10 +95,13 @@ function AppInfoSettings({
     setUpdate(result as unknown as UpdateResult)
     setChecking(false)
   }
-  const openUpdate = () =>
-    desktopBridge()
+  const openUpdate = async () => {
+    setFailure('')
+    const answer = await desktopBridge()
       ?.openAvailableUpdate?.()
-      .catch(() => setFailure('Das Update konnte nicht geöffnet werden.'))
+      .catch(() => null)
+    if (!answer?.opened) setFailure('Das Update konnte nicht geöffnet werden.')
+  }
   return (
     <section className="about-app">
       <header>

@@ -183,7 +183,7 @@ export function BrandSettingsForm({
           'Die Vorlagensuche folgt deinem Suchbegriff. Deine Marke prägt alles, was du erstellst und anpasst.',
         )}
       </p>
-      {error && <FieldError>{t(error)}</FieldError>}
+      {error && isChanged && <FieldError>{t(error)}</FieldError>}
       <div className="settings-actions">
         {saved && !isChanged && (
           <p className="settings-saved" role="status">
