@@ -167,3 +167,36 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.goto(`${service.url}/#plan`)
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })
+
+test('a channel that is taken from an automation while it prepares a post gets none', async () => {
+  const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString().slice(11, 16)
+  const automation = {
+    name: 'Slow mornings',
+    channels: ['tiktok', 'instagram'],
+    topics: { mode: 'list', list: ['Grind your own beans'] },
+    look: { templateIds: ['money-habits'] },
+    slideCount: 3,
+    language: 'en',
+    schedule: { source: 'own', times: [inHours(3)], timezone: 'UTC' },
+    delivery: 'autopilot',
+  }
+  const { body } = await service.request('/api/automations', {
+    body: { ...automation, autopilotConsent: true },
+  })
+  let changes = 0
+  await page.route('**/api/schedule/jobs', async (route) => {
+    if (changes++ === 0) {
+      const fewer = { ...automation, channels: ['tiktok'] }
+      await service.request(`/api/automations/${body.id}/update`, { body: fewer })
+    }
+    await route.continue()
+  })
+  const planned = async () => {
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('radarez:autopilot-check')))
+    return (await jobs())
+      .filter(({ title }) => title === 'Grind your own beans')
+      .map(({ channels }) => channels)
+  }
+  await expect.poll(planned, { timeout: 100_000, interval: 2000 }).toEqual([['tiktok']])
+  expect(changes).toBe(2)
+})

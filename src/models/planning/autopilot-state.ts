@@ -51,6 +51,23 @@ export const AUTOPILOT_FINAL_CODES: ReadonlySet<AutopilotPauseCode> = new Set([
  */
 export const AUTOPILOT_FAILURES: ReadonlySet<string> = new Set<AutopilotPauseCode>(['render', 'error'])
 
+/** Signing in to the account ends these; the others here, a new consent. */
+const ACCOUNT_PAUSES: ReadonlySet<string> = new Set<AutopilotPauseCode>([
+  'account-missing',
+  'account-signin',
+  'account-mismatch',
+])
+const CONSENT_PAUSES: ReadonlySet<string> = new Set<AutopilotPauseCode>(['account-changed', 'consent'])
+
+/** What its owner can do, so that a run goes on by itself. */
+export function autopilotRemedy(
+  outcome: AutopilotOutcome | null | undefined,
+): 'reconnect' | 'consent' | null {
+  if (outcome?.status !== 'paused') return null
+  if (ACCOUNT_PAUSES.has(outcome.code ?? '')) return 'reconnect'
+  return CONSENT_PAUSES.has(outcome.code ?? '') ? 'consent' : null
+}
+
 /** These pass without anybody. */
 const PASSING_PAUSES: ReadonlySet<string> = new Set<AutopilotPauseCode>(['busy', 'network', 'cancelled'])
 

@@ -11,6 +11,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
+import { autopilotRemedy } from '../../models/planning/autopilot-state.ts'
 import { whyUnsent } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
@@ -19,6 +20,7 @@ import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { dateAndTime } from './plan-dates.ts'
 import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
+import { showAccounts } from './show-accounts.ts'
 import type { Plan } from './use-plan.ts'
 
 interface NeedsYouProps extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
@@ -79,6 +81,7 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
   const { t } = useLocale()
   const { draftId, title, slide, language, automationName, slotAt, trigger, overdue, channels } = approval
   const { reason } = approvalProgress(approval)
+  const lacksAccount = reason && autopilotRemedy(approval.autopilotRun) === 'reconnect'
   const obstacle = useActivityCenter()?.trashObstacle(draftId)
   const when =
     trigger !== 'manual' &&
@@ -98,6 +101,7 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
       >
         {t('Verwerfen')}
       </Button>
+      {lacksAccount && !runsOnPhone() && <Button onClick={showAccounts}>{t('Neu verbinden')}</Button>}
       <Button icon={CalendarClock} onClick={() => onReviewApproval(approval)}>
         {t('Prüfen & planen')}
       </Button>
@@ -165,7 +169,7 @@ function rowSteps({ job, post }: PostRowProps['item']): PostStep[] {
 
 /** The page on which its owner signs in; where the account was removed, all accounts. */
 async function signIn(post: ListedPublication | undefined, channel: string): Promise<void> {
-  if (!post || !(await openPostAccount(post, channel))) location.hash = 'settings?section=accounts'
+  if (!post || !(await openPostAccount(post, channel))) showAccounts()
 }
 
 /** German. */

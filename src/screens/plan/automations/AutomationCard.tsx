@@ -15,9 +15,10 @@ import { LinkButton } from '../../../kit/TextLink.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
-import { AUTOPILOT_PAUSE_MESSAGES } from '../../../models/planning/autopilot-state.ts'
+import { AUTOPILOT_PAUSE_MESSAGES, autopilotRemedy } from '../../../models/planning/autopilot-state.ts'
 import { PostChannels } from '../PostChannels.tsx'
 import { weekdayAndTime } from '../plan-dates.ts'
+import { showAccounts } from '../show-accounts.ts'
 import { AutopilotConsentDialog } from './AutopilotConsentDialog.tsx'
 import { autopilotCardLine, lastFailureLine, NOTICE_TEXT, timeLabel } from './automation-flow.ts'
 import { autopilotAvailable, MiniSlide } from './shared-pieces.tsx'
@@ -78,7 +79,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
             </Chip>
           )}
           <RunLine {...props} />
-          <AutopilotLine automation={automation} />
+          <AutopilotLine automation={automation} onConsent={() => setAsksForConsent(true)} />
           {isActive && slots.times.length === 0 && (
             <p className="automation-line" data-tone="warn">
               <Icon icon={TriangleAlert} size={14} />
@@ -208,17 +209,23 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   return text ? <p className="automation-line">{t(text)}</p> : null
 }
 
-function AutopilotLine({ automation }: { automation: ListedAutomation }) {
+function AutopilotLine({ automation, onConsent }: { automation: ListedAutomation; onConsent: () => void }) {
   const { t } = useLocale()
   const { delivery, status, lastAutopilot } = automation
   const isOn = delivery === 'autopilot' && status === 'active'
   if (!isOn && lastAutopilot?.status !== 'scheduled') return null
   const line = autopilotCardLine(automation, { reasons: AUTOPILOT_PAUSE_MESSAGES, when: formatAutopilotSlot })
   if (!line) return null
+  // Both take the program that posts.
+  const remedy = autopilotAvailable() ? autopilotRemedy(lastAutopilot) : null
   return (
     <p className="automation-line" data-tone={line.tone} role="status">
       <Icon icon={Zap} size={14} />
-      {t(line.key, line.values)}
+      <span>
+        {t(line.key, line.values)}{' '}
+        {remedy === 'reconnect' && <LinkButton onClick={showAccounts}>{t('Neu verbinden')}</LinkButton>}
+        {remedy === 'consent' && <LinkButton onClick={onConsent}>{t('Neu bestätigen')}</LinkButton>}
+      </span>
     </p>
   )
 }

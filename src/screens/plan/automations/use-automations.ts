@@ -7,7 +7,11 @@ import {
   retryRun,
   runAutomation,
 } from '../../../clients/automations-client.ts'
-import { requestAutopilotCheck, setAutomationAutopilot } from '../../../clients/autopilot-client.ts'
+import {
+  AUTOPILOT_EVENT,
+  requestAutopilotCheck,
+  setAutomationAutopilot,
+} from '../../../clients/autopilot-client.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
@@ -56,8 +60,10 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
   const tellOfDrafts = useEffectEvent(onDraftsMade)
   useEffect(() => {
     const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
+    window.addEventListener(AUTOPILOT_EVENT, readAnew)
     return () => {
       clearInterval(timer)
+      window.removeEventListener(AUTOPILOT_EVENT, readAnew)
       if (isWorking) tellOfDrafts()
     }
   }, [isWorking])
