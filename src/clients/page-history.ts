@@ -1,4 +1,4 @@
-import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { activeWorkspaceId } from './workspace-scope.ts'
 
@@ -153,18 +153,21 @@ export function postOfEntry(brandId = activeWorkspaceId()): string | null {
   return typeof id === 'string' && workspaceId === brandId ? id : null
 }
 
-/** The entry on which the window stands showed the comparison of this creation, and "Back" leads to it again. */
-export function noteComparison(creationId: string): void {
+/** Notes of the entry on which the window stands that it shows a creation's comparison, or a slideshow opened out of it. */
+export function noteComparison(creationId: string | null): void {
   try {
-    history.replaceState({ ...entryState(), comparison: creationId }, '')
+    history.replaceState({ ...entryState(), comparison: { creationId } }, '')
   } catch {
     return
   }
   takeIn(indexOf(entryState()))
 }
 
-/** The creation whose comparison this entry shows. */
-export const comparisonOfEntry = (): string | null => textForm(entryState().comparison) || null
+/** Undefined for an entry that has to do with no comparison. */
+export function comparisonOfEntry(): string | null | undefined {
+  const { comparison } = entryState()
+  return isRecord(comparison) ? textForm(comparison.creationId) || null : undefined
+}
 
 /** Takes in an entry that a plain link or a changed address has made; answers with its place. */
 export function syncHistoryEntry(): number {

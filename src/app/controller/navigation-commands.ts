@@ -30,8 +30,6 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   const listAt = new Map<PageId, number>()
   /** The place in the history of what shows. */
   let place = historyPosition().index
-  /** Where a slideshow was opened out of a comparison. */
-  let openedAt = -1
   /** The publication from which the editor was entered. */
   let behind: string | null = null
 
@@ -54,7 +52,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   function showCompared(): void {
     const { page, creation } = app.get()
     const compared = comparisonOfEntry()
-    if (page !== 'studio' || (!compared && historyPosition().index !== openedAt)) return
+    if (page !== 'studio' || compared === undefined) return
     if (compared && app.creationJob.getState().job?.id !== compared) return
     void app.autosaver.flush()
     app.update({ creation: { ...creation, studioView: compared ? 'progress' : 'editor' } })
@@ -98,9 +96,9 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       // From a post to the list around it is a step, too, and so is one from a comparison to its slideshow.
       const isStep = left || comparison
       recordPage(page, { from: isStep ? '' : from, replace: history === 'replace', post: publicationId })
+      if (comparison) noteComparison(null)
     } else showCompared()
     place = historyPosition().index
-    if (comparison) openedAt = place
     rememberView(app)
   }
 
