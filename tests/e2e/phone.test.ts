@@ -257,7 +257,13 @@ test('a post that computer and phone continue at once goes out once, and neither
   await goOn.click()
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor()
   await expect
-    .poll(() => store.list('mobile-command').map(({ status }) => status))
+    // The page that stands for the Mac doesn't know everything that the phone asks it.
+    .poll(() =>
+      store
+        .list('mobile-command')
+        .filter(({ method }) => method === 'publishPublication')
+        .map(({ status }) => status),
+    )
     .not.toContainEqual(expect.stringMatching(/queued|running|failed/))
   expect(await phone.getByText('cannot be continued').count()).toBe(0)
 })
