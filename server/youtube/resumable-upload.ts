@@ -10,6 +10,8 @@ export const UPLOAD_CHUNK_BYTES = 32 * granularity
 const chunkTimeoutMs = 300_000
 const rangeTimeoutMs = 60_000
 const maxFailures = 8
+/** A short video is one part, which may take minutes. */
+const stopLookMs = 500
 const longestPauseMs = 32_000
 const retryableStatuses = [500, 502, 503, 504]
 
@@ -128,12 +130,25 @@ async function sendFile(
         // 308 says here that more is to come.
         redirect: 'manual',
       }
+      const stop = new AbortController()
+      const look = setInterval(() => {
+        try {
+          if (body && isCancelled()) stop.abort()
+        } catch {
+          // The service is ending, and its library is closed.
+          clearInterval(look)
+        }
+      }, stopLookMs)
       let answer: YoutubeAnswer
       try {
-        answer = await askYoutube(location, init, { fetchImpl, timeoutMs })
+        answer = await askYoutube(location, { ...init, signal: stop.signal }, { fetchImpl, timeoutMs })
       } catch (error) {
-        await fail(error as YoutubeError)
+        // What was on its way may have completed the video: YouTube is asked first.
+        if (stop.signal.aborted) mustAsk = true
+        else await fail(error as YoutubeError)
         continue
+      } finally {
+        clearInterval(look)
       }
       const { status } = answer
       if (status === 200 || status === 201) return videoIdOf(answer)

@@ -192,6 +192,15 @@ test('one that was released by itself can be stopped until its last part, whatev
   await room.workflow.enqueue(late.id)
   release(room, late)
   await expect.poll(() => statusOf(room, late)).toBe('failed')
+  const slow = room.publication()
+  youtube.treatment.mood = ({ headers }) =>
+    headers['content-range']?.startsWith('bytes 0-') ? 'silent' : undefined
+  youtube.calls.length = 0
+  await room.workflow.enqueue(slow.id)
+  release(room, slow)
+  await expect.poll(() => youtube.calls.at(-1)).toMatch(/^PUT/)
+  stop(slow)
+  await expect.poll(() => statusOf(room, slow)).toBe('failed')
   expect(youtube.videos).toHaveLength(0)
 
   youtube.treatment.mood = () => undefined

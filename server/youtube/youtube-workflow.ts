@@ -38,7 +38,7 @@ import {
 import type { YoutubeAccount } from './youtube-accounts.ts'
 
 const lookMs = 10_000
-const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'uploading']
+const stoppable: readonly WorkStatus[] = ['queued', 'rendering']
 const SIGNED_IN_AGAIN = 'YouTube is signed in again.'
 
 export interface WorkflowOptions {
