@@ -12,6 +12,7 @@ const rangeTimeoutMs = 60_000
 const maxFailures = 8
 /** A short video is one part, which may take minutes. */
 const stopLookMs = 500
+const stoppedTimeoutMs = 10_000
 const longestPauseMs = 32_000
 const retryableStatuses = [500, 502, 503, 504]
 
@@ -25,7 +26,7 @@ export interface UploadOptions {
   apiTimeoutMs: number
   chunkBytes?: number
   sleep?: (ms: number) => Promise<unknown>
-  /** Whether the person has stopped it since. A video that isn't whole never becomes a post. */
+  /** Whether the person has stopped it since. */
   isCancelled?: () => boolean
 }
 
@@ -92,22 +93,20 @@ async function sendFile(
   let failures = 0
   let mustAsk = false
 
-  async function fail(error: YoutubeError): Promise<void> {
+  async function fail(error: YoutubeError, isQuestion = false): Promise<void> {
     failures += 1
-    if (failures > maxFailures) throw error
+    // Whoever has stopped it wants to know soon, even if that is that nobody knows.
+    if (failures > maxFailures || (isQuestion && isCancelled())) throw error
     await sleep(Math.min(longestPauseMs, 1000 * 2 ** (failures - 1)))
     mustAsk = true
   }
 
   async function nextRequest(): Promise<[RequestInit, timeoutMs: number]> {
     if (mustAsk || offset === fileSize) {
-      return [{ headers: { 'Content-Range': `bytes */${fileSize}` } }, rangeTimeoutMs]
+      const timeoutMs = isCancelled() ? stoppedTimeoutMs : rangeTimeoutMs
+      return [{ headers: { 'Content-Range': `bytes */${fileSize}` } }, timeoutMs]
     }
-    if (isCancelled()) {
-      throw Object.assign(new YoutubeError('Von dir abgebrochen. Nichts wurde gesendet.'), {
-        preUpload: true,
-      })
-    }
+    if (isCancelled()) throw stopped()
     const length = Math.min(chunkBytes, fileSize - offset)
     const { bytesRead } = await file.read(buffer, 0, length, offset)
     if (bytesRead !== length) {
@@ -143,9 +142,11 @@ async function sendFile(
       try {
         answer = await askYoutube(location, { ...init, signal: stop.signal }, { fetchImpl, timeoutMs })
       } catch (error) {
-        // What was on its way may have completed the video: YouTube is asked first.
-        if (stop.signal.aborted) mustAsk = true
-        else await fail(error as YoutubeError)
+        if (stop.signal.aborted) {
+          if (offset + buffer.length < fileSize) throw stopped()
+          // What was on its way may have completed the video: YouTube is asked first.
+          mustAsk = true
+        } else await fail(error as YoutubeError, !body)
         continue
       } finally {
         clearInterval(look)
@@ -155,7 +156,7 @@ async function sendFile(
       if (status !== 308) {
         const error = refusal(location, answer)
         if (!retryableStatuses.includes(status)) throw error
-        await fail(error)
+        await fail(error, !body)
         continue
       }
       const sentFrom = body ? offset : null
@@ -175,6 +176,10 @@ async function sendFile(
     await file.close()
   }
 }
+
+/** A video that isn't whole never becomes a post. */
+const stopped = () =>
+  Object.assign(new YoutubeError('Von dir abgebrochen. Nichts wurde gesendet.'), { preUpload: true })
 
 function videoIdOf({ text }: YoutubeAnswer): string {
   let id = ''
