@@ -9,6 +9,7 @@ import {
   type YoutubeRoomOptions,
 } from '../../tests/support/youtube-room.ts'
 import { channelIssue } from '../publishing/channels/registry.ts'
+import { hasActiveVideoWork } from '../publishing/video-services.ts'
 import { reconcileDelay } from './read-backs.ts'
 import { startWaitingShort } from './youtube-only-start.ts'
 
@@ -483,6 +484,13 @@ test('work is removed with its publications or not at all, and never while it go
   expect(workflow.history()).toHaveLength(2)
   expect(await workflow.purge([waiting.id, ` ${waiting.id}`], 'main')).toEqual([waiting.id])
   expect(workflow.history()).toMatchObject([{ publicationId: running.id }])
+
+  // Made and stopped, it would never end by itself.
+  const stopped = room.publication({ cancelledAt: new Date().toISOString() })
+  await workflow.enqueue(stopped.id)
+  workflow.records.update(stopped.id, { status: 'rendered-waiting-social' })
+  expect(hasActiveVideoWork(workflow.history(), stopped.id)).toBe(false)
+  expect(await workflow.purge([stopped.id], 'main')).toEqual([stopped.id])
 })
 
 test('the longer YouTube takes, the less often it is asked', () => {
