@@ -96,6 +96,8 @@ export function hasActiveVideoWork(
   return history.some(
     (record) =>
       record.publicationId === publicationId &&
+      // Its owner stopped it, and it waits for nothing but their word.
+      !(record.status === 'rendered-waiting-social' && record.cancelled === true) &&
       (workingStatuses.includes(record.status) || (uploaded && record.status === 'uploaded')),
   )
 }

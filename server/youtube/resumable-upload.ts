@@ -10,6 +10,9 @@ export const UPLOAD_CHUNK_BYTES = 32 * granularity
 const chunkTimeoutMs = 300_000
 const rangeTimeoutMs = 60_000
 const maxFailures = 8
+/** A short video is one part, which may take minutes. */
+const stopLookMs = 500
+const stoppedTimeoutMs = 10_000
 const longestPauseMs = 32_000
 const retryableStatuses = [500, 502, 503, 504]
 
@@ -23,7 +26,7 @@ export interface UploadOptions {
   apiTimeoutMs: number
   chunkBytes?: number
   sleep?: (ms: number) => Promise<unknown>
-  /** Whether the person has stopped it since. A video that isn't whole never becomes a post. */
+  /** Whether the person has stopped it since. */
   isCancelled?: () => boolean
 }
 
@@ -90,22 +93,20 @@ async function sendFile(
   let failures = 0
   let mustAsk = false
 
-  async function fail(error: YoutubeError): Promise<void> {
+  async function fail(error: YoutubeError, isQuestion = false): Promise<void> {
     failures += 1
-    if (failures > maxFailures) throw error
+    // Whoever has stopped it wants to know soon, even if that is that nobody knows.
+    if (failures > maxFailures || (isQuestion && isCancelled())) throw error
     await sleep(Math.min(longestPauseMs, 1000 * 2 ** (failures - 1)))
     mustAsk = true
   }
 
   async function nextRequest(): Promise<[RequestInit, timeoutMs: number]> {
     if (mustAsk || offset === fileSize) {
-      return [{ headers: { 'Content-Range': `bytes */${fileSize}` } }, rangeTimeoutMs]
+      const timeoutMs = isCancelled() ? stoppedTimeoutMs : rangeTimeoutMs
+      return [{ headers: { 'Content-Range': `bytes */${fileSize}` } }, timeoutMs]
     }
-    if (isCancelled()) {
-      throw Object.assign(new YoutubeError('Von dir abgebrochen. Nichts wurde gesendet.'), {
-        preUpload: true,
-      })
-    }
+    if (isCancelled()) throw stopped()
     const length = Math.min(chunkBytes, fileSize - offset)
     const { bytesRead } = await file.read(buffer, 0, length, offset)
     if (bytesRead !== length) {
@@ -128,19 +129,34 @@ async function sendFile(
         // 308 says here that more is to come.
         redirect: 'manual',
       }
+      const stop = new AbortController()
+      const look = setInterval(() => {
+        try {
+          if (body && isCancelled()) stop.abort()
+        } catch {
+          // The service is ending, and its library is closed.
+          clearInterval(look)
+        }
+      }, stopLookMs)
       let answer: YoutubeAnswer
       try {
-        answer = await askYoutube(location, init, { fetchImpl, timeoutMs })
+        answer = await askYoutube(location, { ...init, signal: stop.signal }, { fetchImpl, timeoutMs })
       } catch (error) {
-        await fail(error as YoutubeError)
+        if (stop.signal.aborted) {
+          if (offset + buffer.length < fileSize) throw stopped()
+          // What was on its way may have completed the video: YouTube is asked first.
+          mustAsk = true
+        } else await fail(error as YoutubeError, !body)
         continue
+      } finally {
+        clearInterval(look)
       }
       const { status } = answer
       if (status === 200 || status === 201) return videoIdOf(answer)
       if (status !== 308) {
         const error = refusal(location, answer)
         if (!retryableStatuses.includes(status)) throw error
-        await fail(error)
+        await fail(error, !body)
         continue
       }
       const sentFrom = body ? offset : null
@@ -160,6 +176,10 @@ async function sendFile(
     await file.close()
   }
 }
+
+/** A video that isn't whole never becomes a post. */
+const stopped = () =>
+  Object.assign(new YoutubeError('Von dir abgebrochen. Nichts wurde gesendet.'), { preUpload: true })
 
 function videoIdOf({ text }: YoutubeAnswer): string {
   let id = ''

@@ -43,8 +43,11 @@ export async function askYoutube(
   init: RequestInit,
   { fetchImpl, timeoutMs }: { fetchImpl: FetchImpl; timeoutMs: number },
 ): Promise<YoutubeAnswer> {
+  const end = new AbortController()
+  const timer = setTimeout(() => end.abort(new DOMException('timed out', 'TimeoutError')), timeoutMs).unref()
+  init.signal?.addEventListener('abort', () => end.abort(), { once: true })
   try {
-    const response = await fetchImpl(url, { ...init, signal: AbortSignal.timeout(timeoutMs) })
+    const response = await fetchImpl(url, { ...init, signal: end.signal })
     const { status, headers } = response
     return { status, headers, text: await response.text() }
   } catch (cause) {
@@ -55,6 +58,8 @@ export async function askYoutube(
       endpoint: endpointOf(url),
       cause,
     })
+  } finally {
+    clearTimeout(timer)
   }
 }
 

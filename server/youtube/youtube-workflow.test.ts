@@ -9,6 +9,7 @@ import {
   type YoutubeRoomOptions,
 } from '../../tests/support/youtube-room.ts'
 import { channelIssue } from '../publishing/channels/registry.ts'
+import { hasActiveVideoWork } from '../publishing/video-services.ts'
 import { reconcileDelay } from './read-backs.ts'
 import { startWaitingShort } from './youtube-only-start.ts'
 
@@ -192,6 +193,15 @@ test('one that was released by itself can be stopped until its last part, whatev
   await room.workflow.enqueue(late.id)
   release(room, late)
   await expect.poll(() => statusOf(room, late)).toBe('failed')
+  const slow = room.publication()
+  youtube.treatment.mood = ({ headers }) =>
+    headers['content-range']?.startsWith('bytes 0-') ? 'silent' : undefined
+  youtube.calls.length = 0
+  await room.workflow.enqueue(slow.id)
+  release(room, slow)
+  await expect.poll(() => youtube.calls.at(-1)).toMatch(/^PUT/)
+  stop(slow)
+  await expect.poll(() => statusOf(room, slow)).toBe('failed')
   expect(youtube.videos).toHaveLength(0)
 
   youtube.treatment.mood = () => undefined
@@ -474,6 +484,13 @@ test('work is removed with its publications or not at all, and never while it go
   expect(workflow.history()).toHaveLength(2)
   expect(await workflow.purge([waiting.id, ` ${waiting.id}`], 'main')).toEqual([waiting.id])
   expect(workflow.history()).toMatchObject([{ publicationId: running.id }])
+
+  // Made and stopped, it would never end by itself.
+  const stopped = room.publication({ cancelledAt: new Date().toISOString() })
+  await workflow.enqueue(stopped.id)
+  workflow.records.update(stopped.id, { status: 'rendered-waiting-social' })
+  expect(hasActiveVideoWork(workflow.history(), stopped.id)).toBe(false)
+  expect(await workflow.purge([stopped.id], 'main')).toEqual([stopped.id])
 })
 
 test('the longer YouTube takes, the less often it is asked', () => {

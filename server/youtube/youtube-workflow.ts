@@ -38,7 +38,7 @@ import {
 import type { YoutubeAccount } from './youtube-accounts.ts'
 
 const lookMs = 10_000
-const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'uploading']
+const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'rendered-waiting-social']
 const SIGNED_IN_AGAIN = 'YouTube is signed in again.'
 
 export interface WorkflowOptions {
@@ -276,7 +276,9 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     try {
       const isNamed = (record: WorkRecord) =>
         ids.includes(record.publicationId) && (record.workspaceId ?? LEGACY_WORKSPACE_ID) === workspaceId
-      const isActive = (record: WorkRecord) => activeWorkflowStatuses.includes(record.status)
+      const isActive = (record: WorkRecord) =>
+        activeWorkflowStatuses.includes(record.status) &&
+        !(record.status === 'rendered-waiting-social' && hasStopped(record))
       if (records.all().some((record) => isNamed(record) && isActive(record))) throw refusal()
       await validate?.()
       const removed = records.remove(isNamed)

@@ -3,7 +3,7 @@ import { type CreationStep, creationSteps } from '../../models/creation/creation
 
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isSettledSince } from '../../models/publishing/post-steps.ts'
+import { isSettledSince, postSteps } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -193,7 +193,7 @@ export function publicationActivityRow(publication: ListedPublication): Activity
     fingerprint: publication.fingerprint ?? undefined,
     workspaceId: publication.workspaceId ?? 'main',
     sending:
-      publication.status === 'publishing' ||
+      postSteps(publication).includes('stop') ||
       states.some(([, state]) => state?.status === 'preparing' || state?.status === 'submitting'),
     updatedAt: publicationTime(publication),
     startedAt: readTime(publication.createdAt),

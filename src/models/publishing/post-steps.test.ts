@@ -138,6 +138,8 @@ test('a Short that was stopped with the others goes out by itself', () => {
     youtube: { status: 'waiting-social' },
   })
   expect(channelSteps(post, 'youtube')).toContain('send')
+  const made = { ...post, youtube: { status: 'rendered-waiting-social', cancelled: true } }
+  expect(postSteps(made)).toContain('trash')
   // The post's own button would send the others.
   expect(postSteps(post)).not.toContain('send')
 })

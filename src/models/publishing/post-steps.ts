@@ -166,9 +166,9 @@ function mayStartShort(post: ListedPost): boolean {
 }
 
 /** It goes out next, and nobody is asked again. */
-const isShortDue = ({ status, startedAt, youtubeStartPolicy }: ListedPost) =>
+const isShortDue = ({ status, startedAt, youtubeStartPolicy, youtube }: ListedPost) =>
   Boolean(startedAt) &&
-  youtubeStartPolicy === 'after-social-attempts' &&
+  (youtubeStartPolicy === 'after-social-attempts' || youtube?.status === 'rendered-waiting-social') &&
   status !== 'ready' &&
   status !== 'scheduled'
 
@@ -279,7 +279,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
-    again: !state?.cancelled || !workingShorts.includes(state.status ?? ''),
+    again: !state?.cancelled || !['queued', 'rendering'].includes(state.status ?? ''),
     stop: stands !== 'waiting' || (isShort && isShortDue(post)),
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
     cancel:
@@ -314,7 +314,9 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
     return [...steps].filter((step) => step === 'look' || step === 'cancel' || step === 'stop')
   }
   // What has a time, or is being made into a video, is stopped first.
-  if (post.status === 'scheduled' || workingShorts.includes(post.youtube?.status ?? '')) {
+  const { status: short = '', cancelled = false } = post.youtube ?? {}
+  const isStopped = short === 'rendered-waiting-social' && cancelled
+  if (post.status === 'scheduled' || (workingShorts.includes(short) && !isStopped)) {
     steps.delete('trash')
   }
   return [...steps].sort((a, b) => lastSteps.indexOf(a) - lastSteps.indexOf(b))

@@ -1,4 +1,5 @@
 import { createHash, randomBytes } from 'node:crypto'
+import { once } from 'node:events'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
@@ -19,6 +20,8 @@ export type YoutubeMood =
   | 'cut-midway'
   /** YouTube does its work, and the answer is lost. */
   | 'cut-after'
+  /** YouTube takes its time, and keeps nothing. */
+  | 'silent'
   /** The computer that asks is gone; YouTube does its work. */
   | 'killed'
 
@@ -317,6 +320,7 @@ export async function startYoutube() {
     calls.push(name)
     const mood = treatment.mood({ name, number: calls.length, headers: request.headers })
     if (mood === 'cut-before') return request.socket.destroy()
+    if (mood === 'silent') return once(request.resume().socket, 'close')
     const chunks: Buffer[] = []
     try {
       for await (const chunk of request) chunks.push(chunk as Buffer)
