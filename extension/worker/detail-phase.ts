@@ -216,7 +216,11 @@ export async function captureDetails(run: Run): Promise<void> {
       total: state.detailUrls.length,
     })
   }
-  if (kind !== 'research' && !job.adaptationId && state.detailResults.every(({ slideCount }) => slideCount === 0)) {
+  if (
+    kind !== 'research' &&
+    !job.adaptationId &&
+    state.detailResults.every(({ slideCount }) => slideCount === 0)
+  ) {
     await run.fail('Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.')
   }
 
