@@ -189,6 +189,14 @@ test('automatic posting never starts again unasked', async () => {
   expect(sent).toEqual([])
   await run(resume, () => true)
   expect(sent).toEqual(['/api/automations/a1/resume'])
+
+  // Another window lets it post elsewhere, too, while the question waits.
+  sent = []
+  const [result] = await run(resume, () => {
+    automation.channels.push('instagram')
+    return true
+  })
+  expect([result?.ok, sent]).toEqual([false, []])
 })
 
 test('whoever opens another brand instead of an answer gets no automation', async () => {

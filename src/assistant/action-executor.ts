@@ -31,7 +31,7 @@ import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
 import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
-import { findAutomation, runResultsAction } from './results-actions.ts'
+import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
   workspaces: readonly ActiveWorkspace[]
@@ -336,12 +336,14 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
 }
 
 async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
-  const { id, name, status, delivery, channels, slots } = await findAutomation(args.id)
+  const automation = await findAutomation(args.id)
+  const { id, name, status, delivery, channels, slots } = automation
   if (status !== 'active' && delivery === 'autopilot') {
     const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
     if (!(await ui.consent({ kind: 'resume', ...question }))) {
       return { text: ui.t('Die Automation bleibt pausiert.'), isDeclined: true }
     }
+    await findUnchanged(automation)
   }
   await resumeAutomation(id)
   return done()
