@@ -65,6 +65,7 @@ test('an answer reaches the interface without anything that it could not run', a
       { type: 'navigate', label: 'Öffnen', args: '{"page":"plan"}' },
       { type: 'navigate', label: 'Liste statt Objekt', args: '["plan"]' },
       { type: 'navigate', label: 'Kaputt', args: '{"page":' },
+      { type: 'brand.update', label: 'Endlos', args: { benefit: 'x'.repeat(2_000_000) } },
       ...Array.from({ length: 10 }, () => ({ type: 'results.sync', label: '', args: '' })),
     ],
   })
