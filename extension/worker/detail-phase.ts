@@ -216,6 +216,13 @@ export async function captureDetails(run: Run): Promise<void> {
       total: state.detailUrls.length,
     })
   }
+  if (
+    kind !== 'research' &&
+    !job.adaptationId &&
+    state.detailResults.every(({ slideCount }) => slideCount === 0)
+  ) {
+    await run.fail('Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.')
+  }
 
   async function captureOpenPost({ handOver }: Run, url: string, mode: 'preview' | 'full'): Promise<Capture> {
     const page = await reader.waitForRenderedContent(tab, true)

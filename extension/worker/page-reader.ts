@@ -213,7 +213,7 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     if (page.blocked) return page
 
     const all = page.posts
-      .filter((post) => !isExcludedCreator(post))
+      .filter((post) => !isExcludedCreator(post) && !isBlank(post))
       .map((post) => ({
         ...post,
         url: canonicalPostKey(post.url),
@@ -239,6 +239,10 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     waitForRenderedContent,
   }
 }
+
+/** The page of a post that was deleted, or hasn't loaded. */
+const isBlank = ({ caption, slides, views, likes, comments, shares, saves }: ReadPost): boolean =>
+  !caption && slides.length === 0 && [views, likes, comments, shares, saves].every((count) => count === null)
 
 /** Empty while what the phase waits for isn't there. */
 function signatureOf(posts: readonly ReadPost[], phase: 'detail' | 'search' | 'profile'): string {

@@ -200,10 +200,19 @@ async function readProfile(run: Run, handle: string, wanted: readonly Candidate[
   return visit
 }
 
+/** Trying again, or looking at the page, helps nobody who wants one post of theirs. */
+const UNREADABLE: Readonly<Record<string, string>> = {
+  private: 'Das Konto ist privat. Seine Beiträge lassen sich nicht lesen.',
+  missing: 'Das Konto gibt es nicht mehr.',
+  empty: 'Das Konto hat keine Beiträge mehr.',
+}
+
 async function noteFailure(run: Run, handle: string, profileState?: ProfileState): Promise<void> {
-  const { kind, state, timing } = run
-  const { stop, backoffMs, text } = profileFailureStep(state, handle, profileState)
+  const { kind, state, timing, job } = run
+  const { reason, stop, backoffMs, text } = profileFailureStep(state, handle, profileState)
   if (kind !== 'research') {
+    // A creation has its own way on without the post.
+    if (UNREADABLE[reason] && !job.adaptationId) await run.fail(UNREADABLE[reason])
     await run.handOver(
       'Das Profil lädt gerade nicht. Bisherige Treffer bleiben erhalten; bitte TikTok im Recherche-Browser prüfen.',
     )

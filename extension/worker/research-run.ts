@@ -44,6 +44,8 @@ export interface Run {
   checkpoint(options?: { cancellation: boolean }): Promise<void>
   /** Ends the run until a person has helped. */
   handOver(reason: string): Promise<never>
+  /** Ends the run for good: nobody could read what it was for. */
+  fail(reason: string): Promise<never>
   /** Ends the run for good, with a report. */
   complete(message: string, detail: Report, text?: string): Promise<never>
 }
@@ -160,6 +162,12 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
   function phaseTools(job: ResearchJob, state: RunState, tab: number): Run {
     const { reader, timing } = options
     const persist = () => persistState(browser, state)
+    /** What was found is with the service; should the search ever be wanted again, it begins anew. */
+    async function close(text: string): Promise<never> {
+      await persistState(browser, newState(job))
+      await browser.storage.local.remove(['run'])
+      throw new RunEnded(text)
+    }
     return {
       job,
       kind: kindOf(job),
@@ -196,12 +204,14 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
         throw new RunEnded(await pause(job, state, reason))
       },
 
+      async fail(reason) {
+        await report(job, 'error', reason, { measured: 0 })
+        return close(reason)
+      },
+
       async complete(message, detail, text = message) {
         await report(job, 'done', message, detail)
-        // What was found is with the service; should the search ever be wanted again, it begins anew.
-        await persistState(browser, newState(job))
-        await browser.storage.local.remove(['run'])
-        throw new RunEnded(text)
+        return close(text)
       },
     }
   }

@@ -1,8 +1,10 @@
+import { randomUUID } from 'node:crypto'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { AiRequest } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type Workspace, workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
 import { type ServedRoutes, serveRoutes } from '../../tests/support/serve-routes.ts'
+import { restarted, startService } from '../../tests/support/start-service.ts'
 import { createAssistantRoutes } from './assistant-routes.ts'
 import { structuredAgentTask } from './assistant-turn.ts'
 import { limitWords } from './editor-rewrite.ts'
@@ -63,6 +65,7 @@ test('an answer reaches the interface without anything that it could not run', a
       { type: 'navigate', label: 'Öffnen', args: '{"page":"plan"}' },
       { type: 'navigate', label: 'Liste statt Objekt', args: '["plan"]' },
       { type: 'navigate', label: 'Kaputt', args: '{"page":' },
+      { type: 'brand.update', label: 'Endlos', args: { benefit: 'x'.repeat(2_000_000) } },
       ...Array.from({ length: 10 }, () => ({ type: 'results.sync', label: '', args: '' })),
     ],
   })
@@ -163,4 +166,14 @@ test('a picture whose connection was lost while it was made is there for whoever
   draw()
   expect(await again).toMatchObject({ status: 200, body: { url: '/media/a.png' } })
   expect(asked).toHaveLength(1)
+})
+
+test('a picture that was made before the service ended is not made again for whoever still waits for it', async () => {
+  const body = { prompt: 'Ein Café', requestId: randomUUID() }
+  const first = await startService()
+  const made = await first.request('/api/agent/slide-image', { body })
+  const next = await restarted(first)
+  expect(made.status).toBe(200)
+  expect((await next.request('/api/agent/slide-image', { body })).body).toEqual(made.body)
+  await next.stop()
 })

@@ -8,10 +8,12 @@ import type { ContentLanguage } from '../../src/models/language/content-language
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { createAnsweredOnce } from '../core/answered-once.ts'
 import { whenClientLeaves } from '../core/client-gone.ts'
+import { newIdFor } from '../core/new-id.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { handleAgentTurn } from './assistant-turn.ts'
 import { handleAgentRewrite } from './editor-rewrite.ts'
+import type { SlidePhotoRequest } from './slide-photo.ts'
 
 export interface AssistantBrands {
   workspaceFor(id: unknown): Workspace
@@ -27,7 +29,7 @@ interface SlidePhoto {
 interface AssistantRoutesOptions {
   brands: AssistantBrands
   generate: GenerateSelected
-  makePhoto: (request: { prompt: string; workspaceId: string; signal?: AbortSignal }) => Promise<SlidePhoto>
+  makePhoto: (request: SlidePhotoRequest) => Promise<SlidePhoto>
 }
 
 /** The most that each request may carry, in bytes. */
@@ -63,7 +65,7 @@ export function createAssistantRoutes({ brands, generate, makePhoto }: Assistant
     } else {
       const prompt = oneLine(input.prompt).slice(0, 1200)
       if (!prompt) throw new AppError('Beschreib das Bild.')
-      const photo = { prompt, workspaceId: workspace.id }
+      const photo = { prompt, workspaceId: workspace.id, id: newIdFor(input) }
       const requestId = textForm(input.requestId)
       try {
         const made = requestId

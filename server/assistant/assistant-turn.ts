@@ -18,6 +18,8 @@ import { stubAgentTurn } from './offline-turn.ts'
 const MAX_ACTIONS = 8
 const MAX_FIELDS = 6
 const MAX_OPTIONS = 12
+/** New texts for every slide of the longest slideshow have room. What is longer would hold up the window. */
+const MAX_ARGS_LENGTH = 60_000
 
 /** Answers one chat message. Nothing is done here: the interface runs the actions through its own commands. */
 export async function handleAgentTurn(
@@ -96,9 +98,9 @@ function readAction(value: unknown): AssistantAction[] {
 }
 
 function parseArgs(args: unknown): JsonRecord | null {
-  if (isRecord(args)) return args
+  const written = isRecord(args) ? JSON.stringify(args) : String(args || '{}')
   try {
-    const parsed: unknown = JSON.parse(String(args || '{}'))
+    const parsed: unknown = written.length <= MAX_ARGS_LENGTH && JSON.parse(written)
     return isRecord(parsed) ? parsed : null
   } catch {
     return null

@@ -1,11 +1,12 @@
-import { randomUUID } from 'node:crypto'
 import { readFile, rm } from 'node:fs/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { imageTypeOf } from '../core/image-type.ts'
 
 export interface SlidePhotoOptions {
-  store: Pick<DocumentStore, 'put'>
+  store: Pick<DocumentStore, 'get' | 'put'>
   media: { write(name: string, bytes: Buffer, record: () => void): Promise<unknown> }
   generateImage: (request: {
     prompt: string
@@ -16,10 +17,19 @@ export interface SlidePhotoOptions {
   now: () => string
 }
 
+export interface SlidePhotoRequest {
+  prompt: string
+  workspaceId: string
+  /** The picture's own. Whoever asks again for one that was made long ago gets that, and pays for no other. */
+  id: string
+  signal?: AbortSignal
+}
+
 /** Makes one photo for a slide and keeps it among the brand's pictures. */
 export function createSlidePhotos({ store, media, generateImage, now }: SlidePhotoOptions) {
-  return async (request: { prompt: string; workspaceId: string; signal?: AbortSignal }) => {
-    const { prompt, workspaceId, signal } = request
+  return async ({ prompt, workspaceId, id, signal }: SlidePhotoRequest) => {
+    const made = store.get('asset', id)
+    if (made && belongsToWorkspace(made, workspaceId)) return { url: textForm(made.url), assetId: id }
     const { path } = await generateImage({
       prompt: `Vertical photo for a social media slideshow, no text, no letters, no logos, no watermark. ${prompt}`,
       workspaceId,
@@ -29,7 +39,6 @@ export function createSlidePhotos({ store, media, generateImage, now }: SlidePho
     const bytes = await readFile(path)
     const type = imageTypeOf(bytes)
     if (!type) throw new AppError('Ungültige Bilddatei.')
-    const id = randomUUID()
     const url = `/media/${id}.${type}`
     await media.write(`${id}.${type}`, bytes, () => {
       store.put('asset', { id, workspaceId, url, name: 'Assistent · Slide-Bild', createdAt: now() })

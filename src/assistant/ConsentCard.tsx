@@ -1,4 +1,4 @@
-import type { JSX, ReactNode } from 'react'
+import { type JSX, type ReactNode, useEffect, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from '../kit/Button.tsx'
 import type { ConsentDetails, MessageOf, ShownValue, StoryboardChange } from './chat-messages.ts'
@@ -22,10 +22,18 @@ interface Question {
 
 type Translate = ReturnType<typeof useLocale>['t']
 
+/** Questions follow each other in one place: the second click of a double click answers none that nobody has read. */
+const UNREAD_MS = 600
+
 /** Asks before an action changes what the user relies on. */
 export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Element {
   const { t } = useLocale()
   const { details, answer, stale, failed } = message
+  const [isUnread, setUnread] = useState(true)
+  useEffect(() => {
+    const timer = setTimeout(() => setUnread(false), UNREAD_MS)
+    return () => clearTimeout(timer)
+  }, [])
   const question = questionFor(details, t)
   // Whoever confirms a change is told below how it went.
   const afterYes = failed && details.kind !== 'change' ? 'Das hat nicht geklappt.' : question.afterYes
@@ -40,8 +48,10 @@ export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Elemen
       <div className="chat-card-text">{question.text}</div>
       {answer === null ? (
         <div className="chat-card-actions">
-          <Button onClick={() => onAnswer(message, false)}>{t(question.no)}</Button>
-          <Button look="primary" onClick={() => onAnswer(message, true)}>
+          <Button disabled={isUnread} onClick={() => onAnswer(message, false)}>
+            {t(question.no)}
+          </Button>
+          <Button look="primary" disabled={isUnread} onClick={() => onAnswer(message, true)}>
             {t(question.yes)}
           </Button>
         </div>

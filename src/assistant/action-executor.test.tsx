@@ -129,6 +129,22 @@ test('a slide that goes while a run waits for an answer leaves the numbers of th
   ])
 })
 
+test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
+  const thumb = document.createElement('button')
+  thumb.className = 'film-thumb slide-stage'
+  thumb.textContent = 'Slide'
+  document.body.append(thumb)
+  leave.push(() => thumb.remove())
+  setTimeout(() => {
+    keys = [1, 9, 2, 3]
+    slides = ['Eins', 'Neu', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
+  }, 50)
+  const asked: ConsentDetails[] = []
+  await run([['editor.removeSlide', { slide: 2 }]], (details) => asked.push(details) > 0)
+  expect(asked).toEqual([{ kind: 'remove-slide', slide: 3 }])
+  expect(applied.mock.calls[0]?.[1]).toMatchObject({ slide: 3 })
+})
+
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
   const asked = {
@@ -189,6 +205,14 @@ test('automatic posting never starts again unasked', async () => {
   expect(sent).toEqual([])
   await run(resume, () => true)
   expect(sent).toEqual(['/api/automations/a1/resume'])
+
+  // Another window lets it post elsewhere, too, while the question waits.
+  sent = []
+  const [result] = await run(resume, () => {
+    automation.channels.push('instagram')
+    return true
+  })
+  expect([result?.ok, sent]).toEqual([false, []])
 })
 
 test('whoever opens another brand instead of an answer gets no automation', async () => {

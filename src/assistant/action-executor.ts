@@ -31,7 +31,7 @@ import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange } from './chat-messages.ts'
 import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
-import { findAutomation, runResultsAction } from './results-actions.ts'
+import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
   workspaces: readonly ActiveWorkspace[]
@@ -336,12 +336,14 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
 }
 
 async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
-  const { id, name, status, delivery, channels, slots } = await findAutomation(args.id)
+  const automation = await findAutomation(args.id)
+  const { id, name, status, delivery, channels, slots } = automation
   if (status !== 'active' && delivery === 'autopilot') {
     const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
     if (!(await ui.consent({ kind: 'resume', ...question }))) {
       return { text: ui.t('Die Automation bleibt pausiert.'), isDeclined: true }
     }
+    await findUnchanged(automation)
   }
   await resumeAutomation(id)
   return done()
@@ -428,14 +430,20 @@ function withinReach(slides: readonly JsonRecord[], only: readonly number[]): re
   return [...slides.filter(isMeant), ...slides.filter((slide) => !isMeant(slide))]
 }
 
-async function editSlides({ type, args, ui, report }: Run): Promise<ActionDone> {
+async function editSlides({ type, args: given, ui, report }: Run): Promise<ActionDone> {
   const { t } = ui
   const asked = editorSurface().slideshow()
-  const slide = Number(args.slide) || 0
+  const keys = openSlideKeys()
   const thumbs = [...document.querySelectorAll('.film-thumb')]
-  if (slide) await moveAgentCursor([thumbs[slide - 1], '.slide-stage'])
+  const pointed = Number(given.slide) || 0
+  if (pointed) await moveAgentCursor([thumbs[pointed - 1], '.slide-stage'])
   else if (type === 'editor.addSlide') await moveAgentCursor(thumbs.at(-1))
   else if (type === 'editor.setTexts') await moveAgentCursor('.slide-stage', { tap: false })
+  // The cursor takes its time, in which another window may add, move or remove slides.
+  const present = withPresentNumbers({ type, args: given, label: '' }, keys, openSlideKeys())
+  if (isForGoneSlides(present)) throw changedMeanwhile()
+  const { args } = present
+  const slide = Number(args.slide) || 0
   if (type === 'editor.removeSlide') {
     const slides = slidesOnScreen()
     const meant = slides.length > 1 ? slides[slide - 1] : undefined

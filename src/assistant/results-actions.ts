@@ -7,6 +7,7 @@ import { formatNumber, formatTimes } from '../features/results/results-format.ts
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
+import { deepEqual } from '../models/core/deep-values.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { AUTOMATION_CHANNELS } from '../models/planning/automation.ts'
@@ -179,6 +180,19 @@ export async function findAutomation(wanted: unknown): Promise<ListedAutomation>
   return automation
 }
 
+/** A question may wait for hours: what was agreed to must still be what happens. */
+export async function findUnchanged(asked: ListedAutomation): Promise<ListedAutomation> {
+  const latest = await findAutomation(asked.id)
+  const agreed = ({ channels, delivery, schedule, slots }: ListedAutomation) => [
+    channels,
+    delivery,
+    schedule,
+    slots,
+  ]
+  if (deepEqual(agreed(latest), agreed(asked))) return latest
+  throw new AppError('Die Automation wurde inzwischen geändert. Versuch es noch einmal.')
+}
+
 async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const { t } = ui
   const automation = await findAutomation(args.automationId)
@@ -204,8 +218,7 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const zone = present.timezone || 'UTC'
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone })
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
-  // It may have been changed while the question waited.
-  const latest = await findAutomation(id)
+  const latest = await findUnchanged(automation)
 
   if (schedule.source === 'rhythm') {
     const { rhythms } = await readSchedule()

@@ -152,6 +152,33 @@ test('the assistant publishes the open slideshow, and nothing does so again by i
   expect(await publishing(page).count()).toBe(0)
 })
 
+test('a very long message is answered, and the second click on a yes agrees to nothing that nobody has read', async () => {
+  const { page } = await openPage(service.url)
+  await page.emulateMedia({ reducedMotion: 'reduce' })
+  await page.getByRole('button', { name: 'Open assistant' }).click()
+  const chat = page.getByRole('dialog', { name: 'Assistant' })
+  await chat.getByRole('textbox').fill('Tea and toast. '.repeat(10_000))
+  await page.keyboard.press('Enter')
+  await chat.locator('.chat-assistant').waitFor()
+  expect(await chat.locator('.chat-error').count()).toBe(0)
+
+  const actions = ['One', 'Two'].map((cta) => ({ type: 'brand.update', args: { cta }, label: cta }))
+  await page.route('**/api/agent/turn', (route) =>
+    route.fulfill({ json: { reply: '', status: '', ask: null, actions } }),
+  )
+  await chat.getByRole('textbox').fill('Both')
+  await page.keyboard.press('Enter')
+  const yes = chat.getByRole('button', { name: 'Yes, apply' })
+  await yes.click({ trial: true })
+  const { x, y } = (await yes.boundingBox())!
+  await page.mouse.click(x + 5, y + 5)
+  await chat.getByText('Confirmed').waitFor()
+  await yes.waitFor()
+  await page.mouse.click(x + 5, y + 5)
+  await yes.click({ trial: true })
+  expect((await service.request('/api/workspaces')).body.workspaces[0].cta).toBe('One')
+})
+
 const typed = (page: Page) => page.getByRole('textbox', { name: 'Your topics' })
 const question = (page: Page) => page.getByRole('alertdialog', { name: 'Discard changes?' })
 

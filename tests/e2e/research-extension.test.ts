@@ -113,6 +113,19 @@ test.each(walls)('a search that meets "$wall" waits for its person and says why'
   await world.steer(id, 'cancel')
 })
 
+test.each([
+  ['slow.mornings', 'Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.'],
+  ['nobody.here', 'Das Konto gibt es nicht mehr.'],
+])('a link to a post of %s that is gone says so, and leaves no empty post', async (handle, reason) => {
+  const gone = '7300000000000000999'
+  const url = `https://www.tiktok.com/@${handle}/photo/${gone}`
+  const { body } = await world.service.request('/api/research/link', { body: { url } })
+  await begin()
+  const { events } = await world.reaches(body.job.id, 'error')
+  expect(events.at(-1)?.text).toBe(reason)
+  expect((await world.service.request(`/api/posts/${gone}`)).status).toBeGreaterThanOrEqual(400)
+})
+
 test('a page that never loads ends the search', async () => {
   world.tiktok.treatments.set('/search', 'silent')
   const id = await world.search({ keyword: oneQuery })

@@ -21,7 +21,7 @@ export type Behaviour =
   | 'cut'
   | 'flood'
   | 'elsewhere'
-  | { status: number; code?: string; reason?: string; retryAfter?: string; detail?: string }
+  | { status: number; code?: string; reason?: string; retryAfter?: string; detail?: string; message?: string }
 
 export interface ProviderRequest {
   host: string
@@ -128,11 +128,11 @@ async function flood(response: ServerResponse): Promise<void> {
 
 function fail(
   response: ServerResponse,
-  { status, code, reason, retryAfter, detail }: Exclude<Behaviour, string>,
+  { status, code, reason, retryAfter, detail, message = 'No.' }: Exclude<Behaviour, string>,
 ): void {
   if (retryAfter) response.setHeader('Retry-After', retryAfter)
   response.writeHead(status, { 'Content-Type': 'application/json' })
-  const error = { message: 'No.', code, ...(reason && { details: [{ reason }] }) }
+  const error = { message, code, ...(reason && { details: [{ reason }] }) }
   // How ElevenLabs says it.
   response.end(JSON.stringify(detail ? { detail: { status: detail } } : { error }))
 }

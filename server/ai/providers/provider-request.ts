@@ -175,12 +175,17 @@ export async function readReply(response: Response): Promise<JsonRecord> {
   if (!response.ok) {
     const error = recordOf(recordOf(reply).error)
     const waitMs = retryAfterMs(response) ?? waitInText(textForm(error.message))
-    // Gemini calls a refused key a bad request.
-    const status = text.includes('"API_KEY_INVALID"') ? 401 : response.status
-    throw new ProviderHttpError(status, error.code, waitMs || undefined)
+    throw new ProviderHttpError(refusalStatus(response.status, text), error.code, waitMs || undefined)
   }
   if (!reply) throw responseError('Der KI-Anbieter lieferte eine ungültige Antwort.')
   return recordOf(reply)
+}
+
+function refusalStatus(status: number, text: string): number {
+  // Gemini calls a refused key a bad request.
+  if (text.includes('"API_KEY_INVALID"')) return 401
+  // OpenAI takes the key, which may only write, say, and not draw.
+  return status === 401 && /missing scopes/i.test(text) ? 403 : status
 }
 
 function parseJson(text: string): unknown {

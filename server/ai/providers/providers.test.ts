@@ -168,6 +168,11 @@ describe('what goes wrong is said in plain words', () => {
       },
       { behaviour: { status: 404 }, code: 'AI_PROVIDER_HTTP', message: /KI-Modell ist für diesen/ },
       { behaviour: { status: 403 }, code: 'AI_PROVIDER_HTTP', message: /keine Berechtigung/ },
+      {
+        behaviour: { status: 401, message: 'Missing scopes: api.model.images.request.' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /keine Berechtigung/,
+      },
       { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
       { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /Guthaben/ },
       {
