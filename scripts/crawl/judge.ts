@@ -31,12 +31,15 @@ export function doubtIn(
   { kind, isChosen }: Control,
   { cover, isDead, fresh, slow }: Pressed,
   { refused }: Visit,
+  texts: readonly string[],
 ): Doubt | undefined {
   if (cover) return { kind: 'covered', detail: cover }
   if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
-  // The same words may stand there still.
   if (refused.length === 0 || fresh.length > 0 || refused.some(isBarred)) return undefined
+  // The same words stand there still.
+  if (refused.every((reply) => texts.some((text) => text.length > 9 && reply.includes(text))))
+    return undefined
   return { kind: 'refused-without-a-word', detail: refused.join(' ; ') }
 }
 

@@ -65,8 +65,8 @@ for (const task of findings.earlier) crawl.tasks.get(task.screen)?.again({ ...ta
 const summary = () =>
   [...crawl.tasks]
     .map(
-      ([screen, { pressed, lost, waiting }]) =>
-        `${screen}: ${pressed} pressed, ${lost().length} not there again, ${waiting()} left`,
+      ([screen, { pressed, seen, lost, waiting }]) =>
+        `${screen}: ${pressed} pressed for all ${seen()}, ${lost().length} not there again, ${waiting()} left`,
     )
     .concat(`${findings.count()} findings`)
     .join('; ')

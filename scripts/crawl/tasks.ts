@@ -61,6 +61,7 @@ export function withoutContent(name: string, own: OwnContent): string {
   const plain = own
     .without(name)
     .replace(/«».*/, '«»')
+    .replace(/#[\da-f]{6}\b/gi, '#')
     .replace(/\d[\d.,:]*\s?[KMk]?/g, '#')
     .replace(/\b(Mon|Tue|Wed|Thu|Fri|Sat|Sun|Mo|Di|Mi|Do|Fr|Sa|So|\w+tag|Mittwoch|\w+day)\b/g, 'DAY')
     .replace(/\b(Jan|Feb|M[aä]r|Apr|Ma[yi]|Jun|Jul|Aug|Sep|O[ck]t|Nov|De[cz])\w*/g, 'MONTH')
@@ -98,6 +99,8 @@ export interface Tasks {
   done(task: Task): void
   /** Gives it up until it shows on another way. */
   lose(task: Task, missing: string): void
+  /** How many controls were seen: others in their place, rows of the same list and copies elsewhere are pressed once. */
+  seen(): number
   /** Those that couldn't be reached. */
   lost(): LostTask[]
   waiting(): number
@@ -111,6 +114,7 @@ export interface KeptTasks {
   pressed: number
   lost: [string, LostTask][]
   twins: [string, string][]
+  all: string[]
 }
 
 const twinName = ({ role, name }: Control, own: OwnContent) => `${role}|${withoutContent(name, own)}`
@@ -122,14 +126,16 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
   const seen = new Set<string>(kept?.seen)
   const lost = new Map<string, LostTask>(kept?.lost)
   const twins = new Map<string, string>(kept?.twins)
+  const all = new Set<string>(kept?.all)
   let batch = Math.max(0, ...[...waiting.values()].map((task) => task.batch))
 
   function nameOf({ page, brand }: Place, control: Control): string {
     const scope = withoutContent(control.scope, own)
-    const isShell = scope.startsWith('shell')
-    // Dialogs and menus are the same wherever they open.
-    const where = isShell || /^(alert)?dialog|^menu/.test(scope) ? '' : page
-    return [isShell ? '' : brand, where, scope, control.role, withoutContent(control.name, own)].join('|')
+    // Dialogs and menus are the same wherever they open, and the editor is for every brand.
+    const isAnywhere = /^(shell|(alert)?dialog|menu)/.test(scope)
+    const isOfBrand = !isAnywhere && !page.startsWith('studio')
+    const where = isAnywhere ? '' : page
+    return [isOfBrand ? brand : '', where, scope, control.role, withoutContent(control.name, own)].join('|')
   }
 
   const tasks: Tasks = {
@@ -138,6 +144,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       const path = from.control ? [...from.path, from.control] : from.path
       const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
       const shortcut = hash === undefined ? known : { hash, rest: 0 }
+      for (const { key } of controls) all.add(`${place.brand ?? ''} ${place.page} ${key}`)
       if (path.length >= MOST_PRESSES) return []
       batch++
       return withoutRepeats(controls).filter((control) => {
@@ -207,6 +214,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
     lose(task, missing) {
       lost.set(task.name ?? nameTask(task), { ...task, missing, twin: undefined })
     },
+    seen: () => all.size,
     lost: () =>
       [...lost.values()].map((task) => ({
         ...task,
@@ -219,6 +227,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       pressed: tasks.pressed,
       lost: [...lost],
       twins: [...twins],
+      all: [...all],
     }),
   }
   return tasks

@@ -72,7 +72,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     }
     // An earlier press may be to blame.
     const isSure = task.isDoubtful
-    const doubt = doubtIn(control, pressed, visit)
+    const doubt = doubtIn(control, pressed, visit, await ask(visit.page, 'texts'))
     if (doubt && !isSure) {
       tasks.again(task, true)
       return

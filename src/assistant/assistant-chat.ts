@@ -1,6 +1,8 @@
+import { isMac } from '../clients/platform.ts'
 import { userTimeZone } from '../clients/user-time-zone.ts'
 import { type ActiveWorkspace, WORKSPACE_CHANGED } from '../clients/workspace-scope.ts'
-import { getCurrentLocale, t } from '../locales/translate.ts'
+import { nameComputer } from '../locales/computer-name.ts'
+import { getCurrentLocale, type TextValues, t } from '../locales/translate.ts'
 import { openSlideKeys, openSlideshow, runAgentActions } from './action-executor.ts'
 import { askAssistant } from './ask-assistant.ts'
 import { type ChatSession, createChatSession } from './chat-session.ts'
@@ -25,7 +27,8 @@ export function assistantChat(): ChatSession {
   let slideshow: string | null = null
   let slideKeys: readonly number[] = []
   const session = createChatSession({
-    t,
+    t: (german: string, values?: TextValues) =>
+      isMac ? t(german, values) : nameComputer(t(german, values), getCurrentLocale()),
     ask(messages, signal) {
       slideshow = openSlideshow()
       slideKeys = openSlideKeys()

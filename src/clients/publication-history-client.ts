@@ -177,6 +177,7 @@ function planPoll(scheduler: Scheduler, delayMs = pollInterval(scheduler.active)
 }
 
 async function runRefresh(scheduler: Scheduler, force: boolean): Promise<PublicationHistory> {
+  let nextMs: number | undefined
   try {
     const list = await readShared(scheduler.workspaceId, force)
     scheduler.active = list.some(isActive)
@@ -184,10 +185,12 @@ async function runRefresh(scheduler: Scheduler, force: boolean): Promise<Publica
     return list
   } catch (error) {
     tell(scheduler, { value: null, error })
+    // Whoever waits sees that it is back.
+    nextMs = ACTIVE_INTERVAL_MS
     throw error
   } finally {
     scheduler.running = null
-    if (!scheduler.next) planPoll(scheduler)
+    if (!scheduler.next) planPoll(scheduler, nextMs)
   }
 }
 
@@ -263,6 +266,7 @@ function wakeAll(): void {
 
 if (typeof window !== 'undefined') {
   window.addEventListener('focus', wakeAll)
+  window.addEventListener('online', wakeAll)
   window.document?.addEventListener('visibilitychange', wakeAll)
 }
 

@@ -268,6 +268,45 @@ test('a post that computer and phone continue at once goes out once, and neither
   expect(await phone.getByText('cannot be continued').count()).toBe(0)
 })
 
+test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
+  const title = 'How to tell good butter'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Try it tomorrow' }] },
+  })
+  await mac.evaluate(() => {
+    const { vazuvedDesktop, sendPublication } = window as unknown as {
+      vazuvedDesktop: object
+      sendPublication: (request: object) => Promise<object>
+    }
+    Object.assign(vazuvedDesktop, { publishPublication: sendPublication })
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  // The request arrives. Then nothing does, for longer than anybody asks again.
+  await phone.evaluate(() => {
+    const { fetch } = window
+    let isAway = false
+    window.fetch = async (input, options) => {
+      const answer = isAway ? null : await fetch(input, options)
+      if (String(input).endsWith('/api/mobile-publications') && !isAway) {
+        isAway = true
+        setTimeout(() => {
+          window.fetch = fetch
+        }, 12_000)
+      }
+      if (isAway || !answer) throw new TypeError('Failed to fetch')
+      return answer
+    }
+  })
+  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click()
+  await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor({ timeout: 60_000 })
+  const posts = store.list<StoredPublication>('publication').filter((post) => post.title === title)
+  expect(posts.map(({ status }) => status)).toEqual(['published'])
+})
+
 test('the photos of a collection are seen on the phone, which offers no change that only the Mac may make', async () => {
   const picture = await readFile(new URL('../../public/ui/starter/food-1.jpg', import.meta.url), 'base64')
   const photo = await service.request('/api/vault', { body: { data: `data:image/jpeg;base64,${picture}` } })

@@ -8,9 +8,9 @@ let told = ''
 
 /** What keeps a phone from its computer, in words; none for anything else that went wrong. */
 function hindranceIn(error: unknown): string {
-  if (!(error instanceof AppError)) return ''
-  if (error.status === 401) return error.message
-  return error.status === undefined && error.message === UNREACHABLE ? UNREACHABLE : ''
+  if (!(error instanceof Error)) return ''
+  const isUnpaired = error instanceof AppError && error.status === 401
+  return isUnpaired || error.message === UNREACHABLE ? error.message : ''
 }
 
 /** Tells it in one place, whoever found it out first. False where the error is another one. */
@@ -18,7 +18,9 @@ export function tellHindrance(error: unknown): boolean {
   const message = runsOnPhone() ? hindranceIn(error) : ''
   if (!message) return false
   told = message
-  showToast({ id, tone: 'warn', message, duration: Number.POSITIVE_INFINITY })
+  // Without its pairing, a phone can do nothing; without its network, there is still much to read and to write.
+  const duration = message === UNREACHABLE ? undefined : Number.POSITIVE_INFINITY
+  showToast({ id, tone: 'warn', message, duration })
   return true
 }
 

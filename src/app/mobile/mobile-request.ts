@@ -1,7 +1,20 @@
 import { takingEarly } from '../../clients/early-answers.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { localeFetch } from '../../clients/locale-fetch.ts'
+import { UNREACHABLE } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+
+const ask = takingEarly(localeFetch)
+
+/** The browser's own words for a lost connection mean nothing to anybody. */
+async function askPlainly(...request: Parameters<typeof ask>): Promise<Response> {
+  try {
+    return await ask(...request)
+  } catch (lost) {
+    throw lost instanceof TypeError ? new AppError(UNREACHABLE, { cause: lost }) : lost
+  }
+}
 
 /** A short question to the service, for whichever brand; a body makes it a POST. */
 export function mobileRequest<Answer = JsonRecord>(
@@ -10,7 +23,7 @@ export function mobileRequest<Answer = JsonRecord>(
   timeoutMs = 8000,
 ): Promise<Answer> {
   return apiRequest<Answer>(path, body, {
-    fetchImpl: takingEarly(localeFetch),
+    fetchImpl: askPlainly,
     timeoutMs,
     failure: 'Der Mac hat nicht geantwortet. Ist Radarez geöffnet?',
   })

@@ -14,6 +14,8 @@ export function usePublicationEvents(app: AppController): void {
       const isEditing = app.get().page === 'studio'
       commands.resetEditor()
       if (isEditing) return commands.changePage('workspace')
+      // Sent from there, over whatever page: one step back still leads to it.
+      if (app.get().publicationId === publicationId) return
       commands.changePage('published-library')
       await commands.showPublicationResult(publicationId)
     }

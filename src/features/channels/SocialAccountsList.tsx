@@ -23,7 +23,7 @@ export interface RowExtras {
 }
 
 interface SocialAccountsListProps
-  extends Pick<AccountProfiles, 'profiles' | 'statuses' | 'checking' | 'loading'> {
+  extends Pick<AccountProfiles, 'profiles' | 'statuses' | 'checking' | 'loading' | 'error'> {
   /** False in a plain browser: nobody can sign in there. */
   native: boolean
   /** The profile in use, by platform. */
@@ -61,6 +61,7 @@ function PlatformRow({
   checking,
   chosen,
   loading,
+  error,
   disabled,
   working,
   extras,
@@ -149,9 +150,13 @@ function PlatformRow({
       onSelect: () => on.onRemove?.(profile),
     }
   const sub = () => {
-    if (!native || (!profile && !on.onConnect)) return t('Anmeldung in Radarez auf deinem Mac')
     if (own.length > 1) return t('{count} Konten verbunden', { count: own.length })
-    return t(loading ? 'Konten werden geladen …' : 'Noch nicht verbunden')
+    if (native && loading) return t('Konten werden geladen …')
+    // Nobody could say whether there are any.
+    if (native && !profile && error) return t('Noch nicht geprüft')
+    return t(
+      native && (profile || on.onConnect) ? 'Noch nicht verbunden' : 'Anmeldung in Radarez auf deinem Mac',
+    )
   }
   return (
     <AccountRow

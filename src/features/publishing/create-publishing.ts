@@ -1,4 +1,5 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { endOfWork } from '../../clients/follow-work.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import {
   begunElsewhere,
@@ -59,6 +60,7 @@ export interface Publishing {
   reportDeleted(publication: ListedPublication, then: () => void): void
 }
 
+const LONGEST_OUTAGE_MS = 600_000
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -105,13 +107,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
       return await askPhone({ input, workspaceId })
     } catch (lost) {
       if (lost instanceof AppError && lost.status !== undefined) throw lost
-      const list = await readPublicationHistory({ workspaceId, force: true }).catch(() => [])
-      const taken = list.find(
-        ({ id, draftId, status = '' }) =>
-          !known.has(id) &&
-          draftId === input.draftId &&
-          ['publishing', 'published', 'uncertain'].includes(status),
-      )
+      // Only the list says whether it was taken, once there is a connection again.
+      const until = Date.now() + LONGEST_OUTAGE_MS
+      const list = await endOfWork({
+        read: () => readPublicationHistory({ workspaceId, force: true }),
+        take: () => true,
+        everyMs: 3000,
+        isWaiting: () => Date.now() < until,
+      })
+      const taken = list?.find(({ id, draftId }) => !known.has(id) && draftId === input.draftId)
       if (!taken) throw lost
       return taken
     }

@@ -19,7 +19,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { Button } from '../../kit/Button.tsx'
-import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
+import { isTouchScreen, usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
@@ -58,7 +58,7 @@ export function EditorHeader(): JSX.Element {
     },
     '-',
     { label: t('Beitrag & Design-Check'), icon: ListChecks, onSelect: () => commands.openTab('more') },
-    {
+    !isTouchScreen() && {
       label: t('Tastenkürzel'),
       icon: Keyboard,
       shortcut: '?',

@@ -29,7 +29,9 @@ const isLate = (request: Request): boolean =>
 
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
 const isBackground = (request: string): boolean =>
-  /^GET \/api\/(state|activity|health)$|\/(warm-\w+|heartbeat|claim|refresh|slide-text)$/.test(request)
+  /^GET \/api\/(state|activity|health|mobile-commands\/[\w-]+)$|\/(warm-\w+|heartbeat|claim|refresh|slide-text)$/.test(
+    request,
+  )
 
 /** Presses a control of an open page and waits for what comes of it; undefined when it is gone. */
 export async function press(visit: Visit, control: Control): Promise<Pressed | undefined> {
