@@ -108,13 +108,13 @@ export async function runAgentActions(
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
-    ui.step(index, { state: 'running' })
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = await isAllowed({ type, args })
+      ui.step(index, { state: 'running' })
       requirePlace(type)
       if (ui.isStopped() && asksAi.has(type)) throw new AppError('Von dir gestoppt')
       const before = openSlideKeys()

@@ -75,6 +75,13 @@ test('a question on a slide stays one in the post text', () => {
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen.')
 })
 
+test('a version that nobody has named is called by its first slide, and no filler goes out', () => {
+  const slides = [{ title: 'Three calm corners' }, { title: 'A nook under the stairs' }]
+  const copy = fallbackPublishCopy({ ...draft('Eigene Version'), slides } as unknown as Draft)
+  expect(copy.tiktok).toBe('Three calm corners. A nook under the stairs.')
+  expect(JSON.stringify(copy)).not.toMatch(/eigene|version/i)
+})
+
 test('a slideshow without any text is named after its brand', () => {
   expect(fallbackPublishCopy(draft('', '', ''))).toEqual({
     title: 'My Brand',

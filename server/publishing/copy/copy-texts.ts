@@ -1,5 +1,6 @@
 import { HASHTAG } from '../../../src/models/core/hashtags.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
+import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from '../../../src/models/publishing/publication-copy.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
@@ -55,7 +56,7 @@ function gather(lead: string, points: readonly string[], limit: number, joiner: 
 
 /** Copy made of the slides' own words, for as long as no AI has written any. */
 export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides'>): CopyTexts {
-  const topic = cleanLine(draft.title)
+  const topic = cleanLine(draftTopic({ ...draft }))
   const brand = cleanLine(draft.brand)
   const [first, ...others] = draft.slides.map(({ title, body }) => ({
     title: cleanLine(title),

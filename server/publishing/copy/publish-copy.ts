@@ -2,6 +2,7 @@ import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
+import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
@@ -283,7 +284,7 @@ export function createPublishCopyService({
         language,
         fingerprint,
         generatedAt: time(),
-        topic: latest.title,
+        topic: draftTopic({ ...latest }),
         brand: latest.brand,
       })
       const hash = hashOf(latest)
@@ -397,7 +398,7 @@ export function createPublishCopyService({
       language: languageOf(draft),
       fingerprint: hashOf(draft),
       generatedAt: time(),
-      topic: draft.title,
+      topic: draftTopic({ ...draft }),
       brand: draft.brand,
     })
     const adopted = { basis: basisOf(draft), engine: 'ai', error: null, recovery: null, retryAfter: null }

@@ -3,6 +3,7 @@ import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import {
   generatedMediaDisclosure,
@@ -105,7 +106,7 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
       workspaceId,
       brand: draft.brand,
       language: draftLanguage(draft),
-      topic: plainText(draft.title),
+      topic: plainText(draftTopic({ ...draft })),
       slides: draft.slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) })),
       format: draft.format,
       sourceMetadata,

@@ -18,7 +18,9 @@ export function DraftsDialog({ app }: { app: AppController }) {
   const { t } = useLocale()
   const all = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
   useBrandPart(app, 'allDrafts')
-  const drafts = all.filter(({ trashedAt }) => !trashedAt)
+  const drafts = all
+    .filter(({ trashedAt }) => !trashedAt)
+    .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
   return (
     <Modal
       title={t('Deine Entwürfe')}

@@ -1,7 +1,7 @@
 import './ChatGPTConnectionCard.css'
 import { Check, CircleCheck, Copy } from 'lucide'
 import { type JSX, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { refreshAiSetup } from '../../clients/ai-setup.ts'
+import { refreshAiSetup, useAiSetup } from '../../clients/ai-setup.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -45,6 +45,8 @@ export function ChatGPTConnectionCard(): JSX.Element {
   const [status, setStatus] = useState<ChatGPTStatus | null>(null)
   const [failure, setFailure] = useState<Failure | null>(null)
   const [busy, setBusy] = useState(false)
+  // Known earlier than the rest, so that what comes finds its place kept.
+  const isSignedOut = useAiSetup().catalog?.chatgpt?.signedIn === false
   const signedIn = useRef<boolean>(undefined)
   const isBegun = useRef(false)
 
@@ -89,6 +91,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
   )
   const login = status?.login
   const state = chatgptCardState(status, failure !== null)
+  const isLoading = state === 'loading'
   const isWaiting = state === 'waiting'
   useEffect(() => {
     if (!isWaiting) return
@@ -104,7 +107,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
     return signIn.end
   }, [isWaiting, accept])
 
-  if (state === 'loading') {
+  if (isLoading && !isSignedOut) {
     return (
       <section className="chatgpt-card" aria-label="ChatGPT">
         <p className="chatgpt-wait" role="status">
@@ -187,7 +190,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
           <Button
             look="primary"
             size="main"
-            busy={busy}
+            busy={busy || isLoading}
             onClick={() => {
               if (status && !status.signedIn) void act({ action: 'login', mode: 'device' })
               else if (failure?.action) void act(failure.action)

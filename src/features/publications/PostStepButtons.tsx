@@ -10,7 +10,8 @@ import { openPostAccount } from '../channels/open-account-page.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
 import { stepLabel } from './step-labels.ts'
 
-const opening: readonly PostStep[] = ['continue', 'look', 'reconnect']
+/** Done for each channel, on the post's own page. */
+export const CHANNEL_STEPS: readonly (PostStep | undefined)[] = ['continue', 'look', 'reconnect']
 
 export interface PostStepButtonsProps {
   post: ListedPublication
@@ -56,7 +57,7 @@ export function PostStepButtons({
       const slotAt = isAhead ? (scheduledAt ?? null) : null
       return () => onRenew({ draftId, slotAt, channels: renewal(post).channels })
     }
-    if (!onOpen || !opening.includes(step)) return
+    if (!onOpen || !CHANNEL_STEPS.includes(step)) return
     const [signedOut] = post.signedOut ?? []
     if (step !== 'reconnect' || !signedOut || runsOnPhone()) return () => onOpen(id)
     // Nothing else keeps a planned post from going out.

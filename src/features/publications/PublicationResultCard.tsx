@@ -25,7 +25,7 @@ import { publicationHistoryState } from '../../models/publishing/publication-his
 import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
 import { plannedFor, type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
 import { PostAgain } from './PostAgain.tsx'
-import { PostStepButtons, type PostStepButtonsProps } from './PostStepButtons.tsx'
+import { CHANNEL_STEPS, PostStepButtons, type PostStepButtonsProps } from './PostStepButtons.tsx'
 
 export interface PublicationResultCardProps {
   job: ListedPublication
@@ -57,19 +57,23 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
   const { t } = useLocale()
   const rows = resultRows(job)
   const next = rows.find(needsLook)
+  const postButtons = !props.inDialog && !isStarting && (
+    <div className="result-steps">
+      <PostStepButtons post={job} onRenew={props.onRenew} />
+    </div>
+  )
+  // What resolves it comes first.
+  const isForChannels = next !== undefined && CHANNEL_STEPS.includes(postSteps(job)[0])
   return (
     <article className="result-card" key={job.id}>
       <Head job={job} rows={rows} heading={props.isPage ? 'h1' : 'h2'} />
-      {!props.inDialog && !isStarting && (
-        <div className="result-steps">
-          <PostStepButtons post={job} onRenew={props.onRenew} />
-        </div>
-      )}
+      {!isForChannels && postButtons}
       <ul className="result-rows">
         {rows.map((row) => (
           <ChannelResultRow key={row.channel} row={row} isNext={row === next} {...props} onEdit={onEdit} />
         ))}
       </ul>
+      {isForChannels && postButtons}
       <footer className="result-foot">
         {postSteps(job).includes('again') && (
           <PostAgain job={job} rows={rows} disabled={isStarting} onResult={onRepublishResult} />

@@ -1,6 +1,6 @@
 import { getFormattingLocale, t } from '../../locales/translate.ts'
 import { type JsonRecord, recordsOf } from '../core/json.ts'
-import { oneLine } from '../core/text.ts'
+import { oneLine, textForm } from '../core/text.ts'
 import { plainText } from '../slide/text-spans.ts'
 
 /** What a draft lacks, as far as its structure tells. A picture that is there is no approval of what it shows. */
@@ -15,12 +15,14 @@ export interface DraftContentState {
 const placeholderTitles = new Set(['eigene version', 'eigener entwurf', 'neuer entwurf'])
 const dayMs = 86_400_000
 
-/** Of a whole draft or its card. */
+/** What it is about, as it was written: its title, or that of its first slide. Takes a whole draft or its card. */
+export function draftTopic({ title, firstTitle, slides }: JsonRecord): string {
+  const name = withoutMarks(title).toLowerCase()
+  return textForm(name && !placeholderTitles.has(name) ? title : (firstTitle ?? recordsOf(slides)[0]?.title))
+}
+
 export function draftDisplayTitle(draft: JsonRecord): string {
-  const title = withoutMarks(draft.title)
-  if (title && !placeholderTitles.has(title.toLowerCase())) return title
-  const firstTitle = draft.firstTitle ?? recordsOf(draft.slides)[0]?.title
-  return withoutMarks(firstTitle) || title || t('Unbenannter Entwurf')
+  return withoutMarks(draftTopic(draft)) || withoutMarks(draft.title) || t('Unbenannter Entwurf')
 }
 
 export function displayDate(value: unknown): string {

@@ -1,3 +1,4 @@
+import { t } from '../../locales/translate.ts'
 import { CHANNEL_CAPABILITIES, SLIDE_MIN_COUNT, SLIDE_PNG_MAX_BYTES } from './channel-capabilities.ts'
 
 export const PUBLICATION_MAX_PNG_BYTES = SLIDE_PNG_MAX_BYTES
@@ -8,5 +9,5 @@ export const PUBLICATION_MAX_SLIDES = CHANNEL_CAPABILITIES.tiktok.images.max
 export const PUBLICATION_MAX_INSTAGRAM_SLIDES = CHANNEL_CAPABILITIES.instagram.images.max
 
 export function publicationSlideLabel(count: number): string {
-  return `${count} ${count === 1 ? 'Slide' : 'Slides'}`
+  return t('{count} Slides', { count })
 }

@@ -106,6 +106,8 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
   useScrollRestore(state.scrollY, result !== null)
 
   const activeFilters = activeFilterList(state).length
+  // Whoever has never searched gets the start at once: nothing moves when the answer is as empty as expected.
+  const isFirstVisit = result === null && research.tabs.tabs.length === 0
   return {
     result,
     error,
@@ -118,7 +120,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
       scope === 'search' &&
       !linkFocus &&
       !result?.items.length &&
-      !loading &&
+      (!loading || isFirstVisit) &&
       !error &&
       !research.isTopicActive &&
       !research.researching &&
