@@ -13,14 +13,12 @@ let service: ServedRoutes
 let asked: AiRequest[]
 /** What the model says, or why it can't. */
 let model: () => JsonRecord
-let drawn: Promise<void> | undefined
 
 const brand: Workspace = { ...workspaceMetadata({ id: 'main' }, null, { create: true }), brand: 'Acme' }
 
 beforeEach(async () => {
   asked = []
   model = () => ({})
-  drawn = undefined
   service = await serveRoutes(
     createAssistantRoutes({
       brands: {
@@ -34,7 +32,6 @@ beforeEach(async () => {
       },
       async makePhoto({ prompt, signal }) {
         asked.push({ prompt })
-        await drawn
         signal?.throwIfAborted()
         return { url: '/media/a.png', assetId: 'a', ...model() }
       },
@@ -151,29 +148,12 @@ test('a used-up picture allowance is told as such, with a way on', async () => {
   })
 })
 
-test('a picture whose connection was lost while it was made is there for whoever asks again', async () => {
-  const { promise, resolve: draw } = Promise.withResolvers<void>()
-  drawn = promise
-  const order = { prompt: 'Ein Café', requestId: 'one' }
-  const lost = fetch(`${service.url}/api/agent/slide-image`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify(order),
-    signal: AbortSignal.timeout(300),
-  })
-  await expect(lost).rejects.toThrow()
-  const again = service.ask('/api/agent/slide-image', order)
-  draw()
-  expect(await again).toMatchObject({ status: 200, body: { url: '/media/a.png' } })
-  expect(asked).toHaveLength(1)
-})
-
 test('a picture that was made before the service ended is not made again for whoever still waits for it', async () => {
-  const body = { prompt: 'Ein Café', requestId: randomUUID() }
+  const order = { body: { prompt: 'Ein Café' }, headers: { 'X-Radarez-Request': randomUUID() } }
   const first = await startService()
-  const made = await first.request('/api/agent/slide-image', { body })
+  const made = await first.request('/api/agent/slide-image', order)
   const next = await restarted(first)
   expect(made.status).toBe(200)
-  expect((await next.request('/api/agent/slide-image', { body })).body).toEqual(made.body)
+  expect((await next.request('/api/agent/slide-image', order)).body).toEqual(made.body)
   await next.stop()
 })

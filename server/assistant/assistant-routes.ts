@@ -3,10 +3,9 @@ import type { Locale } from '../../src/locales/translate.ts'
 import { imageLimitResponse, isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { oneLine, textForm } from '../../src/models/core/text.ts'
+import { oneLine } from '../../src/models/core/text.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
-import { createAnsweredOnce } from '../core/answered-once.ts'
 import { whenClientLeaves } from '../core/client-gone.ts'
 import { newIdFor } from '../core/new-id.ts'
 import { body, json } from '../core/reply.ts'
@@ -40,8 +39,6 @@ const LIMITS: Readonly<Record<string, number>> = {
 }
 
 export function createAssistantRoutes({ brands, generate, makePhoto }: AssistantRoutesOptions): RouteHandler {
-  const photoOf = createAnsweredOnce<SlidePhoto>()
-
   return async (request, response, { path }) => {
     const limit = LIMITS[path]
     if (!limit || request.method !== 'POST') return false
@@ -65,13 +62,9 @@ export function createAssistantRoutes({ brands, generate, makePhoto }: Assistant
     } else {
       const prompt = oneLine(input.prompt).slice(0, 1200)
       if (!prompt) throw new AppError('Beschreib das Bild.')
-      const photo = { prompt, workspaceId: workspace.id, id: newIdFor(input) }
-      const requestId = textForm(input.requestId)
+      const id = newIdFor({ requestId: request.headers['x-radarez-request'] })
       try {
-        const made = requestId
-          ? photoOf(`${workspace.id}:${requestId}`, () => makePhoto(photo))
-          : makePhoto({ ...photo, signal })
-        json(response, 200, await made)
+        json(response, 200, await makePhoto({ prompt, workspaceId: workspace.id, id, signal }))
       } catch (error) {
         const limit = isImageLimitError(error)
         if (!limit.limited) throw error

@@ -17,12 +17,26 @@ export function requestLocale(request: IncomingMessage): Locale | undefined {
   return locale === 'de' || locale === 'en' ? locale : undefined
 }
 
+export interface Reply {
+  status: number
+  value: unknown
+}
+
+const listeners = new WeakMap<ServerResponse, (reply: Reply) => void>()
+
+/** Hears the reply even when nobody is there to receive it. */
+export function hearReply(response: ServerResponse, hear: (reply: Reply) => void): void {
+  listeners.set(response, hear)
+}
+
 /**
  * Writes every JSON reply of the service. `error` and `message` at the top are translated into the language of
  * the request; everything else is the user's own and passes unchanged. The desktop program asks for German without
  * naming an interface language: that is the page's to choose.
  */
 export function json(response: ServerResponse, status: number, value: unknown): void {
+  listeners.get(response)?.({ status, value })
+  if (response.destroyed) return
   const { req: request } = response
   // A refusal may come before the body has: closing now would cut its sender off before it hears why.
   if (request.headers['content-type'] && !request.complete) response.shouldKeepAlive = true

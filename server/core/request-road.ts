@@ -3,6 +3,7 @@ import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { isFromOtherPage, isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
+import { createNamedRequests } from './named-requests.ts'
 import { json } from './reply.ts'
 
 /** What the road has found out about a request. */
@@ -43,6 +44,7 @@ export function createRequestRoad({
   noteUiLocale = () => {},
   routes,
 }: RequestRoadOptions): RequestListener {
+  const answerNamed = createNamedRequests()
   let base = ''
   let hosts: ReadonlySet<string> = new Set()
   let origins: ReadonlySet<string> = new Set()
@@ -103,9 +105,15 @@ export function createRequestRoad({
     response.setHeader('Referrer-Policy', 'no-referrer')
     response.setHeader('X-Frame-Options', 'DENY')
 
-    for (const route of routes) {
-      if ((await route(request, response, context)) !== false) return
-    }
+    await answerNamed(request, response, path, async () => {
+      try {
+        for (const route of routes) {
+          if ((await route(request, response, context)) !== false) return
+        }
+      } catch (error) {
+        answerError(request, response, error)
+      }
+    })
   }
 
   return async (request, response) => {

@@ -118,6 +118,20 @@ const states: State[] = [
     offers: ['choose-photos', 'continue', 'open-draft'],
   },
   {
+    state: 'finished without a slide that has come back since',
+    hangs: [4],
+    early: true,
+    async meanwhile(made) {
+      const { world, id } = made
+      await edit(({ slides }) => ({ slides: slides.slice(0, 3) }))(made)
+      world.behave = () => 'good'
+      await world.restart()
+      await world.reaches(id, ({ job }) => job.status === 'completed')
+      await edit(({ slides }) => ({ slides }))(made)
+    },
+    offers: ['choose-photos', 'continue', 'open-draft'],
+  },
+  {
     state: 'whose draft lies in the trash',
     refuses: [3],
     how: noKey,

@@ -109,7 +109,19 @@ export function withItsDraft(job: CreationJob, findDraft: (id: string) => Draft 
   const isOpen = job.status === 'needsReview' || job.status === 'blocked'
   const isThrownAway = Boolean(job.draftId) && !draft
   const decided = isThrownAway ? 'cancelled' : gaps?.length === 0 ? 'completed' : null
-  return { job: isOpen && decided ? { ...job, status: decided } : job, draft, gaps }
+  if (isOpen && decided) return { job: { ...job, status: decided }, draft, gaps }
+  const isShort =
+    job.status === 'completed' && gaps?.some((index) => wasPassedOver(draft?.slides[index], job))
+  return { job: isShort ? { ...job, status: 'needsReview' } : job, draft, gaps }
+}
+
+/** Whether a slide has come back since that was gone while pictures were made. */
+function wasPassedOver(slide: Slide | undefined, { preparation, nativeImages }: CreationJob): boolean {
+  if (!slide?.imagePrompt) return false
+  const made = new Set(recordsOf(nativeImages).map(({ index }) => index))
+  return (preparation?.slides ?? []).some(
+    ({ imagePrompt }, place) => !made.has(place) && clipText(imagePrompt ?? '', 3000) === slide.imagePrompt,
+  )
 }
 
 const emptySlide = { title: '', body: '', image: '', imagePrompt: '', design: null, layers: [] }

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -60,13 +61,13 @@ test('a captured post becomes an own version with its stickers, and one of its p
   // In the slideshow as it is by now, the first slide has become the last.
   const moved = { ...draft, basedOn: undefined, slides: draft?.slides.toReversed() }
   expect((await service.request('/api/drafts', { body: moved })).status).toBe(200)
-  const wish = { jobId: job.id, index: 0, hint: '', requestId: 'one' }
-  const { body } = await service.request('/api/remix/image', { body: wish })
+  const wish = { body: { jobId: job.id, index: 0, hint: '' }, headers: { 'X-Radarez-Request': randomUUID() } }
+  const { body } = await service.request('/api/remix/image', wish)
   expect(body.draftUpdated).toBe(true)
   expect(body.draft.slides[2].image).toBe(body.url)
   expect(body.url).not.toBe(draft?.slides[0]?.image)
   // Whoever lost the answer asks again, and pays for no other.
-  expect((await service.request('/api/remix/image', { body: wish })).body.url).toBe(body.url)
+  expect((await service.request('/api/remix/image', wish)).body.url).toBe(body.url)
 })
 
 test('a storyboard is built as it was approved, and each text knows its original', async () => {

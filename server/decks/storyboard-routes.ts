@@ -108,7 +108,7 @@ async function answerWith(
 ): Promise<void> {
   await refuseOwnErrors(response, async () => {
     const storyboard = publicStoryboard(await work())
-    if (!response.destroyed) json(response, status, { storyboard })
+    json(response, status, { storyboard })
   })
 }
 
@@ -118,7 +118,6 @@ async function refuseOwnErrors(response: ServerResponse, work: () => Promise<voi
     await work()
   } catch (error) {
     if (!(error instanceof AppError)) throw error
-    if (response.destroyed) return
     const { code, message, status = 422 } = error
     json(response, status, {
       error: clipText(message, 400) || 'Das hat nicht geklappt.',
@@ -157,6 +156,6 @@ async function answerCriticReview(
       },
       { signal },
     )
-    if (!response.destroyed) json(response, 200, review)
+    json(response, 200, review)
   })
 }

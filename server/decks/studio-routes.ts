@@ -58,7 +58,7 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
     const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
     const language = brands.contentLanguageFor(workspace, input.language, request)
     const written = await write({ input, workspace, language, signal })
-    if (!response.destroyed) json(response, 200, written)
+    json(response, 200, written)
   }
 
   function findPost(id: string, workspaceId: string, status?: number): Post {
@@ -105,7 +105,7 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
     } else {
       findPost(id, workspaceId)
       const analysis = await analyzePost(id, { signal: whenClientLeaves(response) })
-      if (!response.destroyed) json(response, 200, analysis)
+      json(response, 200, analysis)
     }
     return true
   }

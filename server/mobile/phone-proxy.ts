@@ -18,6 +18,7 @@ const forwardedHeaders = [
   'accept-encoding',
   'last-event-id',
   'x-radarez-locale',
+  'x-radarez-request',
 ]
 const returnedHeaders = [
   'content-type',

@@ -27,10 +27,10 @@ export function createBreakdownRoutes({ store, ensure, isExplaining }: Breakdown
       // Goes on without its caller: what is paid for is kept for the next look.
       await ensure(id, request)
     } catch (error) {
-      if (!response.destroyed) refuse(response, error)
+      refuse(response, error)
       return
     }
-    if (!response.destroyed) json(response, 200, readBreakdown(store.get('post', id)))
+    json(response, 200, readBreakdown(store.get('post', id)))
   }
 
   return async (request, response, { path }) => {

@@ -4,7 +4,6 @@ import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
-import { textForm } from '../../src/models/core/text.ts'
 import {
   type CreationJob,
   isOpenCreation,
@@ -21,7 +20,6 @@ import {
 } from '../../src/models/remix/deck-texts.ts'
 import type { SimilarityFlag, SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
-import { createAnsweredOnce } from '../core/answered-once.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -194,9 +192,6 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     '/api/remix/image': makeImage,
   }
 
-  /** New pictures and words cost money: whoever lost the answer asks for it again. */
-  const once = createAnsweredOnce<JsonRecord>()
-
   async function answer(
     request: IncomingMessage,
     response: ServerResponse,
@@ -205,12 +200,9 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     const input = await body(request, 4000)
     const workspaceId = workspaceFromRequest(request, input)
     try {
-      const id = textForm(input.requestId)
-      const work = async () => reply(input, workspaceId)
-      const result = await (id ? once(`${workspaceId}:${id}`, work) : work())
-      if (!response.destroyed) json(response, 200, result)
+      json(response, 200, await reply(input, workspaceId))
     } catch (error) {
-      if (!(error instanceof AppError) || response.destroyed) throw error
+      if (!(error instanceof AppError)) throw error
       const { message, code, status = 400 } = error
       json(response, status, { error: message, ...(code && { code }), recovery: recoveryOf(error) })
     }

@@ -1,4 +1,5 @@
 import { agentSurface, subscribeAgentSurfaces } from '../clients/agent-surfaces.ts'
+import { askOnce } from '../clients/ask-once.ts'
 import {
   type AutomationInput,
   automationInput,
@@ -8,7 +9,7 @@ import {
   runAutomation,
   updateAutomation,
 } from '../clients/automations-client.ts'
-import { apiRequest, jsonRequest } from '../clients/json-request.ts'
+import { jsonRequest } from '../clients/json-request.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
   type ActiveWorkspace,
@@ -411,7 +412,7 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
     brand: name,
     language,
   }
-  const answer = await apiRequest('agent/rewrite', request, { fetchImpl: lastingFetch })
+  const answer = await askOnce('agent/rewrite', request, { fetchImpl: lastingFetch })
   const changes = recordsOf(answer.slides).map((change) => ({
     ...change,
     before: slides[Number(change.slide) - 1],

@@ -1,6 +1,6 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
+import { askOnce } from '../clients/ask-once.ts'
 import { readAutomations } from '../clients/automations-client.ts'
-import { apiRequest } from '../clients/json-request.ts'
 import { readResults } from '../clients/results-client.ts'
 import { rememberResultsSummary, resultsSummaryAge, resultsSummaryFor } from '../clients/results-summary.ts'
 import { userTimeZone } from '../clients/user-time-zone.ts'
@@ -24,7 +24,7 @@ export async function askAssistant(
   workspaces: readonly ActiveWorkspace[],
   signal: AbortSignal,
 ): Promise<AssistantTurn> {
-  const answer = await apiRequest<Partial<AssistantTurn>>(
+  const answer = await askOnce<Partial<AssistantTurn>>(
     'agent/turn',
     {
       messages: newest(turnMessages(messages, t)),

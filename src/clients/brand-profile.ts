@@ -2,7 +2,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { oneLine } from '../models/core/text.ts'
 import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
-import { apiRequest } from './json-request.ts'
+import { askOnce } from './ask-once.ts'
 
 export const REVIEW_KEYS = Object.freeze([
   'name',
@@ -133,7 +133,7 @@ export function analyzeWebsite(
   url: string,
   { signal }: { signal?: AbortSignal } = {},
 ): Promise<WebsiteAnalysis> {
-  return apiRequest<WebsiteAnalysis>(
+  return askOnce<WebsiteAnalysis>(
     'brand/analyze',
     { url },
     { signal, failure: 'Die Website ist gerade nicht erreichbar.' },

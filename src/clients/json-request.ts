@@ -3,7 +3,8 @@ import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { UNREACHABLE, workspaceFetch } from './workspace-scope.ts'
 
-export interface JsonRequestOptions extends Omit<RequestInit, 'body'> {
+export interface JsonRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
+  headers?: Readonly<Record<string, string>>
   /** The active brand when absent. */
   workspaceId?: string
   /** German text for a refusal without a reason of its own. */
@@ -58,12 +59,12 @@ export async function jsonRequest<T = JsonRecord>(
   return answer as T
 }
 
-function withJsonBody(init: RequestInit, body: unknown): RequestInit {
+function withJsonBody(init: Omit<JsonRequestOptions, 'fetchImpl'>, body: unknown): RequestInit {
   if (body === undefined || body === null) return init
   return {
     ...init,
     method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
+    headers: { ...init.headers, 'Content-Type': 'application/json' },
     body: JSON.stringify(body),
   }
 }

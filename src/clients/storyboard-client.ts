@@ -3,6 +3,7 @@ import type { CriticReview } from '../models/storyboard/critic-review.ts'
 import type { cardEdits } from '../models/storyboard/join-cards.ts'
 import type { StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
+import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
 
 interface CallOptions {
@@ -13,8 +14,13 @@ interface CallOptions {
   workspaceId?: string
 }
 
-async function storyboardRequest(path: string, body?: unknown, options: CallOptions = {}) {
-  const answer = await apiRequest<{ storyboard?: PublicStoryboard | null }>(path, body, {
+async function storyboardRequest(
+  path: string,
+  body?: unknown,
+  options: CallOptions = {},
+  request: typeof askOnce = apiRequest,
+) {
+  const answer = await request<{ storyboard?: PublicStoryboard | null }>(path, body, {
     ...options,
     failure: 'Das hat nicht geklappt.',
   })
@@ -28,7 +34,7 @@ export function planStoryboard(
   brief: JsonRecord,
   { signal, ...options }: JsonRecord & CallOptions = {},
 ): Promise<PublicStoryboard | null> {
-  return storyboardRequest('storyboards', { kind, brief, options }, { signal })
+  return storyboardRequest('storyboards', { kind, brief, options }, { signal }, askOnce)
 }
 
 /** The brand's newest open storyboard, or the one that a draft was built from. */
@@ -58,7 +64,7 @@ export function regenerateStoryboardCard(
   index: number,
   options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
-  return storyboardRequest(`${pathOf(id)}/card`, { index }, options)
+  return storyboardRequest(`${pathOf(id)}/card`, { index }, options, askOnce)
 }
 
 /** Refused when it is no longer the one that the person looks at. */
@@ -74,5 +80,5 @@ export function requestCriticReview(
   body: { slides: { title: string; body: string }[]; brand: string; topic: string; language: string },
   options: CallOptions = {},
 ): Promise<CriticReview> {
-  return apiRequest<CriticReview>('critic/review', body, { ...options, failure: 'Das hat nicht geklappt.' })
+  return askOnce<CriticReview>('critic/review', body, { ...options, failure: 'Das hat nicht geklappt.' })
 }

@@ -1,4 +1,4 @@
-import { apiRequest } from '../../clients/json-request.ts'
+import { askOnce } from '../../clients/ask-once.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { isUnreachable, lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -37,8 +37,12 @@ interface GeneratedTexts {
 export function textWriter(app: AppController, state: AppState) {
   const { commands } = app
   /** What is made for this brand stays its own, whichever is open by then. */
-  const request = <Answer = JsonRecord>(path: string, body: unknown, options?: { signal?: AbortSignal }) =>
-    apiRequest<Answer>(path, body, {
+  const request = <Answer = JsonRecord>(
+    path: string,
+    body: unknown,
+    options?: { signal?: AbortSignal; mostTries?: number },
+  ) =>
+    askOnce<Answer>(path, body, {
       ...options,
       workspaceId: app.workspace.id,
       fetchImpl: lastingFetch,
@@ -50,7 +54,9 @@ export function textWriter(app: AppController, state: AppState) {
     const { brand, benefit, language } = draftBrand(state)
     const input = { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
-    const answer = await request<GeneratedTexts>('studio/generate', input, { signal }).catch(
+    // Without the service there is an outline at once.
+    const options = { signal, ...(isOutline && { mostTries: 1 }) }
+    const answer = await request<GeneratedTexts>('studio/generate', input, options).catch(
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
         return offlineDeck({ ...input, topic: state.draft.topic, slideCount })

@@ -1,4 +1,4 @@
-import { apiRequest } from '../../clients/json-request.ts'
+import { askOnce } from '../../clients/ask-once.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
@@ -125,7 +125,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
     showTranslation(draftId, { status: 'running' })
     try {
       if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
-      const { draft, kept } = await apiRequest<{ draft: Draft; kept?: number }>(
+      const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>(
         'drafts/translate',
         { draftId, language: pendingTranslation.to },
         { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },

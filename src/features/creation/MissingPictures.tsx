@@ -40,9 +40,9 @@ export function MissingPictures({
         },
       )
     void read()
-    // It may end while one edits.
+    // It may end while one edits, and a slide that has come back is missed once it is saved.
     const endChanges = subscribeChanges((_frame, { kinds }) => {
-      if (listOf(kinds).includes('adaptation-job')) void read()
+      if (listOf(kinds).some((kind) => kind === 'adaptation-job' || kind === 'draft')) void read()
     })
     return () => {
       endChanges()

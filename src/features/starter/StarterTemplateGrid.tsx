@@ -2,7 +2,7 @@ import './StarterTemplateGrid.css'
 import { Check } from 'lucide'
 import { useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
-import { apiRequest } from '../../clients/json-request.ts'
+import { askOnce } from '../../clients/ask-once.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
@@ -67,7 +67,7 @@ export function StarterTemplateGrid({
     setFailure(null)
     try {
       const request = { id: card.id, language: contentLanguage }
-      const draft = await apiRequest<Draft>('starter-templates/use', request, { failure: NOT_OPENED })
+      const draft = await askOnce<Draft>('starter-templates/use', request, { failure: NOT_OPENED })
       // Whoever went elsewhere finds it among the drafts.
       if (isShown.current) onOpen?.(draft)
     } catch (error) {

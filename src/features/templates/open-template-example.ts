@@ -1,4 +1,4 @@
-import { apiRequest } from '../../clients/json-request.ts'
+import { askOnce } from '../../clients/ask-once.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
@@ -20,10 +20,10 @@ export async function openTemplateExample(
   { formats, language, brand }: ExampleOptions,
 ): Promise<Draft> {
   if (template.kind === 'starter') {
-    return apiRequest<Draft>('starter-templates/use', { id: template.id, language }, { failure })
+    return askOnce<Draft>('starter-templates/use', { id: template.id, language }, { failure })
   }
   const deck = await templatePreviewDeck(template, { formats, language })
   if (!deck) throw new AppError('Diese Vorlage ist nicht mehr verfügbar.')
   const { id: _, ...content } = deck
-  return apiRequest<Draft>('drafts', { ...content, brand, format: DEFAULT_CREATOR_FORMAT }, { failure })
+  return askOnce<Draft>('drafts', { ...content, brand, format: DEFAULT_CREATOR_FORMAT }, { failure })
 }

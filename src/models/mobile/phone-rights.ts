@@ -40,7 +40,7 @@ const writes = `
   /api/youtube-music/recommend /api/results/sync /api/results/refresh
   /api/automations /api/automations/:id/update /api/automations/:id/pause /api/automations/:id/resume
   /api/automations/:id/run /api/automations/:id/delete /api/automations/:id/autopilot /api/automations/runs/:run/retry
-  /api/activity/stop /api/client-errors
+  /api/activity/stop /api/requests/stop /api/client-errors
 `
 
 const placeholders: Readonly<Record<string, string>> = {

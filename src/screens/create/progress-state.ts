@@ -193,7 +193,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
 
   function continueLabel(): string {
     if (task.submitting) return 'Wird fortgesetzt …'
-    if (isStopped || isTrashed) return 'Neu starten'
+    if (isStopped || isTrashed) return 'Erstellung fortsetzen'
     if (needsBrowser || !hasJob) return 'Erneut versuchen'
     if (needsSignIn) return 'Nach der Anmeldung fortsetzen'
     if (phase === 'images') return 'Bilder weiter erstellen'

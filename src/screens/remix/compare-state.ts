@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
+import { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
-import { requestId } from '../../clients/workspace-scope.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
@@ -22,12 +21,6 @@ interface RewriteAnswer extends Texts {
   results: { index: number; ok: boolean }[]
   draftUpdated: boolean
   draft: Draft | null
-}
-
-/** For what costs money: a lost answer is asked for again, and not its work. */
-function askOnce<Answer>(path: string, wish: object): Promise<Answer> {
-  const body = { ...wish, requestId: requestId() }
-  return untilAnswered(() => apiRequest<Answer>(path, body))
 }
 
 /** A finished version is followed no more, though its texts can be changed here, in the editor and elsewhere. */

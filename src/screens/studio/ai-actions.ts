@@ -1,4 +1,4 @@
-import { apiRequest } from '../../clients/json-request.ts'
+import { askOnce } from '../../clients/ask-once.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { recoveryWay } from '../../features/ai/recovery-ways.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -53,7 +53,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
             .slice(0, 4)
             .map((slide) => plainText(slide.title)),
         }
-        const answer = await apiRequest<{ options?: string[] }>('studio/text-assist', body, {
+        const answer = await askOnce<{ options?: string[] }>('studio/text-assist', body, {
           timeoutMs: TIMEOUT_MS,
           failure: NO_ANSWER,
           fetchImpl: lastingFetch,

@@ -1,6 +1,5 @@
-import { apiRequest } from '../../clients/json-request.ts'
-import { untilAnswered } from '../../clients/until-answered.ts'
-import { lastingFetch, requestId } from '../../clients/workspace-scope.ts'
+import { askOnce } from '../../clients/ask-once.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -95,11 +94,10 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
       const failure = 'Das Bild konnte nicht erstellt werden.'
       // A phone that sleeps while it is made loses the connection, not the picture.
-      const body = { prompt: trimmed(prompt), requestId: requestId() }
-      const options = { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch }
-      const { url: image } = await untilAnswered(
-        () => apiRequest<{ url?: string }>('agent/slide-image', body, options),
-        PATIENT_TRIES,
+      const { url: image } = await askOnce<{ url?: string }>(
+        'agent/slide-image',
+        { prompt: trimmed(prompt) },
+        { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch, mostTries: PATIENT_TRIES },
       )
       if (!image) throw new AppError(failure)
       let now = index

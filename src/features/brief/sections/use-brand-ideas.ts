@@ -1,4 +1,5 @@
 import { useEffect, useRef, useState } from 'react'
+import { askOnce } from '../../../clients/ask-once.ts'
 import { type FollowedWork, followWork, isGone } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
@@ -98,7 +99,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
         const body = { brand, benefit, language, [wanted]: true, async: true }
         try {
           const failure = 'Ideen konnten nicht gestartet werden.'
-          const answer = await apiRequest<IdeasAnswer>('studio/ideas', body, {
+          const answer = await askOnce<IdeasAnswer>('studio/ideas', body, {
             signal,
             failure,
             timeoutMs: TIMEOUT_MS,

@@ -1,6 +1,7 @@
 import { Volume2 } from 'lucide'
 import { type FormEvent, type JSX, useState } from 'react'
 import { useAiSetup } from '../../../clients/ai-setup.ts'
+import { askOnce } from '../../../clients/ask-once.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
@@ -48,7 +49,7 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
     if (!text.trim() || !voiceId) return
     setTrack(null)
     void run('track', async () => {
-      const { asset } = await apiRequest<{ asset: VoiceTrack }>('ai/voice', {
+      const { asset } = await askOnce<{ asset: VoiceTrack }>('ai/voice', {
         text,
         voiceId,
         model: preferences?.voiceModel ?? '',

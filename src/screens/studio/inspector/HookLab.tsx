@@ -2,7 +2,7 @@ import './HookLab.css'
 import { Check, Sparkles } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../../clients/ai-setup.ts'
-import { apiRequest } from '../../../clients/json-request.ts'
+import { askOnce } from '../../../clients/ask-once.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { lastingFetch } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
@@ -73,7 +73,7 @@ export function HookLab(): JSX.Element {
       slides: slides.slice(1, 8).map(({ title }) => plainText(title)),
     }
     try {
-      const answer = await apiRequest<{ variants?: Hook[] }>('studio/hooks', body, {
+      const answer = await askOnce<{ variants?: Hook[] }>('studio/hooks', body, {
         timeoutMs: TIMEOUT_MS,
         signal: handle.signal,
         failure: 'Hook-Varianten konnten nicht erstellt werden.',

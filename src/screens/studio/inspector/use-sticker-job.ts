@@ -1,4 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
+import { askOnce } from '../../../clients/ask-once.ts'
 import { type FollowedWork, followWork } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { activeWorkspaceId, lastingFetch } from '../../../clients/workspace-scope.ts'
@@ -69,15 +70,14 @@ function createStickerWork(workspaceId: string, draftId: string | null) {
     for (const listener of [...listeners]) listener()
   }
 
-  const request = (path: string, body?: object, signal?: AbortSignal) =>
-    apiRequest<StickersAnswer>(path, body, { failure: FAILURE, workspaceId, fetchImpl: lastingFetch, signal })
+  const road = { failure: FAILURE, workspaceId, fetchImpl: lastingFetch }
 
   function follow(): void {
     const job = askedId ? `?jobId=${encodeURIComponent(askedId)}` : ''
     const last = draftId ? `?draftId=${encodeURIComponent(draftId)}` : ''
     followed?.end()
     followed = followWork({
-      read: (signal) => request(`stickers${job || last}`, undefined, signal),
+      read: (signal) => apiRequest<StickersAnswer>(`stickers${job || last}`, undefined, { ...road, signal }),
       take({ job = null, assets = [] }) {
         update({ job, assets, lost: '' })
         if (isWorking(job)) return 'again'
@@ -99,7 +99,7 @@ function createStickerWork(workspaceId: string, draftId: string | null) {
     if (state.isBusy) return false
     update({ isBusy: true, refusal: '' })
     try {
-      const { job = null } = await request('stickers', body)
+      const { job = null } = await askOnce<StickersAnswer>('stickers', body, road)
       update({ job })
       askedId = job?.id ?? ''
       return true

@@ -1,0 +1,92 @@
+import { once } from 'node:events'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
+import { AppError } from '../../src/models/core/app-error.ts'
+import { whenClientLeaves } from './client-gone.ts'
+import { STOP_PATH } from './named-requests.ts'
+import { body, json } from './reply.ts'
+import { createRequestRoad } from './request-road.ts'
+
+const write = vi.fn(async (_signal: AbortSignal): Promise<string> => 'words')
+const server: Server = createServer(
+  createRequestRoad({
+    port: () => (server.address() as AddressInfo).port,
+    pairingToken: () => '',
+    routes: [
+      async (request, response) => {
+        const signal = whenClientLeaves(response)
+        await body(request)
+        json(response, 200, { text: await write(signal) })
+        return true
+      },
+    ],
+  }),
+)
+beforeAll(async () => {
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+})
+afterAll(() => void server.close())
+afterEach(() => void write.mockReset())
+
+let count = 0
+const name = () => `00000000-0000-4000-8000-${String(count++).padStart(12, '0')}`
+
+async function ask(
+  id: string,
+  { path = '/api/write', brand = 'main', signal = null as AbortSignal | null } = {},
+) {
+  const reply = await fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}${path}`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', 'X-Radarez-Request': id, 'X-Dividaro-Workspace': brand },
+    body: '{}',
+    signal,
+  })
+  return { status: reply.status, ...((await reply.json()) as object) }
+}
+
+/** Asks, and loses the connection while the work goes on. */
+async function loseAnswer(id: string) {
+  const answer = Promise.withResolvers<string>()
+  write.mockImplementationOnce(() => answer.promise)
+  const connection = new AbortController()
+  const asked = ask(id, { signal: connection.signal }).catch(() => 'lost')
+  await vi.waitFor(() => expect(write).toHaveBeenCalled())
+  connection.abort()
+  expect(await asked).toBe('lost')
+  return answer
+}
+
+test('whoever lost the connection gets what was made and paid for, be it the next day', async () => {
+  const id = name()
+  const answer = await loseAnswer(id)
+  const again = ask(id)
+  answer.resolve('first words')
+  expect(await again).toMatchObject({ status: 200, text: 'first words' })
+  expect(write.mock.lastCall![0].aborted).toBe(false)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'Date'] })
+  await vi.advanceTimersByTimeAsync(9 * 60 * 60_000)
+  vi.useRealTimers()
+  expect(await ask(id)).toMatchObject({ text: 'first words' })
+  expect(write).toHaveBeenCalledOnce()
+  // Another wish, and another brand.
+  write.mockResolvedValue('other words')
+  expect(await ask(name())).toMatchObject({ text: 'other words' })
+  expect(await ask(id, { brand: 'second' })).toMatchObject({ text: 'other words' })
+})
+
+test('a refusal that nobody heard is told as well', async () => {
+  const id = name()
+  const answer = await loseAnswer(id)
+  answer.reject(new AppError('Kein Guthaben.', { status: 402, code: 'no-money' }))
+  expect(await ask(id)).toMatchObject({ status: 402, code: 'no-money' })
+  expect(write).toHaveBeenCalledOnce()
+})
+
+test('who stops is no longer worked for', async () => {
+  const id = name()
+  const answer = await loseAnswer(id)
+  await ask(id, { path: STOP_PATH })
+  expect(write.mock.lastCall![0].aborted).toBe(true)
+  answer.resolve('')
+})
