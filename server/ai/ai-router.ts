@@ -77,6 +77,8 @@ export interface AiRouter {
   generateImage(request: RoutedImageRequest, options?: ProviderCallOptions): Promise<RoutedImage>
 }
 
+type KeyUse = 'texts' | 'pictures'
+
 interface KeyTestOptions extends Pick<ProviderCallOptions, 'fetchImpl' | 'timeoutMs'> {
   apiKey?: string
 }
@@ -113,18 +115,28 @@ export function createAiRouter({
     return apiKey
   }
 
-  const refused = new Set<ProviderId>()
+  /** The keys that were refused, and for what. */
+  const refused = new Map<ProviderId, { apiKey: string; use: KeyUse; writes?: true }>()
 
   /** What a provider says of a key while it works counts as a test of it. */
-  async function withStoredKey<T>(entry: AiProvider, work: (apiKey: string) => Promise<T>): Promise<T> {
+  async function withStoredKey<T>(
+    entry: AiProvider,
+    use: KeyUse,
+    work: (apiKey: string) => Promise<T>,
+  ): Promise<T> {
     const apiKey = await storedKey(entry)
     try {
       const answer = await work(apiKey)
-      if (refused.delete(entry.id)) credentials.markTested(entry.id, true)
+      const refusal = refused.get(entry.id)
+      const writesOnly = refusal?.apiKey === apiKey && refusal.use === 'pictures' && use === 'texts'
+      if (writesOnly) {
+        if (!refusal.writes) credentials.markTested(entry.id, true, true)
+        refusal.writes = true
+      } else if (refused.delete(entry.id)) credentials.markTested(entry.id, true)
       return answer
     } catch (error) {
       if (error instanceof ProviderHttpError && error.providerStatus === 401) {
-        refused.add(entry.id)
+        refused.set(entry.id, { apiKey, use })
         credentials.markTested(entry.id, false)
       }
       throw error
@@ -167,14 +179,14 @@ export function createAiRouter({
       const provider = entry.id
       const model = resolveModel(entry, asked)
       const asking = { ...options, provider, model, prompt, responseSchema, images }
-      const result = await withStoredKey(entry, (apiKey) => request({ ...asking, apiKey }))
+      const result = await withStoredKey(entry, 'texts', (apiKey) => request({ ...asking, apiKey }))
       return { result, engine: provider, provider, model }
     },
 
     async generateImage({ orchestrator: _plan, ...picture }, options) {
       const entry = providerFor(picture.provider)
       const model = resolveImageModel(entry, picture.model)
-      return withStoredKey(entry, (apiKey) => image({ ...options, ...picture, model, apiKey }))
+      return withStoredKey(entry, 'pictures', (apiKey) => image({ ...options, ...picture, model, apiKey }))
     },
   }
 }

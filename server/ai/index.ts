@@ -82,8 +82,8 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
   const router = withChatGPTRoute(createAiRouter({ credentials: { ...credentials, markTested } }), chatgpt)
 
   /** Every open window hears what became of a key. */
-  function markTested(provider: string, valid = true): KeyTest {
-    const test = credentials.markTested(provider, valid)
+  function markTested(provider: string, valid = true, writesOnly = false): KeyTest {
+    const test = credentials.markTested(provider, valid, writesOnly)
     store.put('ai-connection', { id: provider, ...test })
     return test
   }

@@ -7,6 +7,8 @@ export type KeyProvider = (typeof keyProviders)[number]
 export interface KeyTest {
   valid: boolean
   testedAt: string
+  /** It is good for texts, and refused for pictures. */
+  writesOnly?: true
 }
 
 export interface KeyDetails {
@@ -14,6 +16,7 @@ export interface KeyDetails {
   /** True when the stored key passed its last test since the service started. */
   validated: boolean
   lastTestedAt: string | null
+  writesOnly?: true
 }
 
 /** The user's own API keys. The provider's name counts in any case. */
@@ -22,7 +25,7 @@ export interface ProviderCredentialStore {
   get(provider: string): Promise<string | null>
   set(provider: string, key: string): Promise<{ provider: KeyProvider; configured: true }>
   remove(provider: string): Promise<{ provider: KeyProvider; configured: false }>
-  markTested(provider: string, valid?: boolean): KeyTest
+  markTested(provider: string, valid?: boolean, writesOnly?: boolean): KeyTest
   details(): Promise<Record<KeyProvider, KeyDetails>>
   /** Only whether a key is stored. */
   configured(): Promise<Record<KeyProvider, boolean>>
@@ -86,15 +89,20 @@ export function createProviderCredentialStore({
       tests.delete(provider)
       return { provider, configured: false }
     },
-    markTested(name, valid = true) {
-      const test = { valid: valid === true, testedAt: now() }
+    markTested(name, valid = true, writesOnly = false) {
+      const test: KeyTest = { valid: valid === true, testedAt: now(), ...(writesOnly && { writesOnly }) }
       tests.set(knownProvider(name), test)
       return test
     },
     details: () =>
       eachProvider((provider, configured) => {
         const test = configured ? tests.get(provider) : undefined
-        return { configured, validated: test?.valid === true, lastTestedAt: test?.testedAt ?? null }
+        return {
+          configured,
+          validated: test?.valid === true,
+          lastTestedAt: test?.testedAt ?? null,
+          ...(test?.writesOnly && { writesOnly: test.writesOnly }),
+        }
       }),
     configured: () => eachProvider((_provider, configured) => configured),
   }

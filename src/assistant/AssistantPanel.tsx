@@ -22,6 +22,8 @@ import { type Presence, usePresence } from '../kit/floating/use-presence.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { useModalOpen } from '../kit/modal-stack.ts'
+import { getFormattingLocale } from '../locales/translate.ts'
+import { TURN_MESSAGE_LENGTH } from '../models/assistant/assistant-actions.ts'
 import { AskForm } from './AskForm.tsx'
 import { type AssistantBrands, assistantChat, offerBrands } from './assistant-chat.ts'
 import { ConsentCard } from './ConsentCard.tsx'
@@ -299,6 +301,13 @@ function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
     : 'Was soll ich für dich erledigen?'
   return (
     <div className="assistant-composer">
+      {typed.trim().length > TURN_MESSAGE_LENGTH && (
+        <small role="status">
+          {t('Der Assistent liest nur die ersten {n} Zeichen.', {
+            n: TURN_MESSAGE_LENGTH.toLocaleString(getFormattingLocale()),
+          })}
+        </small>
+      )}
       <textarea
         ref={field}
         rows={1}

@@ -1,5 +1,6 @@
 /** What the writing aids and the assistant say. */
 export default {
+  'Der Assistent liest nur die ersten {n} Zeichen.': 'The assistant reads only the first {n} characters.',
   'Slide entfernen: ja': 'Remove the slide: yes',
   'Slide entfernen: nein': 'Remove the slide: no',
   'Slide {n} entfernen?': 'Remove slide {n}?',

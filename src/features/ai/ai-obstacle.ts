@@ -17,12 +17,16 @@ export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle 
   if (status === 'missing' && needed.includes('chatgpt') && setup.catalog?.chatgpt?.lost) return 'signin'
   if (status === 'missing') return images && aiKeyStatus(setup) === 'ready' ? 'images' : status
   if (status === 'unavailable') return status
-  if (needed.some((provider) => isKeyRefused(setup, provider))) return 'key'
+  if (isKeyRefused(setup, text) || (images && isKeyRefused(setup, image, { images }))) return 'key'
   return images && image === 'chatgpt' && !planDraws(textForm(setup.catalog?.chatgpt?.plan)) ? 'plan' : null
 }
 
-/** Its provider took it no longer when it was last asked. */
-export function isKeyRefused({ credentials }: Pick<AiSetup, 'credentials'>, provider: string): boolean {
-  const { lastTestedAt, validated } = recordOf(recordOf(credentials?.statuses)[provider])
-  return Boolean(lastTestedAt) && validated === false
+/** Its provider took it no longer when it was last asked. Some are good for texts and refused for pictures. */
+export function isKeyRefused(
+  { credentials }: Pick<AiSetup, 'credentials'>,
+  provider: string,
+  { images = false } = {},
+): boolean {
+  const { lastTestedAt, validated, writesOnly } = recordOf(recordOf(credentials?.statuses)[provider])
+  return Boolean(lastTestedAt) && (validated === false || (images && writesOnly === true))
 }

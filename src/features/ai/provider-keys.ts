@@ -47,14 +47,15 @@ export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: 
   if (obstacle !== 'signin' && obstacle !== 'key') return null
   const needed = aiObstacle(setup) ? 'text' : 'imageGeneration'
   const { configured = {} } = setup.credentials ?? {}
-  const canAnswer = ({ id }: AiProvider) => configured[id] === true && !isKeyRefused(setup, id)
+  const images = needed === 'imageGeneration'
+  const canAnswer = ({ id }: AiProvider) => configured[id] === true && !isKeyRefused(setup, id, { images })
   const provider = providersOf(setup.catalog).find(
     (candidate) => candidate.capabilities?.[needed] && canAnswer(candidate),
   )
   if (!provider) return null
   const { imageProvider, imageModel, ...others } = routesTo(provider)
-  const images = imageProvider ? { imageProvider, imageModel } : {}
-  const routing = needed === 'text' ? { ...others, ...images } : images
+  const pictures = imageProvider ? { imageProvider, imageModel } : {}
+  const routing = images ? pictures : { ...others, ...pictures }
   return { provider, routing: { ...routing, untilPlanIsBack: true } }
 }
 

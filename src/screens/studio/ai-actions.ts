@@ -23,8 +23,14 @@ export function showFailure(message: string, recovery: Recovery | null): void {
   showToast(action ? { message, tone: 'error', action } : { message })
 }
 
-/** The aid that writes on a slide, by the name of its button. Another slide may be written on meanwhile. */
-export const assists = createLastingState<string>()
+export interface Assist {
+  /** The name of its button. */
+  id: string
+  stop: () => void
+}
+
+/** The aid that writes on a slide. Another slide may be written on meanwhile. */
+export const assists = createLastingState<Assist>()
 
 /** What AI writes into the open deck. */
 export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorCommands, 'assist'> {
@@ -37,7 +43,8 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
       const { slideKeys } = editor
       const slideKey = slideKeys.follow(slides)[slideIndex]!
       if (!text || assists.get(slideKeys, slideKey)) return
-      assists.set(slideKeys, slideKey, id)
+      const handle = new AbortController()
+      assists.set(slideKeys, slideKey, { id, stop: () => handle.abort() })
       try {
         const body = {
           action,
@@ -55,6 +62,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         }
         const answer = await askOnce<{ options?: string[] }>('studio/text-assist', body, {
           timeoutMs: TIMEOUT_MS,
+          signal: handle.signal,
           failure: NO_ANSWER,
           fetchImpl: lastingFetch,
         })
@@ -70,6 +78,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         if (answered !== 'shown') return
         notify(action === 'shorter' ? 'Gekürzt · mit ⌘Z rückgängig' : 'Geändert · mit ⌘Z rückgängig')
       } catch (error) {
+        if (handle.signal.aborted) return
         const message = (!(error instanceof DOMException) && messageOf(error)) || NO_ANSWER
         showFailure(message, recoveryOf(error))
       } finally {

@@ -202,7 +202,7 @@ function KeyRows({
           const { id, name } = provider
           const isOpen = id === opened
           const hasKey = configured[id] === true
-          const hasFailed = isKeyRefused({ credentials }, id)
+          const hasFailed = isKeyRefused({ credentials }, id, { images: true })
           return (
             <section key={id} className="key-row" aria-label={name}>
               <div className="key-row-line">

@@ -15,6 +15,7 @@ import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
 import { HOOK_LAB_RUN_EVENT } from '../style-commands.ts'
+import { StopAiButton } from './StopAiButton.tsx'
 
 const TIMEOUT_MS = 90_000
 const HOOK_LENGTH = 150
@@ -81,6 +82,7 @@ export function HookLab(): JSX.Element {
       })
       end({ hooks: answer.variants ?? [] })
     } catch (error) {
+      if (handle.signal.aborted) return end({ hooks: own.hooks })
       const isLate = error instanceof DOMException && error.name === 'TimeoutError'
       const message = isLate
         ? 'Die KI hat zu lange gebraucht. Versuche es noch einmal.'
@@ -124,33 +126,34 @@ export function HookLab(): JSX.Element {
           {t(run.failure.error)} <RecoveryButton recovery={run.failure.recovery} size="compact" />
         </p>
       )}
-      {run && run.hooks.length > 0 ? (
-        <>
-          {run.hooks.map((variant) => {
-            const isApplied = hook === variant.text
-            return (
-              <button
-                key={variant.text}
-                type="button"
-                className="hook-lab-choice"
-                aria-pressed={isApplied}
-                onClick={() => apply(variant)}
-              >
-                <small>{t(TYPES[variant.type] ?? 'Neugier')}</small>
-                {variant.text}
-                <span>{isApplied ? <Icon icon={Check} size={14} /> : t('Übernehmen')}</span>
-              </button>
-            )
-          })}
+      {run?.hooks.map((variant) => {
+        const isApplied = hook === variant.text
+        return (
+          <button
+            key={variant.text}
+            type="button"
+            className="hook-lab-choice"
+            aria-pressed={isApplied}
+            onClick={() => apply(variant)}
+          >
+            <small>{t(TYPES[variant.type] ?? 'Neugier')}</small>
+            {variant.text}
+            <span>{isApplied ? <Icon icon={Check} size={14} /> : t('Übernehmen')}</span>
+          </button>
+        )
+      })}
+      <div className="hook-lab-ask">
+        {run && run.hooks.length > 0 ? (
           <Button look="plain" size="compact" busy={isRunning} onClick={ask}>
             {t(isRunning ? 'Hooks entstehen …' : 'Neue Varianten')}
           </Button>
-        </>
-      ) : (
-        <Button icon={Sparkles} busy={isRunning} disabled={cloud || (!hook && !isRunning)} onClick={ask}>
-          {t(isRunning ? 'Hooks entstehen …' : 'Vorschläge')}
-        </Button>
-      )}
+        ) : (
+          <Button icon={Sparkles} busy={isRunning} disabled={cloud || (!hook && !isRunning)} onClick={ask}>
+            {t(isRunning ? 'Hooks entstehen …' : 'Vorschläge')}
+          </Button>
+        )}
+        {run?.handle && <StopAiButton onClick={() => run.handle?.abort()} />}
+      </div>
     </div>
   )
 }

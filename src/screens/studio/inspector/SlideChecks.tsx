@@ -11,6 +11,7 @@ import type { LintTip } from '../../../models/design-check/tips.ts'
 import { assists } from '../ai-actions.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
+import { StopAiButton } from './StopAiButton.tsx'
 
 const RULES: Record<(LintIssue | LintTip)['rule'], string> = {
   'hook-length': 'Hook kürzen',
@@ -126,12 +127,13 @@ function CheckRow({ issue }: { issue: LintIssue | LintTip }): JSX.Element {
               size="compact"
               look={isRepair(fix) ? 'neutral' : 'plain'}
               icon={index === 0 && isRepair(fix) ? WandSparkles : undefined}
-              busy={'ai' in fix && running === issue.id}
+              busy={'ai' in fix && running?.id === issue.id}
               onClick={() => commands.applyFix(issue, fix)}
             >
               {t(fix.label)}
             </Button>
           ))}
+          {running?.id === issue.id && <StopAiButton onClick={running.stop} />}
         </div>
       )}
     </div>

@@ -40,6 +40,7 @@ import { useLastingState } from '../lasting-state.ts'
 import { isUnderlined, setUnderlined, underlineLayer } from './editorial-underline.ts'
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
+import { StopAiButton } from './StopAiButton.tsx'
 import { activeTextPreset, TEXT_PRESETS, textPresetChanges } from './text-presets.ts'
 
 /** Visible characters of the fields. */
@@ -180,13 +181,14 @@ function AssistButtons({ role }: { role: TextRole }): JSX.Element | null {
         <Button
           key={action}
           size="compact"
-          busy={running === `${role}:${action}`}
-          disabled={running !== null && running !== `${role}:${action}`}
+          busy={running?.id === `${role}:${action}`}
+          disabled={running !== null && running.id !== `${role}:${action}`}
           onClick={() => void commands.assist(role, action)}
         >
           {t(label)}
         </Button>
       ))}
+      {running?.id.startsWith(`${role}:`) && <StopAiButton onClick={running.stop} />}
     </div>
   )
 }
