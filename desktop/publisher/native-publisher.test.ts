@@ -191,6 +191,30 @@ test('a cancel that was accepted is never followed by the click', async () => {
   expect(isHeldBack).toBe(true)
 })
 
+test('a stop from a window without this program, right before the click, leaves nothing unclear', async () => {
+  const run: RunChannel = async (channel) => {
+    room.publisher.abandonDesktop(String(stored()?.id), { workspaceId: 'main' })
+    return post(channel)
+  }
+  const { publisher, idle } = startShell({ run })
+  await publish(publisher, await room.publisher.prepare(await aReviewedRequest()))
+  expect(await idle).toMatchObject({ completed: false, readBacks: [] })
+  expect(clicks).toEqual([])
+  const stopped = { status: 'blocked', cancelled: true, error: 'Von dir abgebrochen. Nichts wurde gesendet.' }
+  expect(stored()).toMatchObject({ status: 'blocked', channels: { instagram: stopped, tiktok: stopped } })
+
+  const held = stored()
+  const resumed = room.publisher.desktopResume(String(held?.id), {
+    workspaceId: 'main',
+    confirm: CONFIRMATIONS.resume,
+    fingerprint: held?.fingerprint,
+  })
+  const again = startShell()
+  await publish(again.publisher, resumed)
+  expect(await again.idle).toMatchObject({ completed: true })
+  expect(clicks).toEqual(['instagram', 'tiktok'])
+})
+
 test('a stop that comes with a last click or right after it holds back all that is left, the Short too', async () => {
   const moments = [
     // While the first channel is being sent, the second one stays at home.

@@ -352,9 +352,16 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       logMusicDecision(decision)
     }
     const progress: ReportProgress = async (status, phase, { mayBeSent, ...details } = {}) => {
+      const isFirstIntent = status === 'submitting' && !finalIntent.has(key)
       if (status === 'submitting') await markAttempt(publicationId, key, mayBeSent)
       const event = { workspaceId, desktopToken, platform, status, phase, ...details }
-      return ask('desktop-progress', publicationId, { eventId: crypto.randomUUID(), ...event })
+      const told = ask('desktop-progress', publicationId, { eventId: crypto.randomUUID(), ...event })
+      return told.catch(async (error) => {
+        // Without the service's consent there is no click.
+        const isRefused = error instanceof RefusedRequest && error.isFinal
+        if (isRefused && isFirstIntent && !mayBeSent) await clearAttempt(key)
+        throw error
+      })
     }
     await progress('preparing', 'Konto und Freigabe werden geprüft')
 

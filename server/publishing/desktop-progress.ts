@@ -313,6 +313,8 @@ function takesLate(
 ): boolean {
   const isOpenAgain = (['ready', 'scheduled'] as PublicationStatus[]).includes(status)
   const isStopped = status === 'uncertain' || status === 'blocked'
+  // Its owner's stop is the reason, not what the run met with afterwards.
+  if (event.status === 'blocked' && state.cancelled) return false
   return (
     transport === 'desktop' &&
     (isStopped || (isOpenAgain && event.status !== 'blocked')) &&

@@ -153,3 +153,9 @@ test('a preparation that takes too long stores nothing and lets the next one go 
   expect(slow.publisher.history()).toEqual([])
   await Promise.all([slow.close(), busy.close()])
 })
+
+test('Instagram alone needs no title; one made of the description serves TikTok later', async () => {
+  const request = await aReviewedRequest({ channels: ['instagram'], tiktokTitle: 'Mein 2027' })
+  const { tiktokTitle } = await room.publisher.prepare(request)
+  expect(tiktokTitle).toMatch(/^Instagram: Fünf Dinge/)
+})

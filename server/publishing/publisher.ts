@@ -96,7 +96,8 @@ export function createPublisher({
       byDraft.get(preview.draftId)?.find(
         (post) =>
           preview.id !== post.id &&
-          preview.createdAt <= post.createdAt &&
+          // Two windows may prepare the same slides at once, and the first of them be sent.
+          (preview.createdAt <= post.createdAt || isDone(preview)) &&
           // One that is planned keeps its time as long as it shows what its owner sees.
           (post.status === 'published' && preview.status === 'ready'
             ? true

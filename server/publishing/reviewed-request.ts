@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import {
   CHANNEL_CAPABILITIES,
   type SlideshowChannelId,
@@ -10,8 +11,11 @@ import {
   PUBLICATION_MIN_SLIDES,
 } from '../../src/models/publishing/publication-limits.ts'
 import { isSlideshowChannel } from './channels/registry.ts'
-import { type PublicationTexts, validateMetadata } from './copy/social-copy.ts'
+import { cleanTitle } from './copy/copy-texts.ts'
+import { isPostTitle, type PublicationTexts, validateMetadata } from './copy/social-copy.ts'
 import { sha256 } from './media-optimization.ts'
+
+const UNTITLED = 'Meine neue Slideshow'
 
 export interface ReviewedSlide {
   bytes: Buffer
@@ -35,7 +39,12 @@ export function readReviewedRequest(
     throw new AppError('Bitte Inhalte, Bildrechte und die ausgewählten Konten bestätigen.')
   }
   const channels = readChannels(input.channels, youtubeOnly)
-  const texts = validateMetadata({ ...input, channels: youtubeOnly ? ['tiktok'] : channels })
+  const needsTitle = channels.includes('tiktok') || input.youtubeEnabled === true
+  const texts = validateMetadata({
+    ...input,
+    channels: youtubeOnly ? ['tiktok'] : channels,
+    ...(needsTitle ? {} : { tiktokTitle: unseenTitle(input) }),
+  })
   const images = listOf(input.images)
   const max = Math.min(
     PUBLICATION_MAX_SLIDES,
@@ -67,6 +76,13 @@ export function readReviewedRequest(
     repeated: 'Doppelte Instagram-Slides erkannt.',
   })
   return { ...base, instagramSlides }
+}
+
+/** Instagram shows no title, and nobody is asked for one. It serves if the post goes to TikTok later. */
+function unseenTitle({ tiktokTitle, captions }: JsonRecord): string {
+  const given = textForm(tiktokTitle).trim()
+  const fromCaption = cleanTitle(recordOf(captions).instagram)
+  return [given, fromCaption].find(isPostTitle) ?? UNTITLED
 }
 
 function readChannels(value: unknown, youtubeOnly: boolean): SlideshowChannelId[] {

@@ -111,7 +111,8 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   }
 })
 
-test('a preparation that outlives its dialog waits there, ready and unsent', async () => {
+/** Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on. */
+async function leaveWhilePreparing(draft: string, text: string): Promise<() => void> {
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   await page.route('**/api/publications', async (route) => {
@@ -121,16 +122,24 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
     }
     await route.fallback()
   })
-  await openDraft('A slow Sunday')
+  await openDraft(draft)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  await compose('Eight pictures of a Sunday on which nothing happened, and that was the best part of it.')
+  await compose(text)
   await button('Send now').click()
   await asked.promise
   await button('Close').click()
   await button('Discard').click()
-  held.resolve()
+  return held.resolve
+}
+
+test('a preparation that outlives its dialog waits there, ready and unsent', async () => {
+  const goOn = await leaveWhilePreparing(
+    'A slow Sunday',
+    'Eight pictures of a Sunday on which nothing happened, and that was the best part of it.',
+  )
+  goOn()
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -142,6 +151,27 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
     status: 'ready',
     channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
   })
+})
+
+test('whoever writes another text while a post is still being prepared sends that one alone', async () => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  const goOn = await leaveWhilePreparing(
+    'Nobody tells you',
+    'The first text about cold water, which its owner threw away before it was sent anywhere.',
+  )
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await compose('The second text about cold water, which its owner wants to be read by everybody out there.')
+  await button('Send now').click()
+  goOn()
+  await isHome()
+  const { body } = await service.request('/api/publications')
+  const posts = (body.publications as ListedPublication[]).filter(({ title }) => title?.startsWith('Nobody'))
+  expect(posts.map(({ status, captions }) => [status, captions?.tiktok?.slice(0, 10)])).toEqual([
+    ['published', 'The second'],
+    ['blocked', 'The first '],
+  ])
 })
 
 /** All attempts with a slideshow, the newest first. */

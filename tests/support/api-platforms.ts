@@ -64,6 +64,7 @@ export async function startApiPlatforms() {
   }
   const state = {
     did: BLUESKY_DID,
+    handle: 'anna.bsky.social',
     isBlueskyActive: true,
     pinterest,
     pinterestId: '77',
@@ -105,11 +106,11 @@ export async function startApiPlatforms() {
       /^POST bsky\.social\/xrpc\/com\.atproto\.server\.createSession$/,
       (call) => {
         const { identifier, password } = json(call)
-        const isRight = identifier === 'anna.bsky.social' && logins.bluesky.has(password)
+        const isRight = [state.handle, state.did].includes(identifier) && logins.bluesky.has(password)
         need(isRight, 401, { error: 'AuthenticationRequired', message: 'Invalid identifier or password' })
         const status = state.isBlueskyActive ? { active: true } : { active: false, status: 'deactivated' }
         return {
-          body: { did: state.did, handle: identifier, accessJwt: 'jwt', refreshJwt: 'refresh', ...status },
+          body: { did: state.did, handle: state.handle, accessJwt: 'jwt', refreshJwt: 'refresh', ...status },
         }
       },
     ],

@@ -208,13 +208,14 @@ function validate({ imageCount, caption, format, media, account }: BlueskyReques
 async function prepare(client: ApiClient, { account, credentials = {}, media = [] }: BlueskyRequest) {
   const service = serviceUrl(credentials.service)
   if (!service) throw new NotSentError('Bluesky-Server ist ungültig.', { code: 'bluesky-input' })
-  const identifier = textForm(credentials.identifier)
-  const { json: session } = await createSession(
-    client,
-    service,
-    identifier,
-    textForm(credentials.appPassword),
-  )
+  const signIn = (identifier: unknown) =>
+    createSession(client, service, textForm(identifier), textForm(credentials.appPassword))
+  const { json: session } = await signIn(credentials.identifier).catch((error) => {
+    // People change their handle. The account keeps its id, and its app passwords.
+    const isUnknown = error instanceof ApiError && error.platformCode === 'AuthenticationRequired'
+    if (!isUnknown || !didOf(account?.accountId)) throw error
+    return signIn(account?.accountId)
+  })
   const did = didOf(session.did)
   if (!did || did !== account?.accountId) {
     throw new NotSentError('bluesky: wrong-account', { code: 'wrong-account' })

@@ -234,6 +234,12 @@ test('another account behind the same sign-in gets nothing', async () => {
   expect(platforms.posts).toEqual([])
 })
 
+test('a Bluesky account that has another handle since gets its post, and needs no new sign-in', async () => {
+  platforms.state.handle = 'anna.example.org'
+  expect(await service().start(aPost({ channel: 'bluesky' }))).toMatchObject({ status: 'published' })
+  expect(store.get('api-channel-connection', 'main:bluesky')).toMatchObject({ status: 'connected' })
+})
+
 test('a Pinterest account that has another name since gets its post, and the post counts', async () => {
   const connection = store.get('api-channel-connection', 'main:pinterest')
   store.put('api-channel-connection', { ...connection, id: 'main:pinterest', handle: 'earlier-name' })

@@ -28,6 +28,12 @@ export function hasEngagementBait(text: string): boolean {
   return engagementBait.some((pattern) => pattern.test(text))
 }
 
+export const isPostTitle = (title: string): boolean =>
+  title.length >= TITLE_MIN_LENGTH &&
+  title.length <= TITLE_MAX_LENGTH &&
+  !/#|\bviral\b|20\d\d|[\r\n]/i.test(title) &&
+  !hasEngagementBait(title)
+
 export interface PublicationTexts {
   captions: Partial<Record<SlideshowChannelId, string>>
   tiktokTitle: string
@@ -46,12 +52,7 @@ export function validateMetadata(input: {
     captions[channel] = readCaption(recordOf(input.captions)[channel], channel)
   }
   const tiktokTitle = textForm(input.tiktokTitle).trim()
-  const isTitle =
-    tiktokTitle.length >= TITLE_MIN_LENGTH &&
-    tiktokTitle.length <= TITLE_MAX_LENGTH &&
-    !/#|\bviral\b|20\d\d|[\r\n]/i.test(tiktokTitle) &&
-    !hasEngagementBait(tiktokTitle)
-  if (!isTitle) {
+  if (!isPostTitle(tiktokTitle)) {
     throw new AppError('TikTok-Titel: 15–70 Zeichen, ohne Hashtags, Datum oder Viralitätsversprechen.')
   }
   return { captions, tiktokTitle }

@@ -182,7 +182,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (isPrepareBusy(entry.error)) return setProgress(STILL_PREPARING)
     setProgress(null)
     if (entry.error) setError(setupErrorMessage(entry.error, 'Anfrage fehlgeschlagen.'))
-    else if (entry.value?.id) setShown(entry.value)
+    // Whoever writes other texts meanwhile goes on writing.
+    else if (entry.value?.id && !compose.copy.editedNow) setShown(entry.value)
   })
   useEffect(() => {
     if (!open || !draftId) return

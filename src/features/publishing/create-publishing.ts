@@ -20,6 +20,7 @@ import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
@@ -136,7 +137,32 @@ export function createPublishing(options: PublishingOptions): Publishing {
     }
   }
 
+  /** What the dialog shows right now. */
+  function wishNow(): string {
+    const { slides, theme, brand, image, language } = panel
+    const { youtube, channel, instagramMediaType, music } = video
+    return JSON.stringify([
+      drawnContentHash({ slides, theme, brand, image, language }),
+      channels,
+      captions,
+      copy.values.title,
+      compose.accountTargets,
+      [youtube && channel.channelId, instagramMediaType, music],
+    ])
+  }
+
+  /** What was asked for before the dialog was closed goes out only if it is what is asked for now. */
+  async function prepareOnce(operation: Operation, slotAt?: string): Promise<ListedPublication> {
+    const pending = pendingPrepare<ListedPublication>(inflightKey(workspaceId, panel.draftId))
+    if (!pending) return prepareNew(operation, slotAt)
+    operation.say('Wird noch vorbereitet …')
+    if (pending.wish === wishNow()) return settle(pending, operation)
+    await settle(pending, operation).catch(() => operation.step(Promise.resolve()))
+    return prepareNew(operation, slotAt)
+  }
+
   async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
+    const wish = wishNow()
     const { step, say } = operation
     await assertQueueFree(operation)
     await step(copy.flush())
@@ -162,7 +188,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
           }
         : undefined,
     })
-    const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), () => post(input, slotAt))
+    const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), wish, () =>
+      post(input, slotAt),
+    )
     if (joined) say('Wird noch vorbereitet …')
     return settle(entry, operation)
   }
@@ -285,9 +313,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       }
       if (compose.held) return
       operations.run(async (operation) => {
-        const pending = pendingPrepare<ListedPublication>(inflightKey(workspaceId, panel.draftId))
-        if (pending) operation.say('Wird noch vorbereitet …')
-        const publication = await (pending ? settle(pending, operation) : prepareNew(operation, slotAt))
+        const publication = await prepareOnce(operation, slotAt)
         show(publication)
         onPrepared()
         await goOn(publication, slotAt, operation)

@@ -5,6 +5,8 @@ import { AppError } from '../../models/core/app-error.ts'
 
 export interface InflightPrepare<Value> {
   key: string
+  /** Slides, texts and accounts that it was asked for with. */
+  wish: string
   settled: boolean
   value?: Value
   error?: unknown
@@ -22,12 +24,14 @@ export function inflightKey(
 
 export function trackPrepare<Value>(
   key: string,
+  wish: string,
   start: () => Promise<Value>,
 ): { entry: InflightPrepare<Value>; joined: boolean } {
   const pending = pendingPrepare<Value>(key)
   if (pending) return { entry: pending, joined: true }
   const entry: InflightPrepare<Value> = {
     key,
+    wish,
     settled: false,
     promise: Promise.resolve()
       .then(start)
