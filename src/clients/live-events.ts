@@ -20,6 +20,16 @@ export function subscribeChanges(listener: LiveListener): () => void {
   }
 }
 
+/** Calls once when the service greets everyone, as it does when it is back. Answers how to wait no longer. */
+export function whenGreeted(goOn: () => void): () => void {
+  const end = subscribeChanges((frame) => {
+    if (frame !== 'hello') return
+    end()
+    goOn()
+  })
+  return end
+}
+
 /** While this is false, changes are noticed by polling only. */
 export function changesConnected(): boolean {
   return connected

@@ -1,6 +1,15 @@
 import './QuickOpen.css'
 import { Compass, File, Globe, type IconNode, Plus, Search, Settings } from 'lucide'
-import { type JSX, type KeyboardEvent, useId, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type JSX,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { wishFor } from '../clients/page-wishes.ts'
 import { shortcut } from '../clients/platform.ts'
@@ -19,6 +28,8 @@ const groups = [
   { id: 'actions', heading: 'Aktionen' },
 ] as const
 
+const READING_MS = 400
+
 /** One field that finds drafts, searches Discover and leads to every page. */
 export function QuickOpen({
   drafts,
@@ -29,6 +40,7 @@ export function QuickOpen({
   onCreate,
   onConnect,
   onClose,
+  typed,
 }: {
   drafts: readonly DraftCard[]
   /** The rail's pages, with German labels. */
@@ -40,12 +52,15 @@ export function QuickOpen({
   /** Only where the research browser is connected by hand. */
   onConnect?: () => void
   onClose: () => void
+  /** What was typed before the field was there. */
+  typed?: RefObject<string>
 }): JSX.Element {
   const { t } = useLocale()
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
   const [text, setText] = useState('')
-  const [chosen, setChosen] = useState(0)
+  /** By its key: options that are found later don't move it. Null is the first one. */
+  const [chosen, setChosen] = useState<string | null>(null)
 
   const query = text.trim()
   const search = query.toLocaleLowerCase(getFormattingLocale())
@@ -82,7 +97,15 @@ export function QuickOpen({
   const items = groups.flatMap(({ id }) =>
     id === 'templates' ? (search ? [discover] : []) : found.filter(({ group }) => group === id),
   )
-  const active = Math.min(chosen, items.length - 1)
+  const active = Math.max(
+    0,
+    items.findIndex(({ key }) => key === chosen),
+  )
+  const first = useFirst(text, items)
+
+  useLayoutEffect(() => {
+    if (typed?.current) setText(typed.current)
+  }, [typed])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another text brings other options
   useLayoutEffect(() => {
@@ -94,14 +117,15 @@ export function QuickOpen({
     onClose()
     item.run()
   }
+  const choose = (item: QuickOpenItem | undefined) => setChosen(item?.key ?? null)
   const keyPressed = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Escape') {
       event.stopPropagation()
       onClose()
-    } else if (event.key === 'Enter') run(items[active])
-    else if (step) setChosen((active + step + items.length) % items.length)
+    } else if (event.key === 'Enter') run(chosen ? items[active] : first())
+    else if (step) choose(items[(active + step + items.length) % items.length])
     else return
     event.preventDefault()
   }
@@ -124,7 +148,7 @@ export function QuickOpen({
           value={text}
           onChange={(event) => {
             setText(event.target.value)
-            setChosen(0)
+            setChosen(null)
           }}
           onKeyDown={keyPressed}
         />
@@ -160,7 +184,7 @@ export function QuickOpen({
                     id={`${listId}-${index}`}
                     item={item}
                     selected={index === active}
-                    onPoint={() => setChosen(index)}
+                    onPoint={() => choose(item)}
                     onRun={() => run(item)}
                   />
                 )
@@ -175,6 +199,21 @@ export function QuickOpen({
       </div>
     </Modal>
   )
+}
+
+/** Answers what is meant by the first option: one that was only just found has not been read yet. */
+function useFirst(text: string, items: readonly QuickOpenItem[]): () => QuickOpenItem | undefined {
+  const key = items[0]?.key
+  const shown = useRef({ text, key, before: key, since: 0 })
+  useEffect(() => {
+    const last = shown.current
+    shown.current = { text, key, before: last.text === text ? last.key : key, since: performance.now() }
+  }, [text, key])
+  return () => {
+    const { before, since } = shown.current
+    const isRead = performance.now() - since > READING_MS
+    return (!isRead && items.find((item) => item.key === before)) || items[0]
+  }
 }
 
 function Option({

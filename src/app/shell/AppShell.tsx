@@ -11,6 +11,7 @@ import type { AppController } from '../controller/app-types.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
 import { PAGE_TITLES } from '../navigation/page-titles.ts'
 import { BrandCardContent, type BrandNavigation, BrandSwitcher } from './BrandSwitcher.tsx'
+import { EarlyTyping } from './EarlyTyping.tsx'
 import { PhoneTabBar, PhoneTopBar } from './PhoneBars.tsx'
 import { Rail } from './Rail.tsx'
 import { TopBar } from './TopBar.tsx'
@@ -44,6 +45,12 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   const layout = useRailLayout(page, useGuideOpen() || editor)
   const browser = useResearchBrowser(page)
   const [searching, setSearching] = useState(false)
+  const typed = useRef('')
+  const openSearch = () => {
+    typed.current = ''
+    setSearching(true)
+  }
+  const closeSearch = () => setSearching(false)
 
   const { commands } = app
   const setSheet = (brandSheetOpen: boolean) => app.update({ brandSheetOpen })
@@ -67,7 +74,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
   useShellCommands(app, {
     editor,
     toggleRail: layout.toggle,
-    openSearch: () => setSearching(true),
+    openSearch,
     dismiss: leave,
   })
   useEffect(() => {
@@ -118,14 +125,14 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
       />
       {layout.peeking && <div className="rail-scrim" onPointerDown={layout.endPeek} />}
       <div className="app-column">
-        {!editor && <TopBar onSearch={() => setSearching(true)} />}
+        {!editor && <TopBar onSearch={openSearch} />}
         {!editor && (
           <PhoneTopBar
             brand={brand}
             sheetOpen={sheetOpen}
             onSheet={() => setSheet(!sheetOpen)}
             onHome={() => navigate('workspace')}
-            onSearch={() => setSearching(true)}
+            onSearch={openSearch}
           />
         )}
         <main
@@ -149,13 +156,14 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
       {!editor && <RunningIndicator page={page} />}
       {!editor && <PhoneTabBar current={current} onNavigate={navigate} onCreate={create} />}
       {searching && (
-        <Suspense>
+        <Suspense fallback={<EarlyTyping typed={typed} onClose={closeSearch} />}>
           <SearchPalette
+            typed={typed}
             app={app}
             onNavigate={navigate}
             onCreate={create}
             onSettings={openSettings}
-            onClose={() => setSearching(false)}
+            onClose={closeSearch}
           />
         </Suspense>
       )}

@@ -1,3 +1,4 @@
+import type { RefObject } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { QuickOpen } from '../../kit/QuickOpen.tsx'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -16,6 +17,8 @@ interface SearchPaletteProps {
   onCreate: () => void
   onSettings: () => void
   onClose: () => void
+  /** What was typed while this was loading. */
+  typed: RefObject<string>
 }
 
 /** The search over slideshows and pages; loaded when it is first opened. */
@@ -25,6 +28,7 @@ export default function SearchPalette({
   onCreate,
   onSettings,
   onClose,
+  typed,
 }: SearchPaletteProps) {
   const drafts = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
   useBrandPart(app, 'allDrafts')
@@ -44,6 +48,7 @@ export default function SearchPalette({
           : () => void run(() => connectResearchBrowser())
       }
       onClose={onClose}
+      typed={typed}
     />
   )
 }

@@ -70,7 +70,12 @@ function Beats(): JSX.Element {
       const found = await detectBeats({ ...source, durationMs: Math.max(totalMs, 10_000) })
       const markersMs = found.markersMs.filter((beat) => beat <= totalMs + 30_000)
       const { bpm, sourceKey } = found
-      change((now) => withAudio(now, { beats: { bpm, sourceKey, markersMs } }))
+      // Beats of a track that was replaced meanwhile would cut the film to the wrong music.
+      change((now) =>
+        now.audio.music?.trackId === music?.trackId && now.audio.voiceOver?.fileId === voiceOver?.fileId
+          ? withAudio(now, { beats: { bpm, sourceKey, markersMs } })
+          : now,
+      )
     } catch (error) {
       showToast({ message: messageOf(error), tone: 'warn' })
     } finally {

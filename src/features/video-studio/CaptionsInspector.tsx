@@ -48,11 +48,16 @@ const withCaptions = (project: VideoProject, fields: Partial<CaptionSettings>): 
   commit(project, { captions: { ...project.captions, ...fields } })
 
 /** The lines that are shown in the video, from wherever they come. */
-export function CaptionsInspector({ selectedId }: { selectedId: string | null }): JSX.Element {
+export function CaptionsInspector({
+  selectedId,
+  sources,
+}: {
+  selectedId: string | null
+  sources: CaptionSources
+}): JSX.Element {
   const { t } = useLocale()
   const { project, slides, language, change } = useStudio()
   const { captions, audio } = project
-  const sources = useCaptionSources()
   const shown = captions.enabled ? resolveCaptions(project) : []
   const set = (fields: Partial<CaptionSettings>) => change(withCaptions(project, fields))
   const fromSlides = (wordsPerLine = captions.wordsPerLine) => {
@@ -206,8 +211,10 @@ const sampleWords = (language: string): readonly string[] =>
 const GERMAN_SAMPLE = ['Mehr', 'Ruhe'] as const
 const ENGLISH_SAMPLE = ['Calm', 'mornings'] as const
 
-/** Captions that come from outside: a recording, or a file. */
-function useCaptionSources() {
+type CaptionSources = ReturnType<typeof useCaptionSources>
+
+/** Captions that come from outside: a recording, or a file. Outlives the inspector, which closes meanwhile. */
+export function useCaptionSources() {
   const { project, language, change } = useStudio()
   const file = useRef<HTMLInputElement>(null)
   const [isBusy, setIsBusy] = useState(false)
@@ -215,11 +222,12 @@ function useCaptionSources() {
   const { captions, audio } = project
 
   async function transcribe(installAssets: boolean): Promise<void> {
-    if (!audio.voiceOver) return
+    const { voiceOver } = audio
+    if (!voiceOver) return
     setIsBusy(true)
     try {
       const locale = contentLanguageLocale(language)
-      const answer = await transcribeVoiceOver(audio.voiceOver, { locale, installAssets })
+      const answer = await transcribeVoiceOver(voiceOver, { locale, installAssets })
       const isMissing = !answer.available && answer.error === 'assets-missing'
       setLacksSpeechData(isMissing)
       if (isMissing) return
@@ -229,7 +237,11 @@ function useCaptionSources() {
       }
       const { wordsPerLine } = captions
       const items = captionsFromTranscript(answer.segments, { wordsPerLine, language })
-      change((now) => withCaptions(now, { enabled: true, source: 'voiceover', items }))
+      change((now) =>
+        now.audio.voiceOver?.fileId === voiceOver.fileId
+          ? withCaptions(now, { enabled: true, source: 'voiceover', items })
+          : now,
+      )
     } catch (error) {
       showToast(messageOf(error))
     } finally {

@@ -3,7 +3,7 @@ import { type JSX, type KeyboardEvent, type ReactNode, useId } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlacedShot } from '../../models/video/video-project.ts'
 import { AudioInspector } from './AudioInspector.tsx'
-import { CaptionsInspector } from './CaptionsInspector.tsx'
+import { CaptionsInspector, useCaptionSources } from './CaptionsInspector.tsx'
 import { SlideInspector } from './SlideInspector.tsx'
 
 export type InspectorTab = 'slide' | 'captions' | 'audio'
@@ -31,6 +31,7 @@ export function VideoInspector({
 }): JSX.Element {
   const { t } = useLocale()
   const id = useId()
+  const captionSources = useCaptionSources()
   const moved = (event: KeyboardEvent<HTMLElement>) => {
     const step = { ArrowRight: 1, ArrowLeft: -1 }[event.key]
     if (!step) return
@@ -66,7 +67,7 @@ export function VideoInspector({
         )}
         {tab === 'captions' && (
           <div className="video-panel">
-            <CaptionsInspector selectedId={captionId} />
+            <CaptionsInspector selectedId={captionId} sources={captionSources} />
           </div>
         )}
         {/* Stays while another tab shows: what is being loaded or measured goes on. */}

@@ -5,19 +5,18 @@ import { resolveCaptions } from '../../models/video/captions/resolved-captions.t
 import { createFrameReader } from '../../models/video/video-frame.ts'
 import { EXPORT_PRESETS, type VideoProject } from '../../models/video/video-project.ts'
 import { loadCaptionFonts } from '../../render/video/captions.ts'
-import type { SlideAssets } from '../../render/video/slide-assets.ts'
 import { drawPreviewFrame } from '../../render/video/video-renderer.ts'
 import type { Playhead } from './playhead.ts'
-import { PREVIEW_WIDTH } from './use-stills.ts'
+import { PREVIEW_WIDTH, type Stills } from './use-stills.ts'
 
 /** The frame under the playhead, as the exported video will show it. */
 export function VideoPreview({
   project,
-  assets,
+  stills: { assets, rendering },
   playhead,
 }: {
   project: VideoProject
-  assets: SlideAssets
+  stills: Stills
   playhead: Playhead
 }): JSX.Element {
   const { t } = useLocale()
@@ -60,7 +59,9 @@ export function VideoPreview({
         role="img"
         aria-label={t('Video-Vorschau')}
       />
-      {assets.size === 0 && <p role="status">{t('Vorschau')} …</p>}
+      {assets.size === 0 && (
+        <p role="status">{rendering > 0 ? `${t('Vorschau')} …` : t('Vorschau nicht verfügbar')}</p>
+      )}
     </div>
   )
 }

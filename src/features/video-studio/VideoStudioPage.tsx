@@ -178,7 +178,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
                 {t(reason)}
               </p>
             )}
-            <VideoPreview project={shown} assets={stills.assets} playhead={playhead} />
+            <VideoPreview project={shown} stills={stills} playhead={playhead} />
             {stills.rendering > 0 && stills.assets.size > 0 && (
               <p role="status" className="video-rendering">
                 {t('Vorschau wird aktualisiert …')}

@@ -1,4 +1,5 @@
 import { autosaveRetryDelay, isPurged } from '../../clients/draft-autosave.ts'
+import { whenGreeted } from '../../clients/live-events.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
 import { isRefused } from '../../models/core/app-error.ts'
@@ -150,6 +151,8 @@ export function createProjectSession({
   let gesture: { hasStep: boolean } | null = null
   let failures = 0
   let saveStatus: SaveStatus = 'saved'
+  /** What the service couldn't answer is tried again as soon as it is back. */
+  let endWaiting: (() => void) | undefined
   let writeBackTimer: ReturnType<typeof setTimeout> | undefined
 
   const listeners = new Set<() => void>()
@@ -170,6 +173,7 @@ export function createProjectSession({
     if (!savedFor || !isLoaded) return
     saveStatus = 'saving'
     tell()
+    endWaiting?.()
     try {
       unanswered = [...unanswered.filter((sent) => sent !== project), project]
       const answer = await save(savedFor, project, baseRevision, { keepalive })
@@ -189,7 +193,10 @@ export function createProjectSession({
       saveStatus = 'error'
       keep()
       if (isPurged(error)) saveDraft?.()
-      else if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
+      else {
+        if (!scheduler.pending) scheduler.schedule(project, autosaveRetryDelay(failures))
+        endWaiting = whenGreeted(() => void scheduler.flush())
+      }
     }
     tell()
   }
@@ -292,7 +299,11 @@ export function createProjectSession({
       if (found === undefined) {
         isAwaited = !kept
         tell()
-        await new Promise((again) => setTimeout(again, autosaveRetryDelay(attempt)))
+        await new Promise<void>((again) => {
+          setTimeout(again, autosaveRetryDelay(attempt))
+          endWaiting = whenGreeted(again)
+        })
+        endWaiting?.()
       }
       if (!isOpen || draftId !== loadedFor) return
     }

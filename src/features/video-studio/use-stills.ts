@@ -25,7 +25,7 @@ interface Still {
 export interface Stills {
   assets: SlideAssets
   thumbnails: ReadonlyMap<number, string>
-  /** How many slides are still being drawn. */
+  /** How many slides are still to be drawn. */
   rendering: number
 }
 
@@ -58,7 +58,11 @@ const nextFrame = () => new Promise((resolve) => requestAnimationFrame(resolve))
 
 /** Draws the slides as the video needs them, each once, and shows them as they come. */
 export function useStills(project: VideoProject, look: SlideLook): Stills {
-  const [shown, setShown] = useState<Stills>({ assets: new Map(), thumbnails: new Map(), rendering: 0 })
+  const [shown, setShown] = useState<Stills>({
+    assets: new Map(),
+    thumbnails: new Map(),
+    rendering: look.slides.length,
+  })
   const cache = useRef<Map<string, Still>[]>([])
   const { attempt, missed } = useAnotherTry()
   const keys = variantKeys(project, look)

@@ -30,6 +30,18 @@ const joined = [
     gives: { slides: [slide('Two'), slide('New'), slide('One', 'Mine')] },
   },
   {
+    name: 'a new slide of each, and words on the others',
+    mine: { slides: [slide('New'), slide('One'), slide('Two', 'Mine')] },
+    theirs: { slides: [slide('Their one'), slide('Two'), slide('Three')] },
+    gives: { slides: [slide('New'), slide('Their one'), slide('Two', 'Mine'), slide('Three')] },
+  },
+  {
+    name: 'a new slide, and others in place of one',
+    mine: { slides: [slide('Two'), slide('Mine'), slide('More')] },
+    theirs: { slides: [slide('One'), slide('New'), slide('Two')] },
+    gives: { slides: [slide('New'), slide('Two'), slide('Mine'), slide('More')] },
+  },
+  {
     name: 'a slide taken out whose photo has just been made',
     mine: { slides: [slide('One')] },
     theirs: {
@@ -77,3 +89,12 @@ for (const { name, mine, theirs } of apart) {
     expect(joinEdits({ base, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toBeNull()
   })
 }
+
+test('whoever takes back a slide of their own leaves the one that another has added since', () => {
+  const edited = { ...base, slides: [...base.slides, slide('Mine')] }
+  const theirs = { ...edited, slides: [...edited.slides, slide('Theirs')] }
+  expect(joinEdits({ base: edited, mine: base, theirs, mineWins: true }).slides).toEqual([
+    ...base.slides,
+    slide('Theirs'),
+  ])
+})

@@ -102,6 +102,7 @@ function joinSlides(
     arrangeSlides(base, mine, theirs) ??
     arrangeSlides(base, theirs, mine) ??
     joinInPlace({ base, mine, theirs }, mineWins) ??
+    joinLists({ base, mine, theirs }, mineWins) ??
     arrangeSlides(base, theirs, mine, late) ??
     BOTH_CHANGED
   )
@@ -147,6 +148,47 @@ function joinInPlace({ base, mine, theirs }: Versions<unknown[]>, mineWins: bool
     joinSlide({ base: base[index], mine: slide, theirs: theirs[index] }, mineWins),
   )
   return slides.includes(null) ? null : slides
+}
+
+const GONE = Symbol('gone')
+
+/** The slides that both have added or deleted, and what was written on the others. */
+function joinLists({ base, mine, theirs }: Versions<unknown[]>, mineWins: boolean): unknown[] | null {
+  const [own, other] = [whatBecameOf(base, mine), whatBecameOf(base, theirs)]
+  if (!own || !other) return null
+  const slides = [...base.keys(), base.length].flatMap((index) => {
+    const added = [...other.added[index]!, ...own.added[index]!]
+    if (index === base.length) return added
+    const versions = { base: base[index], mine: own.kept[index], theirs: other.kept[index] }
+    const isGone = versions.mine === GONE || versions.theirs === GONE
+    const slide = isGone ? join(versions, isSameKept) : joinSlide(versions, mineWins)
+    return [...added, slide === BOTH_CHANGED ? (mineWins ? versions.mine : null) : slide]
+  })
+  return slides.includes(null) ? null : slides.filter((slide) => slide !== GONE)
+}
+
+const isSameKept = (one: unknown, other: unknown) => one !== GONE && other !== GONE && isSameSlide(one, other)
+
+/** Each slide as it is now, and what was added before it. Null when that can't be told. */
+function whatBecameOf(base: unknown[], edited: unknown[]): { kept: unknown[]; added: unknown[][] } | null {
+  const kept: unknown[] = []
+  const added: unknown[][] = [...base, null].map(() => [])
+  let from = 0
+  for (let index = 0; index <= base.length; index++) {
+    const isUntouched = (slide: unknown, place: number) => place >= from && isSameSlide(slide, base[index])
+    const at = index < base.length ? edited.findIndex(isUntouched) : edited.length
+    // It was written on or deleted, which the next one tells that was not.
+    if (at < 0) continue
+    const between = edited.slice(from, at)
+    const touched = index - kept.length
+    if (touched === 0) added[index] = between
+    else if (between.length === 0) kept.push(...base.slice(kept.length, index).fill(GONE))
+    else if (between.length === touched) kept.push(...between)
+    else return null
+    if (index < base.length) kept.push(edited[at])
+    from = at + 1
+  }
+  return { kept, added }
 }
 
 function hasMoved(base: unknown[], slides: unknown[]): boolean {
