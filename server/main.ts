@@ -99,6 +99,7 @@ const server = createServer(
     pairingToken: () => String(store.get('settings', 'bridge')?.token ?? ''),
     noteUiLocale: domains.brands.noteUiLocale,
     routes: routeTable(core, domains),
+    store,
   }),
 )
 

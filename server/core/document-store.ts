@@ -17,6 +17,7 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'channel-post',
   'mobile-command',
   'mobile-command-request',
+  'named-request',
   'autopilot-run',
   'posting-slot',
   'adaptation-job',

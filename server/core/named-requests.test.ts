@@ -4,15 +4,18 @@ import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { whenClientLeaves } from './client-gone.ts'
+import { openDocumentStore } from './document-store.ts'
 import { STOP_PATH } from './named-requests.ts'
 import { body, json } from './reply.ts'
 import { createRequestRoad } from './request-road.ts'
 
 const write = vi.fn(async (_signal: AbortSignal): Promise<string> => 'words')
-const server: Server = createServer(
+const store = openDocumentStore({ file: ':memory:' })
+const newRoad = () =>
   createRequestRoad({
     port: () => (server.address() as AddressInfo).port,
     pairingToken: () => '',
+    store,
     routes: [
       async (request, response) => {
         const signal = whenClientLeaves(response)
@@ -21,8 +24,9 @@ const server: Server = createServer(
         return true
       },
     ],
-  }),
-)
+  })
+let road = newRoad()
+const server: Server = createServer((request, response) => road(request, response))
 beforeAll(async () => {
   await once(server.listen(0, '127.0.0.1'), 'listening')
 })
@@ -89,4 +93,21 @@ test('who stops is no longer worked for', async () => {
   await ask(id, { path: STOP_PATH })
   expect(write.mock.lastCall![0].aborted).toBe(true)
   answer.resolve('')
+})
+
+test('after the end of the service, what was answered is told, and what was cut off is not done again by itself', async () => {
+  const [answered, cutOff] = [name(), name()]
+  const late = await loseAnswer(cutOff)
+  write.mockResolvedValueOnce('paid words')
+  await ask(answered)
+  write.mockClear()
+  road = newRoad()
+
+  expect(await ask(answered)).toMatchObject({ status: 200, text: 'paid words' })
+  expect(await ask(cutOff)).toMatchObject({ status: 409, code: 'cut-off', recovery: 'retry' })
+  expect(write).not.toHaveBeenCalled()
+  // Its person wants it all the same.
+  write.mockResolvedValueOnce('new words')
+  expect(await ask(name())).toMatchObject({ text: 'new words' })
+  late.resolve('')
 })

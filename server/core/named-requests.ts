@@ -1,11 +1,33 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import { messageOf } from '../../src/models/core/app-error.ts'
+import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { endOnlyWith } from './client-gone.ts'
+import type { DocumentStore } from './document-store.ts'
 import { hearReply, json, type Reply } from './reply.ts'
 
 /** A phone that sleeps asks again when it wakes, be it the next day. */
 const KEPT_MS = 2 * 24 * 60 * 60_000
 export const STOP_PATH = '/api/requests/stop'
+
+const KIND = 'named-request'
+
+/** What is left of it once the service has ended. Without a reply it was cut off. */
+interface Asked extends JsonRecord {
+  id: string
+  at: number
+  reply?: Reply
+}
+
+const CUT_OFF: Reply = {
+  status: 409,
+  value: {
+    error:
+      'Radarez wurde beendet, bevor das fertig war. Ob es schon berechnet wurde, ist unklar. Versuche es noch einmal, wenn du es noch brauchst.',
+    code: 'cut-off',
+    recovery: 'retry',
+  },
+}
 
 interface Work {
   /** Null when it came to none. */
@@ -15,10 +37,31 @@ interface Work {
 
 /**
  * Carries out once what names itself, however often it arrives: whoever lost the connection asks again, and gets the
- * answer of the first time. Such work goes on without its caller, until it is done or told to stop.
+ * answer of the first time. Such work goes on without its caller, until it is done or told to stop. What ended with the
+ * service may have been paid for, so only its person can ask for it anew.
  */
-export function createNamedRequests() {
+export function createNamedRequests(store?: Pick<DocumentStore, 'get' | 'put' | 'removeDoc' | 'list'>) {
   const works = new Map<string, Work>()
+  for (const { id, at } of store?.list<Asked>(KIND) ?? []) {
+    if (Date.now() - at > KEPT_MS) store?.removeDoc(KIND, id)
+  }
+
+  function note(asked: Asked): void {
+    try {
+      store?.put(KIND, asked)
+    } catch (error) {
+      // On a full disk, AI can still answer.
+      console.error('Request not noted:', messageOf(error))
+    }
+  }
+  function forget(key: string): void {
+    works.delete(key)
+    try {
+      store?.removeDoc(KIND, key)
+    } catch (error) {
+      console.error('Request not forgotten:', messageOf(error))
+    }
+  }
 
   return async function answerNamed(
     request: IncomingMessage,
@@ -39,6 +82,14 @@ export function createNamedRequests() {
       request.resume()
       return json(response, reply.status, reply.value)
     }
+    const earlier = store?.get<Asked>(KIND, key)
+    if (earlier) {
+      request.resume()
+      const { status, value } = isRecord(earlier.reply) ? earlier.reply : CUT_OFF
+      return json(response, status, value)
+    }
+    const at = Date.now()
+    note({ id: key, at })
     const { promise: reply, resolve } = Promise.withResolvers<Reply | null>()
     const ending = new AbortController()
     works.set(key, { reply, stop: () => ending.abort() })
@@ -46,13 +97,14 @@ export function createNamedRequests() {
     let isAnswered = false
     hearReply(response, (told) => {
       isAnswered = true
+      note({ id: key, at, reply: told })
       resolve(told)
     })
     try {
       await answer()
     } finally {
-      if (isAnswered) setTimeout(() => works.delete(key), KEPT_MS).unref()
-      else works.delete(key)
+      if (isAnswered) setTimeout(() => forget(key), KEPT_MS).unref()
+      else forget(key)
       resolve(null)
     }
   }

@@ -3,6 +3,7 @@ import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { isFromOtherPage, isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
+import type { DocumentStore } from './document-store.ts'
 import { createNamedRequests } from './named-requests.ts'
 import { json } from './reply.ts'
 
@@ -30,6 +31,8 @@ interface RequestRoadOptions {
   noteUiLocale?: (request: IncomingMessage) => void
   /** Tried in their order until one answers. */
   routes: readonly RouteHandler[]
+  /** Keeps what was asked for by name beyond the end of the service. */
+  store?: DocumentStore
 }
 
 /** One that an address parser leaves as it is. */
@@ -43,8 +46,9 @@ export function createRequestRoad({
   pairingToken,
   noteUiLocale = () => {},
   routes,
+  store,
 }: RequestRoadOptions): RequestListener {
-  const answerNamed = createNamedRequests()
+  const answerNamed = createNamedRequests(store)
   let base = ''
   let hosts: ReadonlySet<string> = new Set()
   let origins: ReadonlySet<string> = new Set()

@@ -51,6 +51,13 @@ describe('killed and started again', () => {
 
     world.behave = () => 'good'
     await world.restart()
+    // A picture may have been paid for, though nobody got it: its owner decides.
+    if (until !== 'words') {
+      const { job } = await world.progressOf(id)
+      expect(job).toMatchObject({ status: 'blocked', errorDetail: expect.stringContaining('unklar') })
+      expect(world.asked.filter(isPicture)).toHaveLength(4)
+      await world.start({ jobId: id })
+    }
     const { draft } = await world.reaches(id, isDone)
 
     expect(new Set(draft?.slides.map(({ image }) => image)).size).toBe(4)

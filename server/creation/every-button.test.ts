@@ -84,10 +84,10 @@ const states: State[] = [
     offers: ['choose-photos', 'continue', 'open-draft'],
   },
   {
-    state: 'taken up after the service was killed',
+    state: 'whose picture may have been paid for when the service was killed',
     hangs: [4],
     meanwhile: ({ world }) => world.restart(),
-    offers: ['stop'],
+    offers: ['continue'],
   },
   {
     state: 'whose storyboard was discarded',

@@ -14,6 +14,7 @@ import type { CreationServices } from './creation-services.ts'
 import { createIdeaJobs, type IdeasRecord } from './idea-jobs.ts'
 import { createIdeasRoute } from './ideas-route.ts'
 import { createImageStep } from './image-step/image-step.ts'
+import { createLateImages } from './image-step/late-images.ts'
 import { createLegacyWorkerRoutes } from './legacy-worker-routes.ts'
 import { createOriginals, type OriginalsOptions } from './originals-capture.ts'
 import { partialRemixDraft } from './partial-draft.ts'
@@ -135,7 +136,7 @@ export function createCreation(options: CreationOptions) {
     },
     /** Goes on with what was being made when the service ended. */
     recover(): void {
-      recoverCreations(records)
+      recoverCreations(records, createLateImages(services).clear)
       void preparation.pump()
       void imageStep.pump()
       setInterval(savePartial, partialDraftsMs).unref()

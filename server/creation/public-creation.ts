@@ -3,7 +3,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { type CreationJob, DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import type { PublicCreation } from '../../src/models/creation/creation-progress.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
@@ -54,6 +54,7 @@ export function publicAdaptation(job: CreationJob): PublicCreation {
         ? clipText(textForm(job.errorDetail), 500) || null
         : null,
     ...(status === 'blocked' || status === 'needsReview' ? { recovery: recoveryIn(job) } : {}),
+    ...(status === 'blocked' && job.error === DRAWING_CUT_OFF && { errorCode: DRAWING_CUT_OFF }),
     startedAt: textForm(job.startedAt) || null,
     draftId: job.draftId ?? null,
     createdAt,

@@ -12,7 +12,7 @@ test('a creation that an earlier version left for another program holds up nobod
   store.put('adaptation-job', older as unknown as CreationJob)
   const { creationBusy } = createWorkPriority(store)
   expect(creationBusy()).not.toBeNull()
-  recoverCreations(createCreationRecords({ store, now: () => new Date().toISOString() }))
+  recoverCreations(createCreationRecords({ store, now: () => new Date().toISOString() }), () => {})
   expect(creationBusy()).toBeNull()
   // It can be continued by whoever still wants it.
   expect(store.get('adaptation-job', 'older')).toMatchObject({ status: 'blocked' })

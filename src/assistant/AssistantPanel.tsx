@@ -218,7 +218,7 @@ interface MessageProps extends Omit<MessagesProps, 'chat'> {
 function Message({ message, session, onAnswered }: MessageProps): JSX.Element {
   switch (message.role) {
     case 'run':
-      return <RunSteps message={message} />
+      return <RunSteps message={message} onRepeat={session.repeatStep} />
     case 'ask':
       return (
         <AskForm

@@ -16,11 +16,17 @@ const STATES: Record<RunStep['state'], string> = {
 const ICONS = { done: Check, declined: CircleSlash, failed: CircleAlert, pending: Dot }
 
 /** What one answer of the assistant does, step by step. */
-export function RunSteps({ message }: { message: MessageOf<'run'> }): JSX.Element {
+export function RunSteps({
+  message,
+  onRepeat,
+}: {
+  message: MessageOf<'run'>
+  onRepeat: (message: MessageOf<'run'>, index: number) => void
+}): JSX.Element {
   const { t } = useLocale()
   return (
     <ol className="chat-steps">
-      {message.steps.map(({ state, label, detail, recovery }, index) => (
+      {message.steps.map(({ state, label, detail, recovery, again }, index) => (
         <li
           key={index}
           className={`chat-step is-${state}`}
@@ -31,7 +37,11 @@ export function RunSteps({ message }: { message: MessageOf<'run'> }): JSX.Elemen
             <b>{label}</b>
             {detail && <span className="chat-step-detail">{detail}</span>}
             <span className="visually-hidden">{t(STATES[state])}</span>
-            <RecoveryButton recovery={recovery} size="compact" />
+            <RecoveryButton
+              recovery={recovery}
+              size="compact"
+              onRetry={again && (() => onRepeat(message, index))}
+            />
           </span>
         </li>
       ))}

@@ -3,10 +3,11 @@ import { agentSurface, registerAgentSurface } from '../clients/agent-surfaces.ts
 import { setActiveWorkspace } from '../clients/workspace-scope.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
+import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
-import type { ConsentDetails } from './chat-messages.ts'
+import type { ConsentDetails, TriedAction } from './chat-messages.ts'
 
 const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
@@ -143,6 +144,25 @@ test('a slide that another window adds while the cursor is on its way changes no
   await run([['editor.removeSlide', { slide: 2 }]], (details) => asked.push(details) > 0)
   expect(asked).toEqual([{ kind: 'remove-slide', slide: 3 }])
   expect(applied.mock.calls[0]?.[1]).toMatchObject({ slide: 3 })
+})
+
+test('a step that failed is tried again on the slide that it was meant for, wherever that is by then', async () => {
+  const tried: TriedAction[] = []
+  applied.mockImplementationOnce(() => {
+    throw new AppError('Unklar.', { details: { recovery: 'retry' } })
+  })
+  const note: ActionUi['step'] = (_index, { again }) => void (again && tried.push(again))
+  await run(
+    [['editor.replaceImage', { slide: 2, prompt: 'Ein See' }]],
+    () => true,
+    undefined,
+    undefined,
+    note,
+  )
+  keys = [3, 1, 2]
+  const [{ action, slideKeys }] = tried as [TriedAction]
+  await run([[action.type, action.args]], () => true, slideKeys)
+  expect(applied.mock.lastCall![1]).toEqual({ slide: 3, prompt: 'Ein See' })
 })
 
 test('a run stays with the slideshow that it was asked for', async () => {

@@ -30,7 +30,7 @@ import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
-import type { CardTexts, StoryboardChange } from './chat-messages.ts'
+import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
 import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
 
@@ -47,7 +47,12 @@ export type ActionResult = { type: string } & (
   | { ok: false; error: string; code?: 'image-limit' }
 )
 
-export type RunActions = (actions: readonly AssistantAction[], ui: ActionUi) => Promise<ActionResult[]>
+export type RunActions = (
+  actions: readonly AssistantAction[],
+  ui: ActionUi,
+  /** What they were meant for, unless it is what the last question was about. */
+  meant?: Pick<RunOptions, 'slideshow' | 'slideKeys'>,
+) => Promise<ActionResult[]>
 
 const CHANNEL_NAMES: Record<AutomationChannel, string> = {
   tiktok: 'TikTok',
@@ -110,6 +115,7 @@ export async function runAgentActions(
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
+    let again: TriedAction | undefined
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
@@ -122,6 +128,7 @@ export async function runAgentActions(
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
       if (isForGoneSlides(wish)) throw changedMeanwhile()
+      again = { action: wish, slideshow: openSlideshow(), slideKeys: before }
       const { isDeclined, ...done }: ActionDone = mayRun
         ? await runAgentAction({ type, args: wish.args, ui, context, report })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
@@ -141,7 +148,12 @@ export async function runAgentActions(
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
       const detail = ui.t(message || 'Das hat nicht geklappt.')
       const recovery = recoveryOf(error)
-      ui.step(index, { state: 'failed', detail: isLimit ? `${detail} ${ui.t(hint)}` : detail, recovery })
+      ui.step(index, {
+        state: 'failed',
+        detail: isLimit ? `${detail} ${ui.t(hint)}` : detail,
+        recovery,
+        again: recovery === 'retry' || recovery === 'wait' ? again : undefined,
+      })
       results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
     }
   }

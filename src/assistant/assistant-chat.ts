@@ -34,11 +34,10 @@ export function assistantChat(): ChatSession {
       slideKeys = openSlideKeys()
       return askAssistant(messages, brands.workspaces ?? [], signal)
     },
-    runActions: (actions, ui) =>
+    runActions: (actions, ui, meant = { slideshow, slideKeys }) =>
       runAgentActions(actions, {
+        ...meant,
         ui,
-        slideshow,
-        slideKeys,
         context: {
           workspaces: brands.workspaces ?? [],
           selectWorkspace: async (id) => (await brands.onSelectWorkspace?.(id)) ?? false,

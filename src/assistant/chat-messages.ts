@@ -1,6 +1,10 @@
 import { workspaceKey } from '../clients/workspace-scope.ts'
 import type { Recovery } from '../models/ai/recovery.ts'
-import type { AssistantForm, AssistantMessage } from '../models/assistant/assistant-actions.ts'
+import type {
+  AssistantAction,
+  AssistantForm,
+  AssistantMessage,
+} from '../models/assistant/assistant-actions.ts'
 import { isRecord } from '../models/core/json.ts'
 
 /** What an action asks before it goes on. */
@@ -46,6 +50,13 @@ export interface StoryboardChange extends CardTexts {
   before: CardTexts
 }
 
+/** An action as it was tried, with the slideshow that it was meant for. */
+export interface TriedAction {
+  action: AssistantAction
+  slideshow: string | null
+  slideKeys: readonly number[]
+}
+
 export interface RunStep {
   label: string
   /** Declined: its person said no, and nothing was changed. */
@@ -53,6 +64,8 @@ export interface RunStep {
   detail: string
   /** What helps where it failed. */
   recovery?: Recovery | null
+  /** To try it once more, as long as this page knows its slides. */
+  again?: TriedAction
   /** The automation that the action made or changed. */
   id?: string
 }
@@ -126,8 +139,9 @@ function settled(message: ChatMessage): ChatMessage {
   if (message.role === 'consent' && message.answer === null) return { ...message, answer: false, stale: true }
   if (message.role !== 'run') return message
   const steps = message.steps.map((step): RunStep => {
+    const { again: _ofThatPage, ...kept } = step
     const isOver = step.state !== 'pending' && step.state !== 'running'
-    return isOver ? step : { ...step, state: 'failed', detail: '' }
+    return isOver ? kept : { ...kept, state: 'failed', detail: '' }
   })
   return { ...message, steps }
 }

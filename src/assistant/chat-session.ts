@@ -14,6 +14,7 @@ import {
   restoreTyped,
   storeChat,
   storeTyped,
+  type TriedAction,
 } from './chat-messages.ts'
 
 export type Mood = 'idle' | 'thinking' | 'working' | 'happy' | 'sad'
@@ -166,6 +167,23 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     }
   }
 
+  /** Does one step anew that had failed. */
+  async function repeat(runId: string, index: number, { action, ...meant }: TriedAction): Promise<void> {
+    const own = new AbortController()
+    turn = own
+    update({ busy: 'working', status: t('Arbeite …'), mood: 'working' })
+    try {
+      const ui = uiFor(runId, own)
+      const step: ActionUi['step'] = (_only, patch) => ui.step(index, patch)
+      step(0, { state: 'pending', detail: '', recovery: null, again: undefined })
+      const [result] = await runActions([action], { ...ui, step }, meant)
+      update({ mood: result?.ok ? 'happy' : 'sad' })
+    } finally {
+      if (turn === own) turn = null
+      update({ busy: null, status: '' })
+    }
+  }
+
   function settle(id: string, answer: boolean, isStale = false): void {
     change(id, { answer, ...(isStale ? { stale: true } : {}) })
     questions.get(id)?.(answer)
@@ -203,6 +221,10 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       const isTyped = question && 'text' in question && question.text === state.typed
       update({ messages, ...(isTyped && { typed: '' }) })
       void takeTurn()
+    },
+    repeatStep({ id, steps }: MessageOf<'run'>, index: number): void {
+      const again = steps[index]?.again
+      if (again && !state.busy) void repeat(id, index, again)
     },
     submitForm({ id, ask: form }: MessageOf<'ask'>, values: Record<string, string>): void {
       if (state.busy) return

@@ -31,6 +31,9 @@ test('an approved storyboard is built as it reads, though the service dies and t
   await service.kill()
   service = await startService({ data, env: { PORT: new URL(url).port } })
   await page.reload()
+  // What was being drawn may have been paid for.
+  await page.getByText('Unklar · bitte prüfen').first().waitFor()
+  await page.getByRole('button', { name: 'Bilder weiter erstellen' }).click()
   await page.getByRole('button', { name: 'Slide 2' }).first().waitFor()
 
   const draft = async () => (await service?.request('/api/state'))?.body.drafts[0]

@@ -36,6 +36,9 @@ export function isOpenCreation(job: { status?: unknown } | null | undefined): bo
   return (OPEN_CREATION_STATES as readonly unknown[]).includes(job?.status)
 }
 
+/** The service ended while pictures were being drawn: nobody knows whether they were paid for. */
+export const DRAWING_CUT_OFF = 'native-process-unknown'
+
 export interface CreationEvent {
   at: string
   /** German. */

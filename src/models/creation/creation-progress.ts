@@ -6,7 +6,7 @@ import type { ReferenceFile } from '../references/reference-files.ts'
 import type { RemixDetails } from '../remix/remix-details.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import type { CreationQueuePlace } from '../status/creation-queue.ts'
-import type { CreationEvent, CreationStatus } from './creation-job.ts'
+import type { CreationEvent, CreationStatus, DRAWING_CUT_OFF } from './creation-job.ts'
 
 /** A creation as a screen may see it. */
 export interface PublicCreation {
@@ -50,6 +50,7 @@ export interface PublicCreation {
   errorDetail: string | null
   /** What helps against it. */
   recovery?: Recovery | null
+  errorCode?: typeof DRAWING_CUT_OFF
   /** Of its last try; null during the first. */
   startedAt: string | null
   /** Its slideshow, from the first save on; it may be in the trash by now. */

@@ -2,6 +2,7 @@ import { RECOVERY_LABELS, recoveryIn } from '../ai/recovery.ts'
 import { deepFreeze } from '../core/deep-freeze.ts'
 import { recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
+import { DRAWING_CUT_OFF } from '../creation/creation-job.ts'
 import { researchFailure, WAITS_FOR_PROGRAM } from '../research/research-job.ts'
 import { type CreationQueuePlace, creationQueueStatus } from './creation-queue.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
@@ -237,7 +238,7 @@ function runningCreationStatus({ phase, imageCount, imageTotal }: CreationJobFie
 function stoppedCreationStatus(job: CreationJobFields): StatusRecord {
   const { phase, error, errorCode, status } = job
   const code = errorCode || error
-  if (status === 'blocked' && code === 'native-process-unknown')
+  if (status === 'blocked' && code === DRAWING_CUT_OFF)
     return makeStatus('uncertain', {
       label: 'Unklar · bitte prüfen',
       detail: 'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
