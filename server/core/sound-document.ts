@@ -29,7 +29,7 @@ const shapes: Readonly<Record<string, Record<string, Usual>>> = {
     schedule,
     history: { topics: [text], hooks: [text] },
   },
-  'automation-run': { slotAt: moment },
+  'automation-run': { slotAt: moment, events: [{}] },
   'creator-ideas': { ideas: [{}] },
   'metric-daily': { points: [{}] },
   'metric-refresh': { platforms: {} },
