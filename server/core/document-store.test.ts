@@ -142,6 +142,9 @@ test('one unreadable row is kept and named once, and the others are still listed
 test('what can not belong in a record reads as the usual value, and the rest of it stays', () => {
   const damaged = {
     automation: { id: 'a', name: 'Daily', schedule: null, history: { topics: ['tea', null], seq: 3 } },
+    'automation-run': { id: 'r', slotAt: 'soon', events: null },
+    'posting-rhythm': { id: 'main:tiktok', times: ['noon', '18:00'], timezone: 'Nowhere/Land' },
+    publication: { id: 'v', channels: [null], imagePaths: [null, '2.png'] },
     post: { id: 'p', caption: 'Tea', files: [null, { index: 2 }] },
   }
   for (const [kind, document] of Object.entries(damaged)) store.put(kind, document)
@@ -153,6 +156,9 @@ test('what can not belong in a record reads as the usual value, and the rest of 
       history: { topics: ['tea'], hooks: [], seq: 3 },
     },
   ])
+  expect(store.list('automation-run')).toMatchObject([{ slotAt: '1970-01-01T00:00:00.000Z', events: [] }])
+  expect(store.list('posting-rhythm')).toMatchObject([{ times: ['18:00'], timezone: 'UTC' }])
+  expect(store.list('publication')).toMatchObject([{ channels: {}, imagePaths: [null, '2.png'] }])
   expect(store.rows('post')).toEqual([{ id: 'p', caption: 'Tea', files: [{ index: 2 }] }])
 })
 

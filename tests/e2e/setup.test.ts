@@ -102,6 +102,11 @@ test('a brand that changes elsewhere keeps what is being typed', async () => {
   await page.reload()
   await page.getByText('Quiet mornings').waitFor()
   expect(await name.inputValue()).toBe('Loma Teahouse')
+  // Typed back, it is no wish any more.
+  await name.fill('Loma Tea')
+  await service.request('/api/settings', { body: { brand: 'Loma House' } })
+  await expect.poll(() => name.inputValue()).toBe('Loma House')
+  await name.fill('Loma Teahouse')
   await page.route(/\/api\/state/, (route) => route.abort())
   await service.request('/api/settings', { body: { benefit: 'Quiet evenings' } })
   await page.getByRole('button', { name: 'Save' }).click()

@@ -61,10 +61,21 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
   const { id } = drafts.find(({ title }: { title: string }) => title === 'Cold water')
   await service.request('/api/drafts/trash', { body: { id, trashed: true } })
   await page.getByText('Trash 231').waitFor()
+  // One that is fetched back in that very moment stays, and keeps no other.
+  const restored = drafts.find(({ title }: { title: string }) => title === 'Old idea 7')
+  const fetchBack = { id: restored.id, trashed: false }
+  await page.route(
+    '**/api/drafts/purge',
+    async (route) => {
+      await service.request('/api/drafts/trash', { body: fetchBack })
+      await route.continue()
+    },
+    { times: 1 },
+  )
   await inDialog(page, 'Delete for good').click()
-  await page.getByRole('radio', { name: 'Trash 1' }).waitFor()
-  expect((await storedTitles()).sort()).toEqual(['Cold water', 'Green tea'])
-  expect(complaints).toEqual([])
+  await page.getByRole('radio', { name: 'Trash 1', exact: true }).waitFor()
+  expect((await storedTitles()).sort()).toEqual(['Cold water', 'Green tea', 'Old idea 7'])
+  expect(new Set(complaints)).toEqual(new Set([expect.stringContaining('409')]))
 })
 
 test('a post that another window removes for good holds up none of the others', async () => {

@@ -1,5 +1,5 @@
 import { apiRequest } from '../../clients/json-request.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { AppError, isRefused } from '../../models/core/app-error.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
@@ -30,6 +30,27 @@ export function createTrashCommands(app: AppController): TrashCommands {
     )
     // Edits of a draft that is gone would be offered to the service for ever.
     for (const id of removed) dropUnsaved(deviceStorage(workspaceId), id)
+  }
+
+  /** The service deletes all or none, so those that it refuses are found apart: they keep no other. */
+  async function purge(ids: string[]): Promise<{ count: number; refusal?: unknown }> {
+    try {
+      const input = { ids, confirm: CONFIRMED_FOR_GOOD }
+      const { removed } = await apiRequest<{ removed: string[] }>('drafts/purge', input, { workspaceId })
+      forget(removed)
+      return { count: removed.length }
+    } catch (refusal) {
+      if (!isRefused(refusal)) throw refusal
+      if (ids.length === 1) {
+        const isGone = (refusal as AppError).status === 404
+        if (isGone) forget(ids)
+        return isGone ? { count: 1 } : { count: 0, refusal }
+      }
+      const middle = Math.ceil(ids.length / 2)
+      const first = await purge(ids.slice(0, middle))
+      const second = await purge(ids.slice(middle))
+      return { count: first.count + second.count, refusal: first.refusal ?? second.refusal }
+    }
   }
 
   return {
@@ -67,16 +88,14 @@ export function createTrashCommands(app: AppController): TrashCommands {
       running = true
       app.update({ pendingTrash: ids.length === 1 ? ids[0]! : 'all' })
       try {
+        let count = 0
         for (let start = 0; start < ids.length; start += MOST_AT_ONCE) {
-          const { removed } = await apiRequest<{ removed: string[] }>(
-            'drafts/purge',
-            { ids: ids.slice(start, start + MOST_AT_ONCE), confirm: CONFIRMED_FOR_GOOD },
-            { workspaceId },
-          )
-          forget(removed)
+          const deleted = await purge(ids.slice(start, start + MOST_AT_ONCE))
+          count += deleted.count
+          if (deleted.refusal) commands.fail(deleted.refusal)
         }
-        if (ids.length === 1) commands.notify('Entwurf endgültig gelöscht.')
-        else commands.notify('{count} Entwürfe endgültig gelöscht.', { count: ids.length })
+        if (count === 1) commands.notify('Entwurf endgültig gelöscht.')
+        else if (count > 1) commands.notify('{count} Entwürfe endgültig gelöscht.', { count })
         return true
       } catch (error) {
         commands.fail(error)

@@ -77,17 +77,21 @@ export function BrandSettingsForm({
   const stored = fieldsOf(brand)
   const fields = { ...stored, ...edits }
   const isChanged = comparable(fields) !== comparable(stored)
-  const edit = (change: Partial<BrandFields>) => {
-    setEdits((before) => ({ ...before, ...change }))
-    setSaved(false)
-  }
-
   const drop = (isDone: (name: keyof BrandFields, value: unknown) => boolean) =>
     setEdits((before) =>
       Object.fromEntries(
         Object.entries(before).filter(([name, value]) => !isDone(name as keyof BrandFields, value)),
       ),
     )
+  const edit = (change: Partial<BrandFields>) => {
+    setEdits((before) => ({ ...before, ...change }))
+    setSaved(false)
+  }
+  // What reads as it is stored is no edit: it would take back what another window changes later.
+  const isStored = (name: keyof BrandFields, value: unknown) =>
+    JSON.stringify(value) === JSON.stringify(stored[name])
+  if (Object.entries(edits).some(([name, value]) => isStored(name as keyof BrandFields, value)))
+    drop(isStored)
 
   const save = async (event: FormEvent) => {
     event.preventDefault()
