@@ -1,5 +1,5 @@
 import { AppError } from '../models/core/app-error.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
@@ -8,8 +8,33 @@ interface AskOnceOptions extends Omit<JsonRequestOptions, 'headers'> {
   mostTries?: number
 }
 
-/** The names of wishes whose answers never came. */
-const unanswered = new Map<string, string>()
+const KEY = 'radarez:unanswered-wishes'
+/** Photos and the like are wished for anew after a reload: they would fill the storage. */
+const LONGEST_KEPT = 4000
+const MOST_KEPT = 20
+
+/** The names of wishes whose answers never came, also to the page before this one was loaded. */
+const unanswered = new Map(keptWishes())
+/** Those on their way. A page that is loaded anew, as phones do by themselves, no longer hears of them. */
+const asked = new Map<string, string>()
+
+function keptWishes(): [string, string][] {
+  try {
+    const wishes = recordOf(JSON.parse(sessionStorage.getItem(KEY) ?? '{}'))
+    return Object.entries(wishes).map(([wish, name]) => [wish, String(name)])
+  } catch {
+    return []
+  }
+}
+
+function keepWishes(): void {
+  const wishes = [...unanswered, ...asked].filter(([wish]) => wish.length <= LONGEST_KEPT)
+  try {
+    sessionStorage.setItem(KEY, JSON.stringify(Object.fromEntries(wishes.slice(-MOST_KEPT))))
+  } catch {
+    // Then only this page knows them.
+  }
+}
 
 /**
  * As `apiRequest`, for whatever costs money or makes something new. It names itself, so the service does it once: a lost
@@ -24,6 +49,8 @@ export async function askOnce<Answer = JsonRecord>(
   const name = unanswered.get(wish) ?? requestId()
   // Whoever wishes for the same twice at a time gets two.
   unanswered.delete(wish)
+  asked.set(wish, name)
+  keepWishes()
   const headers = { 'X-Radarez-Request': name }
   try {
     return await untilAnswered(
@@ -36,5 +63,8 @@ export async function askOnce<Answer = JsonRecord>(
       void apiRequest('requests/stop', {}, stop).catch(() => {})
     } else if (!(error instanceof AppError) || error.status === undefined) unanswered.set(wish, name)
     throw error
+  } finally {
+    if (asked.get(wish) === name) asked.delete(wish)
+    keepWishes()
   }
 }

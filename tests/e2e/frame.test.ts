@@ -257,6 +257,24 @@ test('the palette finds slideshows and pages by keyboard, and gives the focus ba
   await expect.poll(() => page.getByRole('heading', { level: 1 }).textContent()).toBe('Templates')
 })
 
+test('what is typed while the palette still loads is searched for, and opens nothing that nobody has seen', async () => {
+  await saveDraft('A walk at noon')
+  const page = await open()
+  const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
+  await page.route('**/SearchPalette*', (route) => loaded.then(() => route.continue()))
+  await page.reload()
+  await page.getByRole('button', { name: 'A walk at noon' }).waitFor()
+  await page.keyboard.press('Control+k')
+  await page.keyboard.type('a walk at')
+  await page.keyboard.press('Enter')
+  load()
+  await page.getByRole('combobox').waitFor()
+  await page.keyboard.type(' noon')
+  expect(await page.getByRole('combobox').inputValue()).toBe('a walk at noon')
+  await page.keyboard.press('Enter')
+  await page.locator('.editor-head').getByRole('button', { name: 'A walk at noon', exact: true }).waitFor()
+})
+
 test('on a phone the tabs lead to the pages and the sheet to the brands', async () => {
   await makeBrand('Seaside')
   const page = await open('', { desktop: true, width: 390, height: 844 })

@@ -69,6 +69,30 @@ test('several changes are saved once, and an untouched project never', async () 
   expect(session.state()).toMatchObject({ saveStatus: 'saved', canRedo: true })
 })
 
+test('what could not be saved or loaded is there as soon as the service is back', async () => {
+  let stream = new EventTarget()
+  vi.stubGlobal('EventSource', function connect() {
+    stream = Object.assign(new EventTarget(), { close() {} })
+    return stream
+  })
+  const greet = () => stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  const { session, service, lengthen } = openSession({ isAway: true })
+  await passed(60_000)
+  service.isAway = false
+  greet()
+  await passed(0)
+  expect(session.state().isAwaited).toBe(false)
+
+  service.isAway = true
+  lengthen(100)
+  await passed(60_000)
+  service.isAway = false
+  greet()
+  await passed(0)
+  expect(session.state().saveStatus).toBe('saved')
+  vi.unstubAllGlobals()
+})
+
 test('a save that failed is repeated by itself, with what came since', async () => {
   const { session, service, lengthen } = openSession()
   await passed(0)
