@@ -1,9 +1,9 @@
-import { CLOCK_TIME, getFormattingLocale } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import type { Automation, AutomationChannel, AutopilotAccounts } from '../models/planning/automation.ts'
 import type { AutopilotOutcome } from '../models/planning/autopilot-state.ts'
+import { slotTime } from '../models/planning/slot-time.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts'
 import { apiRequest } from './json-request.ts'
@@ -152,10 +152,5 @@ export const requestAutopilotCheck = (): void => {
 export function formatAutopilotSlot(slotAt: string): string {
   const time = new Date(slotAt)
   if (Number.isNaN(time.getTime())) return slotAt
-  return time.toLocaleString(getFormattingLocale(), {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    ...CLOCK_TIME,
-  })
+  return slotTime(time)
 }

@@ -1,5 +1,6 @@
 import { republishChannels } from '../../clients/publication-recovery.ts'
-import { CLOCK_TIME, getFormattingLocale, type TextValues } from '../../locales/translate.ts'
+import type { TextValues } from '../../locales/translate.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
@@ -37,13 +38,7 @@ export function plannedFor(
 ): string {
   const time = new Date(scheduledAt ?? '')
   if (status !== 'scheduled' || Number.isNaN(time.getTime())) return ''
-  const when = time.toLocaleString(getFormattingLocale(), {
-    weekday: 'short',
-    day: 'numeric',
-    month: 'short',
-    ...CLOCK_TIME,
-  })
-  return t('Für {when}', { when })
+  return t('Für {when}', { when: slotTime(time) })
 }
 
 /** The attempt's channels, and those that could still be posted to. */

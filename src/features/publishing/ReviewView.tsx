@@ -8,8 +8,8 @@ import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
-import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
@@ -206,14 +206,8 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
   const { t } = useLocale()
   const [reviewAt, setReviewAt] = useState('')
   if (shown.status === 'scheduled') {
-    const slot = new Date(shown.scheduledAt ?? '')
     const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
-    const when = slot.toLocaleString(getFormattingLocale(), {
-      weekday: 'short',
-      day: 'numeric',
-      month: 'short',
-      ...CLOCK_TIME,
-    })
+    const when = slotTime(shown.scheduledAt ?? '')
     return (
       <div>
         <p>

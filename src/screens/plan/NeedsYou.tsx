@@ -13,12 +13,12 @@ import type { TextValues } from '../../locales/translate.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotRemedy } from '../../models/planning/autopilot-state.ts'
 import { whyUnsent } from '../../models/planning/schedule-job.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
-import { dateAndTime } from './plan-dates.ts'
 import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
 import { showAccounts } from './show-accounts.ts'
 import type { Plan } from './use-plan.ts'
@@ -84,8 +84,7 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
   const lacksAccount = reason && autopilotRemedy(approval.autopilotRun) === 'reconnect'
   const obstacle = useActivityCenter()?.trashObstacle(draftId)
   const when =
-    trigger !== 'manual' &&
-    t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: dateAndTime(slotAt) })
+    trigger !== 'manual' && t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: slotTime(slotAt) })
   return (
     <Row
       picture={<PlanThumb slide={slide} title={title} language={language} />}
@@ -139,7 +138,7 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
           {title || titleOf(publicationId)}
         </button>
       }
-      line={`${dateAndTime(slotAt)} · ${t(reason, values)}`}
+      line={`${slotTime(slotAt)} · ${t(reason, values)}`}
       channels={channels}
     >
       {rowSteps(item).map((step, index, { length }) => (

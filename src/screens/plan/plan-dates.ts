@@ -16,10 +16,6 @@ export const clockTime = (at: string): string => timeLabel(localTime(new Date(at
 export const weekdayAndTime = (at: string): string =>
   `${format(new Date(at), { weekday: 'short' })} ${clockTime(at)}`
 
-/** "Sun, Dec 27, 17:00". */
-export const dateAndTime = (at: string): string =>
-  `${format(new Date(at), { weekday: 'short', day: 'numeric', month: 'short' })}, ${clockTime(at)}`
-
 export const monthAndYear = (time = new Date()): string => format(time, { month: 'long', year: 'numeric' })
 
 export const dayAndMonth = (day: Date): string => format(day, { day: 'numeric', month: 'short' })

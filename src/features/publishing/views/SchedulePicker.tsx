@@ -6,7 +6,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
-import { CLOCK_TIME, getFormattingLocale } from '../../../locales/translate.ts'
+import { slotTime } from '../../../models/planning/slot-time.ts'
 import { scheduleWord } from './schedule-word.ts'
 
 const MINUTE_MS = 60_000
@@ -74,12 +74,6 @@ export function SchedulePicker({
   const typed = Number.isNaN(customTime.getTime()) ? null : customTime.toISOString()
   // Only what is seen is planned.
   const chosen = mode === 'next' ? (next ?? null) : typed
-  const format = new Intl.DateTimeFormat(getFormattingLocale(), {
-    weekday: 'long',
-    day: 'numeric',
-    month: 'short',
-    ...CLOCK_TIME,
-  })
   return (
     <div className="publish-schedule" role="group" aria-label={scheduleWord(locale, t)}>
       <Segmented
@@ -93,15 +87,7 @@ export function SchedulePicker({
         onChange={setMode}
       />
       {mode === 'next' ? (
-        <p>
-          {next === undefined ? (
-            <Spinner />
-          ) : next ? (
-            format.format(new Date(next))
-          ) : (
-            t('Noch keine Planzeiten')
-          )}
-        </p>
+        <p>{next === undefined ? <Spinner /> : next ? slotTime(next, 'long') : t('Noch keine Planzeiten')}</p>
       ) : (
         <TextField
           type="datetime-local"
