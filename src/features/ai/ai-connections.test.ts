@@ -94,22 +94,20 @@ test('whoever has the free plan hears before pictures are asked for that it make
   await signIn('free')
   const preferences = { textProvider: 'chatgpt', imageProvider: 'chatgpt' }
   await service.request('/api/ai/preferences', { body: preferences })
+  const setup = await read()
+  expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
+})
+
+/** What a window knows. */
+async function read(): Promise<AiSetup> {
   const [{ body: catalog }, { body: credentials }] = await Promise.all([
     service.request('/api/ai/providers'),
     service.request('/api/ai/credentials'),
   ])
-  const setup = { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
-  expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
-})
+  return { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
+}
 
 test('an AI that only writes is not said to be missing, and nothing takes over once none is left', async () => {
-  const read = async () => {
-    const [{ body: catalog }, { body: credentials }] = await Promise.all([
-      service.request('/api/ai/providers'),
-      service.request('/api/ai/credentials'),
-    ])
-    return { providers: 'ready', keys: 'ready', catalog, credentials } as AiSetup
-  }
   await signIn()
   await saveKey('openai')
   await saveKey('anthropic')
@@ -122,4 +120,23 @@ test('an AI that only writes is not said to be missing, and nothing takes over o
   const empty = await read()
   expect(aiObstacle(empty, { images: true })).toBe('missing')
   expect(empty.catalog?.movedFrom).toBeNull()
+})
+
+test('a key that is refused for pictures alone stays named there, though texts are written with it', async () => {
+  await saveKey('openai')
+  const openai = { textProvider: 'openai', visionProvider: 'openai', imageProvider: 'openai' }
+  await service.request('/api/ai/preferences', { body: openai })
+  const obstacles = async () => {
+    const setup = await read()
+    return [aiObstacle(setup), aiObstacle(setup, { images: true })]
+  }
+  const draw = () => service.request('/api/agent/slide-image', { body: { prompt: 'Ein See' } })
+  fakes.behave = ({ path }) => (path.includes('/images/') ? { status: 401, code: 'invalid_api_key' } : 'good')
+  await draw()
+  expect(await obstacles()).toEqual(['key', 'key'])
+  await work('main')
+  expect(await obstacles()).toEqual([null, 'key'])
+  fakes.behave = () => 'good'
+  await draw()
+  expect(await obstacles()).toEqual([null, null])
 })
