@@ -151,6 +151,13 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
     return [isOfBrand ? brand : '', where, scope, control.role, withoutContent(control.name, own)].join('|')
   }
 
+  /** What was given up may turn up by the way. */
+  function shownAgain(name: string): (Task & { batch: number }) | undefined {
+    const task = lost.get(name)
+    const ways = (task?.ways ?? 0) + 1
+    return task && ways <= MOST_WAYS ? { ...task, ways, tries: 0, batch: 0 } : undefined
+  }
+
   /** Pages are looked at, and some controls are pressed again; neither is a kind of its own. */
   const countSeen = (names: Iterable<string>) => [...names].filter((name) => seen.has(name)).length
 
@@ -192,13 +199,16 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       let best: { name: string; rank: number; task: Task } | undefined
       for (const control of controls) {
         const name = nameOf(place, control)
-        const task = waiting.get(name)
+        const task = waiting.get(name) ?? shownAgain(name)
         if (!task || task.isDoubtful) continue
         // What has just appeared may soon be gone.
         const rank = task.batch - (TAKES_AWAY.test(control.name) ? 1e6 : 0)
         if (!best || rank > best.rank) best = { name, rank, task: { ...task, control, name } }
       }
-      if (best) waiting.delete(best.name)
+      if (best) {
+        waiting.delete(best.name)
+        lost.delete(best.name)
+      }
       return best?.task
     },
     take(route) {
