@@ -35,6 +35,8 @@ export interface Room {
   changes: number
   /** What the last way didn't get past. */
   missing: string
+  /** What was pressed since the open page was reached. */
+  trail: readonly Control[]
   /** Goes where the task's control shows, on the shortest way. */
   reach(task: Task): Promise<boolean>
   close(): Promise<void>
@@ -109,6 +111,12 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
     return undefined
   }
 
+  async function use(control: Control): Promise<boolean> {
+    const { page } = room.visit!
+    const found = await find(control)
+    return found !== undefined && (await ask(page, 'choose', found)) && !(await operate(page, found))
+  }
+
   /** Presses its way to the control. `way` ends with it, and the first of them shows already. */
   async function follow(way: readonly Control[]): Promise<boolean> {
     const { page } = room.visit!
@@ -118,9 +126,29 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
       if (!found) return false
       await ask(page, 'untilStill', 80, 500)
       if (index === way.length - 1) return true
-      if (!(await ask(page, 'choose', found)) || (await operate(page, found))) return false
+      if (!(await use(found))) return false
     }
     return true
+  }
+
+  /** Does again what was done on the page before the control showed, as far as that is still offered. */
+  async function followTrail({ path, shortcut, trail = [], control }: Task): Promise<boolean> {
+    const { page } = room.visit!
+    const toPage = shortcut ? path.slice(0, path.length - shortcut.rest) : []
+    if (toPage.length > 0) {
+      if (!(await follow(toPage)) || !(await use(toPage.at(-1)!))) return false
+      await untilShown(page)
+    }
+    for (const step of trail) {
+      await ask(page, 'untilStill', 80, 500)
+      if (await use(step)) continue
+      // It lay below a dialog that was left then.
+      await page.keyboard.press('Escape')
+      await ask(page, 'untilStill', 80, 500)
+      await use(step)
+    }
+    room.trail = trail
+    return follow([control!])
   }
 
   /** Goes on from the last control of the way that shows already. */
@@ -130,6 +158,7 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
       (await ask(room.visit!.page, 'controls')).map(({ key }) => withoutContent(key, own)),
     )
     const first = way.findLastIndex(({ key }) => shown.has(withoutContent(key, own)))
+    room.trail = [...room.trail, ...way.slice(Math.max(0, first), -1)]
     return first > 0 && follow(way.slice(first))
   }
 
@@ -157,25 +186,31 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
     at: undefined,
     changes: 0,
     missing: '',
+    trail: [],
     async reach(task) {
       const { at } = room
       room.missing = `#${task.start.route}`
       if (room.changes > MOST_CHANGES[task.tries]!) await freshen()
       const way = task.control ? [...task.path, task.control] : []
+      const sincePage = task.path.slice(task.path.length - (task.shortcut?.rest ?? task.path.length))
       if (task.tries === 0 && room.visit && at) {
         const isNear =
           at.screen === task.screen &&
           at.start.brand === task.start.brand &&
           !task.start.newcomer === !at.start.newcomer
         const { hash, rest } = task.shortcut ?? { hash: `#${task.start.route}`, rest: task.path.length }
-        const isThere =
-          (isNear && task.control && (await goOn(task).catch(() => false))) ||
-          ((await goTo(hash, task).catch(() => false)) && (await follow(way.slice(-1 - rest))))
+        let isThere = isNear && task.control !== undefined && (await goOn(task).catch(() => false))
+        if (!isThere) {
+          isThere = (await goTo(hash, task).catch(() => false)) && (await follow(way.slice(-1 - rest)))
+          room.trail = sincePage
+        }
         if (isThere) room.at = task
         // It is tried again in a fresh window, unless it turns up before.
         if (isThere || isNear) return isThere
       }
       await openPage(task)
+      if (task.tries > 1 && task.trail) return followTrail(task)
+      room.trail = sincePage
       return follow(way)
     },
     async close() {

@@ -65,8 +65,8 @@ for (const task of findings.earlier) crawl.tasks.get(task.screen)?.again({ ...ta
 const summary = () =>
   [...crawl.tasks]
     .map(
-      ([screen, { pressed, seen, lost, waiting }]) =>
-        `${screen}: ${pressed} pressed for all ${seen()}, ${lost().length} not there again, ${waiting()} left`,
+      ([screen, { pressed, seen, tooFar, lost, waiting }]) =>
+        `${screen}: ${pressed()} of ${seen()} kinds of controls pressed, ${lost().length} not there again, ${waiting()} left, ${tooFar()} too far away`,
     )
     .concat(`${findings.count()} findings`)
     .join('; ')

@@ -1,3 +1,4 @@
+import { TYPED_WORDS } from '../../tests/support/crawler/operate.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import type { Start } from '../../tests/support/crawler/visit.ts'
@@ -25,6 +26,8 @@ export interface Task {
   name?: string
   /** How many ways to it were tried. */
   ways?: number
+  /** All that was pressed since its page opened: what shows may hang on filters or a chosen text. */
+  trail?: readonly Control[] | undefined
   /** Checks that what it opens can be left again. */
   leaves?: boolean
 }
@@ -60,6 +63,9 @@ export function withoutContent(name: string, own: OwnContent): string {
   if (known !== undefined) return known
   const plain = own
     .without(name)
+    .replaceAll(TYPED_WORDS, '«»')
+    // Such as what was searched for.
+    .replace(/“[^”]*”|„[^“]*“/g, '«»')
     .replace(/«».*/, '«»')
     .replace(/#[\da-f]{6}\b/gi, '#')
     .replace(/\d[\d.,:]*\s?[KMk]?/g, '#')
@@ -87,20 +93,28 @@ export interface Place {
 /** Everything that is to be pressed on one screen, shared by all who press there. */
 export interface Tasks {
   /** Takes in the controls that nobody has seen yet, and returns them. `hash` is the address of a page that has just opened. */
-  notice(from: Task, place: Place, controls: readonly Control[], hash?: string): Control[]
+  notice(
+    from: Task,
+    place: Place,
+    controls: readonly Control[],
+    way?: { hash: string | undefined; trail: readonly Control[] },
+  ): Control[]
   /** What to press next among the controls that show already. */
   takeHere(place: Place, controls: readonly Control[]): Task | undefined
   /** What to go to next, best without leaving this page. */
   take(route?: string): Task | undefined
   /** Lets it be tried again later, in a fresh window; false after the last time. */
   again(task: Task, isDoubtful?: boolean): boolean
-  pressed: number
+  /** How many kinds were pressed. */
+  pressed(): number
   /** Notes what was pressed, so that its copies are known. */
   done(task: Task): void
   /** Gives it up until it shows on another way. */
   lose(task: Task, missing: string): void
-  /** How many controls were seen: others in their place, rows of the same list and copies elsewhere are pressed once. */
+  /** How many kinds of controls were seen: others in their place, rows of a list and copies elsewhere are one. */
   seen(): number
+  /** How many of them only show after more presses than anybody follows. */
+  tooFar(): number
   /** Those that couldn't be reached. */
   lost(): LostTask[]
   waiting(): number
@@ -111,10 +125,9 @@ export interface Tasks {
 export interface KeptTasks {
   waiting: [string, Task & { batch: number }][]
   seen: string[]
-  pressed: number
+  far?: string[]
   lost: [string, LostTask][]
   twins: [string, string][]
-  all: string[]
 }
 
 const twinName = ({ role, name }: Control, own: OwnContent) => `${role}|${withoutContent(name, own)}`
@@ -126,7 +139,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
   const seen = new Set<string>(kept?.seen)
   const lost = new Map<string, LostTask>(kept?.lost)
   const twins = new Map<string, string>(kept?.twins)
-  const all = new Set<string>(kept?.all)
+  const far = new Set<string>(kept?.far)
   let batch = Math.max(0, ...[...waiting.values()].map((task) => task.batch))
 
   function nameOf({ page, brand }: Place, control: Control): string {
@@ -138,14 +151,26 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
     return [isOfBrand ? brand : '', where, scope, control.role, withoutContent(control.name, own)].join('|')
   }
 
-  const tasks: Tasks = {
-    pressed: kept?.pressed ?? 0,
-    notice(from, place, controls, hash) {
+  /** What was given up may turn up by the way. */
+  function shownAgain(name: string): (Task & { batch: number }) | undefined {
+    const task = lost.get(name)
+    const ways = (task?.ways ?? 0) + 1
+    return task && ways <= MOST_WAYS ? { ...task, ways, tries: 0, batch: 0 } : undefined
+  }
+
+  /** Pages are looked at, and some controls are pressed again; neither is a kind of its own. */
+  const countSeen = (names: Iterable<string>) => [...names].filter((name) => seen.has(name)).length
+
+  return {
+    pressed: () => seen.size - countSeen(waiting.keys()) - countSeen(lost.keys()),
+    notice(from, place, controls, { hash, trail } = { hash: undefined, trail: [] }) {
       const path = from.control ? [...from.path, from.control] : from.path
       const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
       const shortcut = hash === undefined ? known : { hash, rest: 0 }
-      for (const { key } of controls) all.add(`${place.brand ?? ''} ${place.page} ${key}`)
-      if (path.length >= MOST_PRESSES) return []
+      if (path.length >= MOST_PRESSES) {
+        for (const control of controls) far.add(nameOf(place, control))
+        return []
+      }
       batch++
       return withoutRepeats(controls).filter((control) => {
         const name = nameOf(place, control)
@@ -164,6 +189,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
           shortcut,
           tries: 0,
           ways: (missed?.ways ?? 0) + 1,
+          trail,
           batch,
         })
         return isNew
@@ -173,13 +199,16 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       let best: { name: string; rank: number; task: Task } | undefined
       for (const control of controls) {
         const name = nameOf(place, control)
-        const task = waiting.get(name)
+        const task = waiting.get(name) ?? shownAgain(name)
         if (!task || task.isDoubtful) continue
         // What has just appeared may soon be gone.
         const rank = task.batch - (TAKES_AWAY.test(control.name) ? 1e6 : 0)
         if (!best || rank > best.rank) best = { name, rank, task: { ...task, control, name } }
       }
-      if (best) waiting.delete(best.name)
+      if (best) {
+        waiting.delete(best.name)
+        lost.delete(best.name)
+      }
       return best?.task
     },
     take(route) {
@@ -208,13 +237,13 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       return true
     },
     done(task) {
-      if (!task.leaves) tasks.pressed++
       if (task.control) twins.set(twinName(task.control, own), nameTask(task))
     },
     lose(task, missing) {
       lost.set(task.name ?? nameTask(task), { ...task, missing, twin: undefined })
     },
-    seen: () => all.size,
+    seen: () => seen.size,
+    tooFar: () => far.size - countSeen(far),
     lost: () =>
       [...lost.values()].map((task) => ({
         ...task,
@@ -224,11 +253,9 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
     keep: () => ({
       waiting: [...waiting],
       seen: [...seen],
-      pressed: tasks.pressed,
       lost: [...lost],
       twins: [...twins],
-      all: [...all],
+      far: [...far],
     }),
   }
-  return tasks
 }

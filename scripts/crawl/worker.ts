@@ -27,6 +27,7 @@ export interface Crawl {
 const LIGHT =
   /^(GET .*|(PUT|PATCH|POST) \/api\/(drafts(\/[^/]+)?|video-projects.*|setup.*|ui.*|research\/window.*|client-errors|.*warm.*|on-device.*|discover\/concept-labels|results\/refresh|account-preflight.*))$/
 const ONE_PRESS_MS = 40_000
+const LONGEST_TRAIL = 16
 
 function within<Value>(ms: number, work: Promise<Value>): Promise<Value> {
   const late = Promise.withResolvers<never>()
@@ -84,7 +85,9 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     const isSameSetting = before.setting === after.setting
     const opened = after.page !== before.page && after.layers.length === 0 ? after.hash : undefined
     const controls = isSameSetting ? await ask(visit.page, 'controls') : []
-    const fresh = tasks.notice(task, place, controls, opened)
+    const { trail } = room
+    room.trail = opened === undefined ? [...room.trail, control].slice(-LONGEST_TRAIL) : []
+    const fresh = tasks.notice(task, place, controls, { hash: opened, trail: room.trail })
     await judge.screen(task, visit, pressed.fresh, fresh)
     // Menus and hints may lie over what is below them.
     const isScreen =
@@ -102,7 +105,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
           tasks.again(task, true)
           return
         }
-      }
+      } else room.trail = trail
     }
     if (after.layers.length > before.layers.length) {
       opener = task

@@ -36,6 +36,7 @@ const texts: Readonly<Record<string, string>> = {
   'Hast du ihn gelöscht, dann melde das auf dem Mac.': 'If you deleted it, report that on the Mac.',
   'Konto wird auf deinem Mac geöffnet …': 'Opening the account on your Mac …',
   'Das Konto ist auf deinem Mac offen.': 'The account is open on your Mac.',
+  'Öffne Radarez auf deinem Mac, um deine Konten zu sehen.': 'Open Radarez on your Mac to see your accounts.',
   'Nur auf deinem Mac: {names}': 'Only on your Mac: {names}',
 }
 export default texts

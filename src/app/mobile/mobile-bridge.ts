@@ -20,6 +20,7 @@ const NOT_TAKEN = 'Der Mac konnte den Auftrag nicht annehmen.'
 const NOT_DONE = 'Der Mac konnte den Auftrag nicht ausführen.'
 const DISCONNECTED =
   'Verbindung zum Mac unterbrochen. Prüfe den vorhandenen Auftrag nach dem Wiederverbinden.'
+const ACCOUNTS_AWAY = 'Öffne Radarez auf deinem Mac, um deine Konten zu sehen.'
 const NO_RESULT = 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag in Meine Beiträge.'
 
 interface CommandState {
@@ -96,10 +97,17 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
       ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS)
       : mobileRequest<CommandState>('mobile-commands', request)
   // A post may be on its way although no answer came.
-  const command = await (isComposite || method === 'publishPublication' ? untilAnswered(ask) : ask())
+  const command = await (isComposite || method === 'publishPublication'
+    ? untilAnswered(ask)
+    : ask().catch(nameAccounts))
   if (!command.id) throw new AppError(NOT_TAKEN)
   if (isComposite && command.accepted) return command.accepted
   return resultOf(command.id, isComposite)
+}
+
+/** Where the computer's program is closed, the service speaks of a job. Nobody who looks at accounts has begun one. */
+function nameAccounts(error: unknown): never {
+  throw error instanceof AppError && error.status === 503 ? new AppError(ACCOUNTS_AWAY) : error
 }
 
 function payloadOf(method: ForwardedMethod, argument: unknown): JsonRecord {

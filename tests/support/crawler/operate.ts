@@ -13,6 +13,9 @@ const TYPED: Record<string, string> = {
   color: '#336699',
 }
 
+/** Typed wherever words are wanted. */
+export const TYPED_WORDS = 'Five calm evening habits'
+
 /** Uses the chosen control as a person would, and returns what lies in the way. */
 export async function operate(page: Page, { kind, role }: Control): Promise<string> {
   const target = page.locator('[data-chosen-control]').first()
@@ -33,7 +36,7 @@ export async function operate(page: Page, { kind, role }: Control): Promise<stri
     case 'type':
       // The system's own colour chooser would lie over everything.
       if (role !== 'input-color') await target.click({ timeout })
-      await target.fill(TYPED[role.replace('input-', '')] ?? 'Five calm evening habits', { timeout })
+      await target.fill(TYPED[role.replace('input-', '')] ?? TYPED_WORDS, { timeout })
       await page.keyboard.press('Enter')
       return ''
     case 'press': {

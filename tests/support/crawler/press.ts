@@ -29,7 +29,7 @@ const isLate = (request: Request): boolean =>
 
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
 const isBackground = (request: string): boolean =>
-  /^GET \/api\/(state|activity|health|mobile-commands\/[\w-]+)$|\/(warm-\w+|heartbeat|claim|refresh|slide-text)$/.test(
+  /^GET \/api\/(state|activity|health|mobile-commands\/[\w-]+)$|\/(warm-\w+|heartbeat|claim|refresh|slide-text|concept-labels)$/.test(
     request,
   )
 
