@@ -189,7 +189,9 @@ export function createAutopilotReports({
         keep({ status: 'paused', code: 'attempts', cause: stored?.code ?? 'error', reason, final: true })
         throw new AppError(reason, { code: 'attempts-exhausted' })
       }
-      return keep({ attempts: outcome.attempts + 1 })
+      // Its window was only reloaded, or the service was away.
+      const goesOn = stored?.status === 'preparing' && runnerId !== null && stored.runnerId === runnerId
+      return keep({ attempts: goesOn ? outcome.attempts : outcome.attempts + 1 })
     }
     if (status === 'prepared') {
       if (!publicationId) throw new AppError('Veröffentlichung fehlt.')

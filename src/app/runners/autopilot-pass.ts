@@ -255,7 +255,8 @@ function planRun(
       if (known) return await takeUp(known)
       return await (action === 'recover' ? handled() : prepareAndSchedule())
     } catch (error) {
-      return isUnwanted(error) ? result('stopped') : pause(classifyAutopilotError(error))
+      // Whoever goes on from here is told of no failure.
+      return isUnwanted(error) || isCancelled() ? result('stopped') : pause(classifyAutopilotError(error))
     }
   }
 
