@@ -24,7 +24,7 @@ import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { needsYouItems } from './plan-states.ts'
+import { hasOpenTime, needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { usePlan } from './use-plan.ts'
@@ -104,8 +104,13 @@ export default function PlanView({
   async function place(slotAt: string, wanted?: CarriedPost | null): Promise<void> {
     const post = wanted ?? carried
     setCarried(null)
-    const job = post?.kind === 'job' && jobs.find(({ id }) => id === post.id)
-    const publication = post ? ready.find(({ id }) => id === post.id) : ready[0]
+    const taken = post?.kind === 'job' ? jobs.find(({ id }) => id === post.id) : undefined
+    const publicationId = post ? (taken?.publicationId ?? post.id) : ready[0]?.id
+    const publication = ready.find(({ id }) => id === publicationId)
+    // Another window may have planned it meanwhile, or lifted its time.
+    const job = [taken, ...jobs.filter((each) => !publication && each.publicationId === publicationId)].find(
+      (each) => each && hasOpenTime(each),
+    )
     const planned = job ? await plan.move(job, slotAt) : publication && (await plan.plan(publication, slotAt))
     if (planned) follow(planned.job)
   }
