@@ -43,6 +43,11 @@ const NO_PUBLICATIONS: PublicationHistory = []
 
 export const AUTOPILOT_ON = 'Automatisch posten ist an. Fertige Entwürfe werden zu ihrem Termin geplant.'
 
+/** So long after its last sign, the program that sends posts counts as closed. */
+const ALIVE_MS = 3 * 60_000
+export const isProgramOpen = (schedule: Schedule | null): boolean =>
+  Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
+
 interface Notice {
   message: string
   values?: TextValues
@@ -178,7 +183,11 @@ export function usePlan() {
       run(
         `job:${id}`,
         () => confirmMissedJob(id),
-        () => ({ message: 'Wird jetzt gesendet.' }),
+        () => ({
+          message: isProgramOpen(schedule)
+            ? 'Wird jetzt gesendet.'
+            : 'Öffne Radarez auf deinem Mac. Dann wird der Beitrag gesendet.',
+        }),
       ),
     confirmAutopilot: ({ automationId, channels }: ApprovalItem, accounts: AutopilotAccounts) =>
       run(
