@@ -279,7 +279,10 @@ test('a draft is prepared by one window at a time, and its end is final', async 
   const [item] = await queue('a')
   const report = (input: JsonRecord) =>
     ask('POST', `/runs/${encodeURIComponent(String(item?.runId))}/autopilot`, input)
-  expect((await report({ status: 'preparing', runnerId: 'a' })).status).toBe(200)
+  // Its window may be reloaded as often as somebody likes.
+  for (let load = 0; load < 6; load++) {
+    expect((await report({ status: 'preparing', runnerId: 'a' })).status).toBe(200)
+  }
   expect(await queue('b')).toEqual([])
   expect(await report({ status: 'preparing', runnerId: 'b' })).toMatchObject({
     status: 409,
@@ -597,6 +600,12 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   store.put('publication', { ...store.get('publication', 'p1')!, id: 'p1', scheduledAt: own!.slotAt })
   const again = { status: 'prepared', runnerId: 'a', publicationId: 'p1' }
   expect((await ask('POST', `/runs/${encodeURIComponent(own!.id)}/autopilot`, again)).status).toBe(200)
+
+  // Nobody has reviewed it, so it doesn't stay among the posts that are ready.
+  await ask('POST', '/au-1/delete')
+  const late = { ...again, publicationId: 'p2' }
+  await ask('POST', `/runs/${encodeURIComponent(byHand!.id)}/autopilot`, late)
+  expect(store.get('publication', 'p2')).toMatchObject({ trashedAt: 'now' })
 })
 
 /** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */

@@ -145,10 +145,13 @@ export function createAutopilotReports({
     if (run.state !== 'ready' || !run.draftId || run.trigger === 'manual') {
       throw new AppError('Dieser Lauf hat keinen fertigen Entwurf für einen Termin.', { code: 'not-ready' })
     }
-    const automation = records.owned(run.automationId, workspaceId)
     const status = STATUSES.find((each) => each === input.status)
     if (!status) throw new AppError('Unbekannter Autopilot-Status.')
     const { autopilot: stored } = run
+    const prepared = status === 'prepared' && idOf(input.publicationId)
+    // Deleted meanwhile: its post is nobody's.
+    if (prepared && !records.find(run.automationId)) assertWished(run, prepared)
+    const automation = records.owned(run.automationId, workspaceId)
     if (isClosed(run, automation)) {
       if (stored?.status === status && status !== 'paused') return run
       throw new AppError('Dieser Lauf ist schon abgeschlossen.', { code: 'autopilot-final' })

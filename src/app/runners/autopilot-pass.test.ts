@@ -132,3 +132,14 @@ test('a pause is told once, not at every look', async () => {
   await pass({}, anItem({ autopilotRun: last }), { prepare, onEvent: said }).result
   expect(said).toHaveBeenCalledOnce()
 })
+
+test('a window that opens another brand meanwhile reports no failure', async () => {
+  let isLeft = false
+  const prepare = async () => {
+    isLeft = true
+    throw new DOMException('The request was ended.', 'AbortError')
+  }
+  const { result, reported } = pass({}, anItem(), { prepare, isCancelled: () => isLeft })
+  expect(await result).toMatchObject({ outcome: 'stopped' })
+  expect(reported()).toEqual(['preparing'])
+})
