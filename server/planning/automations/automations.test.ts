@@ -608,6 +608,24 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   expect(store.get('publication', 'p2')).toMatchObject({ trashedAt: 'now' })
 })
 
+test('a draft whose post is prepared, but finds no room on its day, waits for its owner', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const { id, draftId } = runsOf()[0]!
+  const report = (input: JsonRecord) => ask('POST', `/runs/${encodeURIComponent(id)}/autopilot`, input)
+  await report({ status: 'preparing', runnerId: 'a' })
+  const channels = { tiktok: { status: 'ready' } }
+  const post = { id: 'p', workspaceId: 'main', status: 'ready', draftId, automationRunId: id, channels }
+  store.put('publication', post)
+  await report({ status: 'prepared', publicationId: 'p' })
+  await report({ status: 'paused', code: 'daily-cap', final: true })
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([
+    { draftId, autopilotRun: { status: 'paused', code: 'daily-cap' } },
+  ])
+})
+
 /** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */
 const changesMeanwhile: { what: string; change: () => unknown; refused?: string; next?: string }[] = [
   { what: 'nothing changes', change: () => {}, next: '08:00 p' },
