@@ -41,6 +41,8 @@ const decisions: { what: string; item: Partial<AutopilotItem>; decision: string 
     decision: 'prepare',
   },
   { what: 'with a publication', item: { handled: true }, decision: 'recover' },
+  // It may have gone out long ago, and nobody heard that it was planned.
+  { what: 'with one, past its time', item: { handled: true, slotAt: inMinutes(-60) }, decision: 'recover' },
 ]
 for (const { what, item, decision } of decisions) {
   test(`a draft that is ${what}: ${decision}`, () => {
