@@ -34,7 +34,8 @@ export type AutomationInput = Omit<AutomationFields, 'delivery' | 'autopilot' | 
     autopilotAccounts?: AutopilotAccounts
   }
 
-export const readAutomations = () => ask<AutomationsState>('automations')
+export const readAutomations = () =>
+  apiRequest<AutomationsState>('automations', undefined, { timeoutMs: TIMEOUT_MS, lists: ['automations'] })
 /** Drafts that wait for their review, with their times. */
 export const readApprovals = () =>
   ask<{ approvals: ApprovalItem[]; autopilotScheduled: AutopilotScheduled[] }>('automations/approvals')

@@ -9,7 +9,7 @@ import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts
 import { apiRequest } from './json-request.ts'
 import { invalidatePublicationHistory } from './publication-history-client.ts'
 import { userTimeZone } from './user-time-zone.ts'
-import { isUnreachable } from './workspace-scope.ts'
+import { isUnreachable, lastingFetch } from './workspace-scope.ts'
 import type { YouTubeAccounts } from './youtube-accounts-client.ts'
 
 // How the interface prepares the drafts that automations have made, and who hears of it.
@@ -42,7 +42,8 @@ async function ask<Answer = JsonRecord>(
   timeoutMs = TIMEOUT_MS,
 ): Promise<Answer> {
   try {
-    return await apiRequest<Answer>(path, body, { workspaceId, timeoutMs })
+    // Drafts of all brands are planned, whichever one is open.
+    return await apiRequest<Answer>(path, body, { workspaceId, timeoutMs, fetchImpl: lastingFetch })
   } catch (error) {
     const isTimeout = error instanceof DOMException
     if (!isTimeout && !isUnreachable(error)) throw error

@@ -11,6 +11,8 @@ export interface JsonRequestOptions extends Omit<RequestInit, 'body' | 'headers'
   failure?: string
   /** Covers the reply's body too. */
   timeoutMs?: number
+  /** Fields that are lists in every sound answer. Anything else counts as a failure. */
+  lists?: readonly string[]
   fetchImpl?: typeof workspaceFetch
 }
 
@@ -27,6 +29,7 @@ export async function apiRequest<T = JsonRecord>(
     workspaceId,
     failure = 'Anfrage fehlgeschlagen.',
     timeoutMs,
+    lists = [],
     fetchImpl = workspaceFetch,
     ...init
   } = options
@@ -36,7 +39,11 @@ export async function apiRequest<T = JsonRecord>(
   }
   try {
     const response = await fetchImpl(`/api/${path}`, withJsonBody(init, body), workspaceId)
-    if (response.ok) return (await response.json()) as T
+    if (response.ok) {
+      const answer: unknown = await response.json()
+      if (lists.every((field) => Array.isArray(recordOf(answer)[field]))) return answer as T
+      throw new AppError(t(failure), { code: 'unsound-answer' })
+    }
     throw refusal(response.status, await readLoosely(response), t(failure))
   } catch (error) {
     // Cut short, or not from the service at all.

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { syncResults } from './results-client.ts'
+import { readResults, syncResults } from './results-client.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -16,6 +16,12 @@ for (const { ends, status } of [
     // The service only has the numbers of before.
     const known = { channel: 'tiktok', status: 'ok', code: 'tiktok-studio' }
     vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
-    expect((await syncResults(['tiktok'])).results?.[0]?.status).toBe(status)
+    expect((await syncResults(['tiktok'])).results[0]?.status).toBe(status)
   })
 }
+
+test('numbers without their posts are none: a page that draws them would break', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ results: null, state: {} }))
+  await expect(readResults()).rejects.toThrow('Anfrage fehlgeschlagen.')
+  expect(await syncResults(['instagram'])).toEqual({ results: [], state: undefined })
+})

@@ -1,4 +1,4 @@
-import { type JsonRecord, recordsOf } from '../models/core/json.ts'
+import { isRecord, type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { ResultPlatform } from '../models/results/result-types.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
 import type { LiveSync } from '../models/results/sync-status.ts'
@@ -12,6 +12,8 @@ const REFRESH_MS = 90_000
 /** Every platform is asked for every post. */
 const SYNC_MS = 180_000
 
+const LISTS = ['posts', 'attempted', 'breakouts']
+
 const ask = <Answer = JsonRecord>(path: string, body?: JsonRecord, timeoutMs = TIMEOUT_MS): Promise<Answer> =>
   apiRequest<Answer>(path, body, { timeoutMs })
 const zone = () => encodeURIComponent(userTimeZone())
@@ -19,17 +21,27 @@ const zone = () => encodeURIComponent(userTimeZone())
 // Numbers of the brand's own posts.
 
 // Brief: of each post only what pages show.
-export const readResults = () => ask<ResultsState>(`results?tz=${zone()}&brief=1`)
+export const readResults = () =>
+  apiRequest<ResultsState>(`results?tz=${zone()}&brief=1`, undefined, { timeoutMs: TIMEOUT_MS, lists: LISTS })
+
+/** What a measurement answers along with its results; an unsound state counts as none. */
+function stateOf(answer: { state?: unknown } | null): ResultsState | undefined {
+  const state = answer?.state
+  return isRecord(state) && LISTS.every((field) => Array.isArray(state[field]))
+    ? (state as unknown as ResultsState)
+    : undefined
+}
 /** Answers the state only when something was measured. */
-export const refreshResults = (trigger = 'open') =>
-  ask<{ results?: Partial<Record<ResultPlatform, { status?: string }>>; state?: ResultsState }>(
-    'results/refresh',
-    { trigger, tz: userTimeZone(), brief: true },
-    REFRESH_MS,
-  )
+export async function refreshResults(trigger = 'open') {
+  const answer = await ask<{
+    results?: Partial<Record<ResultPlatform, { status?: string }>>
+    state?: unknown
+  } | null>('results/refresh', { trigger, tz: userTimeZone(), brief: true }, REFRESH_MS)
+  return { results: answer?.results ?? {}, state: stateOf(answer) }
+}
 
 export interface ResultsSync {
-  results?: (LiveSync & { channel: ResultPlatform })[]
+  results: (LiveSync & { channel: ResultPlatform })[]
   state?: ResultsState
 }
 
@@ -45,17 +57,18 @@ async function isTikTokSignedOut(): Promise<boolean> {
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
   const isSignedOut = (channels.length === 0 || channels.includes('tiktok')) && (await isTikTokSignedOut())
   const wanted = channels.length > 0 ? { channels } : {}
-  const answer = await ask<ResultsSync>(
+  const answer = await ask<{ results?: unknown; state?: unknown } | null>(
     'results/sync',
     { ...wanted, tz: userTimeZone(), brief: true },
     SYNC_MS,
   )
-  if (!isSignedOut) return answer
+  const results = recordsOf(answer?.results) as unknown as ResultsSync['results']
+  const state = stateOf(answer)
+  if (!isSignedOut) return { results, state }
   // The service has the numbers of before, and nothing to complain of.
-  const results = answer.results?.map((result) =>
-    result.code === 'tiktok-studio' ? { ...result, status: 'reauth' as const, code: 'reauth' } : result,
-  )
-  return { ...answer, results }
+  const asSignedOut = (result: ResultsSync['results'][number]) =>
+    result.code === 'tiktok-studio' ? { ...result, status: 'reauth' as const, code: 'reauth' } : result
+  return { results: results.map(asSignedOut), state }
 }
 
 // Read-only sign-ins that these numbers come through.

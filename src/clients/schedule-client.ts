@@ -28,7 +28,11 @@ export interface Schedule {
 }
 
 export const readSchedule = (workspaceId?: string) =>
-  ask<Schedule>(`schedule?${inZone()}`, undefined, workspaceId)
+  apiRequest<Schedule>(`schedule?${inZone()}`, undefined, {
+    workspaceId,
+    timeoutMs: TIMEOUT_MS,
+    lists: ['jobs', 'rhythms'],
+  })
 
 export interface FreeSlot {
   slotAt: string | null

@@ -3,6 +3,7 @@ const texts: Readonly<Record<string, string>> = {
   'Wähle einen Termin für „{title}“.': 'Choose a time for “{title}”',
   'Diese Automation wurde inzwischen gelöscht. Du kannst sie neu starten.': 'This automation has been deleted meanwhile. You can start it anew.',
   'Gespeichert. Bereits geplante Beiträge bleiben im Kalender.': 'Saved. Posts that are already scheduled stay on the calendar.',
+  'Öffne Radarez auf deinem Mac. Dann wird der Beitrag gesendet.': 'Open Radarez on your Mac. Then the post is sent.',
   'Neu bestätigen': 'Confirm again',
   'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.': 'Automation paused. Posts that are already scheduled stay on the calendar.',
   'Automation gelöscht. Bereits geplante Beiträge bleiben im Kalender.': 'Automation deleted. Posts that are already scheduled stay on the calendar.',

@@ -77,6 +77,9 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
   /** Its owner took the planned post off the calendar. */
   const isTakenBack = (outcome: AutopilotRecord) => jobOf(outcome)?.state === 'cancelled'
 
+  /** Nothing becomes of a draft in the trash, unless its post has its time already. */
+  const isDiscarded = (run: AutomationRun) => run.autopilot?.status !== 'scheduled' && !draftOf(run)
+
   const titleOf = (draft: Draft, run: AutomationRun) => clipText(draft.title || run.hook || '', 150)
   const isAutopilot = (automation: Automation) =>
     autopilotActive(automation) && automation.status === 'active'
@@ -129,7 +132,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
     const reported = own
-      .filter(({ autopilot }) => autopilot && !isTakenBack(autopilot))
+      .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run))
       .reduce<AutomationRun | null>(
         (last, run) =>
           last?.autopilot && run.autopilot && last.autopilot.at >= run.autopilot.at ? last : run,

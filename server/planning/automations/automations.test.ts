@@ -279,7 +279,10 @@ test('a draft is prepared by one window at a time, and its end is final', async 
   const [item] = await queue('a')
   const report = (input: JsonRecord) =>
     ask('POST', `/runs/${encodeURIComponent(String(item?.runId))}/autopilot`, input)
-  expect((await report({ status: 'preparing', runnerId: 'a' })).status).toBe(200)
+  // Its window may be reloaded as often as somebody likes.
+  for (let load = 0; load < 6; load++) {
+    expect((await report({ status: 'preparing', runnerId: 'a' })).status).toBe(200)
+  }
   expect(await queue('b')).toEqual([])
   expect(await report({ status: 'preparing', runnerId: 'b' })).toMatchObject({
     status: 409,
@@ -597,6 +600,30 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   store.put('publication', { ...store.get('publication', 'p1')!, id: 'p1', scheduledAt: own!.slotAt })
   const again = { status: 'prepared', runnerId: 'a', publicationId: 'p1' }
   expect((await ask('POST', `/runs/${encodeURIComponent(own!.id)}/autopilot`, again)).status).toBe(200)
+
+  // Nobody has reviewed it, so it doesn't stay among the posts that are ready.
+  await ask('POST', '/au-1/delete')
+  const late = { ...again, publicationId: 'p2' }
+  await ask('POST', `/runs/${encodeURIComponent(byHand!.id)}/autopilot`, late)
+  expect(store.get('publication', 'p2')).toMatchObject({ trashedAt: 'now' })
+})
+
+test('a draft whose post is prepared, but finds no room on its day, waits for its owner', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const { id, draftId } = runsOf()[0]!
+  const report = (input: JsonRecord) => ask('POST', `/runs/${encodeURIComponent(id)}/autopilot`, input)
+  await report({ status: 'preparing', runnerId: 'a' })
+  const channels = { tiktok: { status: 'ready' } }
+  const post = { id: 'p', workspaceId: 'main', status: 'ready', draftId, automationRunId: id, channels }
+  store.put('publication', post)
+  await report({ status: 'prepared', publicationId: 'p' })
+  await report({ status: 'paused', code: 'daily-cap', final: true })
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([
+    { draftId, autopilotRun: { status: 'paused', code: 'daily-cap' } },
+  ])
 })
 
 /** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */

@@ -34,6 +34,8 @@ interface AutopilotReportsOptions {
   preparedFor: (runId: string) => string | null
   /** Refuses a prepared post that its owner no longer wants so. */
   assertWished: (run: AutomationRun, publicationId: string) => void
+  /** Takes back a post that nobody has planned or sent. */
+  withdraw: (publicationId: string) => void
   /** Texts that a draft still lacks are written, if nobody is at it already. */
   writePostTexts: (draft: Draft) => void
   now: () => number
@@ -75,6 +77,7 @@ export function createAutopilotReports({
   isHandled,
   preparedFor,
   assertWished,
+  withdraw,
   writePostTexts,
   now,
 }: AutopilotReportsOptions) {
@@ -145,10 +148,13 @@ export function createAutopilotReports({
     if (run.state !== 'ready' || !run.draftId || run.trigger === 'manual') {
       throw new AppError('Dieser Lauf hat keinen fertigen Entwurf für einen Termin.', { code: 'not-ready' })
     }
-    const automation = records.owned(run.automationId, workspaceId)
     const status = STATUSES.find((each) => each === input.status)
     if (!status) throw new AppError('Unbekannter Autopilot-Status.')
     const { autopilot: stored } = run
+    const prepared = status === 'prepared' && idOf(input.publicationId)
+    // Deleted meanwhile: its post is nobody's.
+    if (prepared && !records.find(run.automationId)) assertWished(run, prepared)
+    const automation = records.owned(run.automationId, workspaceId)
     if (isClosed(run, automation)) {
       if (stored?.status === status && status !== 'paused') return run
       throw new AppError('Dieser Lauf ist schon abgeschlossen.', { code: 'autopilot-final' })
@@ -179,6 +185,11 @@ export function createAutopilotReports({
       retryAt: null,
     }
     const keep = (more: Partial<AutopilotRecord>) => runs.note(run, { autopilot: { ...outcome, ...more } })
+    /** Its draft waits for its owner, who has not seen what was prepared of it. */
+    function giveUp(more: Partial<AutopilotRecord>): AutomationRun {
+      if (publicationId) withdraw(publicationId)
+      return keep({ ...more, status: 'paused', final: true, publicationId: null })
+    }
 
     if (status === 'preparing') {
       if (isLeased(stored, runnerId)) {
@@ -186,10 +197,12 @@ export function createAutopilotReports({
       }
       if (outcome.attempts >= MAX_ATTEMPTS) {
         const reason = 'Autopilot pausiert: Mehrere Versuche fehlgeschlagen'
-        keep({ status: 'paused', code: 'attempts', cause: stored?.code ?? 'error', reason, final: true })
+        giveUp({ code: 'attempts', cause: stored?.code ?? 'error', reason })
         throw new AppError(reason, { code: 'attempts-exhausted' })
       }
-      return keep({ attempts: outcome.attempts + 1 })
+      // Its window was only reloaded, or the service was away.
+      const goesOn = stored?.status === 'preparing' && runnerId !== null && stored.runnerId === runnerId
+      return keep({ attempts: goesOn ? outcome.attempts : outcome.attempts + 1 })
     }
     if (status === 'prepared') {
       if (!publicationId) throw new AppError('Veröffentlichung fehlt.')
@@ -208,7 +221,7 @@ export function createAutopilotReports({
       channel: AUTOMATION_CHANNELS.find((each) => each === input.channel) ?? null,
     }
     if (status === 'handled') return keep({ publicationId, ...told })
-    const final = input.final === true || FINAL_CODES.includes(known)
+    if (input.final === true || FINAL_CODES.includes(known)) return giveUp(told)
     const wait = isFiniteNumber(input.retryInMs)
       ? clamp(input.retryInMs, MINUTE_MS, 60 * MINUTE_MS)
       : // Shortly before its time, whoever has just signed in can't wait so long.
@@ -216,8 +229,7 @@ export function createAutopilotReports({
     const wasTried = stored?.status !== 'preparing' || AUTOPILOT_FAILURES.has(known)
     return keep({
       ...told,
-      final,
-      retryAt: final ? null : new Date(now() + wait).toISOString(),
+      retryAt: new Date(now() + wait).toISOString(),
       attempts: wasTried ? outcome.attempts : outcome.attempts - 1,
     })
   }

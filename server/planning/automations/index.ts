@@ -98,6 +98,7 @@ export function createAutomations({
       // One that has its time already only waits to be noted.
       if (publication && !publication.scheduledAt) wish.assertWished(run, publication)
     },
+    withdraw: prepared.withdraw,
     writePostTexts,
     now,
   })

@@ -82,6 +82,11 @@ test('a version that nobody has named is called by its first slide, and no fille
   expect(JSON.stringify(copy)).not.toMatch(/eigene|version/i)
 })
 
+test('a short subject of a short brand still makes a title that TikTok takes', () => {
+  const yoga = { ...draft('Yoga', 'Yoga', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }
+  expect(fallbackPublishCopy(yoga).title).toBe('Yoga – Bo – Atme tief ein')
+})
+
 test('a slideshow without any text is named after its brand', () => {
   expect(fallbackPublishCopy(draft('', '', ''))).toEqual({
     title: 'My Brand',

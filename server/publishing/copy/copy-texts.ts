@@ -68,7 +68,8 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
     .filter(Boolean)
 
   let title = cleanTitle(hook)
-  for (const extra of [topic, brand]) {
+  // Without a title of some length, no automation could post it.
+  for (const extra of [topic, brand, ...others.map((slide) => slide.title || slide.body)]) {
     if (title.length >= TITLE_MIN_LENGTH || title.toLowerCase().includes(extra.toLowerCase())) continue
     title = cleanTitle(title ? `${title} – ${extra}` : extra)
   }

@@ -41,6 +41,8 @@ const decisions: { what: string; item: Partial<AutopilotItem>; decision: string 
     decision: 'prepare',
   },
   { what: 'with a publication', item: { handled: true }, decision: 'recover' },
+  // It may have gone out long ago, and nobody heard that it was planned.
+  { what: 'with one, past its time', item: { handled: true, slotAt: inMinutes(-60) }, decision: 'recover' },
 ]
 for (const { what, item, decision } of decisions) {
   test(`a draft that is ${what}: ${decision}`, () => {
@@ -131,4 +133,15 @@ test('a pause is told once, not at every look', async () => {
   await pass({}, anItem(), { prepare, onEvent: said }).result
   await pass({}, anItem({ autopilotRun: last }), { prepare, onEvent: said }).result
   expect(said).toHaveBeenCalledOnce()
+})
+
+test('a window that opens another brand meanwhile reports no failure', async () => {
+  let isLeft = false
+  const prepare = async () => {
+    isLeft = true
+    throw new DOMException('The request was ended.', 'AbortError')
+  }
+  const { result, reported } = pass({}, anItem(), { prepare, isCancelled: () => isLeft })
+  expect(await result).toMatchObject({ outcome: 'stopped' })
+  expect(reported()).toEqual(['preparing'])
 })

@@ -51,13 +51,14 @@ export function decideAutopilotItem(
     autopilot.runnerId !== runnerId &&
     Math.abs(now - Date.parse(autopilot.at ?? '')) < OTHER_RUNNER_MS
   if (isElsewhere) return { action: 'skip' }
-  const hasTexts = handled || isRecord(draft?.publishCopy)
+  // What became of a post, only the post itself can say.
+  if (handled) return { action: 'recover' }
+  const hasTexts = isRecord(draft?.publishCopy)
   if (Date.parse(slotAt) - now < LEAD_TO_PREPARE_MS) {
     return { action: 'pause', code: hasTexts ? 'overdue' : 'copy-missing' }
   }
   // The service writes them soon after the draft was made.
-  if (!hasTexts) return { action: 'skip' }
-  return { action: handled ? 'recover' : 'prepare' }
+  return { action: hasTexts ? 'prepare' : 'skip' }
 }
 
 export function classifyAutopilotError(error: unknown): AutopilotPause {
@@ -255,7 +256,8 @@ function planRun(
       if (known) return await takeUp(known)
       return await (action === 'recover' ? handled() : prepareAndSchedule())
     } catch (error) {
-      return isUnwanted(error) ? result('stopped') : pause(classifyAutopilotError(error))
+      // Whoever goes on from here is told of no failure.
+      return isUnwanted(error) || isCancelled() ? result('stopped') : pause(classifyAutopilotError(error))
     }
   }
 

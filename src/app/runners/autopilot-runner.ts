@@ -6,11 +6,25 @@ import {
   autopilotRunnerApi,
 } from '../../clients/autopilot-client.ts'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { WORKSPACE_CHANGED } from '../../clients/workspace-scope.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
 
 const FIRST_PASS_MS = 8000
 const NEXT_PASS_MS = 60_000
 const SOON_MS = 500
+
+const RUNNER_KEY = 'radarez:autopilot-runner'
+let ownId = ''
+
+/** A window that is reloaded, or opens another brand, goes on with what it has begun. Any other one waits for it. */
+function windowRunnerId(): string {
+  if (ownId) return ownId
+  ownId = sessionStorage.getItem(RUNNER_KEY) ?? `ap-${randomUuid()}`
+  // A window that is opened from this one gets a copy of its storage.
+  sessionStorage.removeItem(RUNNER_KEY)
+  window.addEventListener('pagehide', () => sessionStorage.setItem(RUNNER_KEY, ownId))
+  return ownId
+}
 
 interface AutopilotRunnerOptions {
   enabled: boolean
@@ -22,7 +36,7 @@ export function useAutopilotRunner({ enabled, onEvent }: AutopilotRunnerOptions)
   const tell = useEffectEvent(onEvent)
   useEffect(() => {
     if (!enabled || !runsInDesktop() || !desktopBridge()?.publishPublication) return
-    const runnerId = `ap-${randomUuid()}`
+    const runnerId = windowRunnerId()
     let live = true
     let running = false
     /** Somebody waits for an answer since then. */
@@ -68,9 +82,15 @@ export function useAutopilotRunner({ enabled, onEvent }: AutopilotRunnerOptions)
     plan(FIRST_PASS_MS)
     document.addEventListener('visibilitychange', soon)
     window.addEventListener(AUTOPILOT_CHECK_EVENT, soonAll)
-    return () => {
+    // Its requests end at once, which is no failure.
+    const leave = () => {
       live = false
+    }
+    window.addEventListener(WORKSPACE_CHANGED, leave)
+    return () => {
+      leave()
       clearTimeout(timer)
+      window.removeEventListener(WORKSPACE_CHANGED, leave)
       document.removeEventListener('visibilitychange', soon)
       window.removeEventListener(AUTOPILOT_CHECK_EVENT, soonAll)
     }

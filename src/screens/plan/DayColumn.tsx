@@ -14,7 +14,7 @@ import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
-import { approvalProgress, jobPlanState } from './plan-states.ts'
+import { approvalProgress, hasOpenTime, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
 import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
 
@@ -244,10 +244,7 @@ const JobCard = memo(function JobCard({
   const planState = jobPlanState(job, publication)
   if (!planState) return null
   const title = job.title || titleOf(publicationId)
-  const canMove =
-    ['scheduled', 'missed', 'failed'].includes(state) &&
-    publication !== undefined &&
-    postSteps(publication).includes('plan')
+  const canMove = hasOpenTime(job) && publication !== undefined && postSteps(publication).includes('plan')
   /** It would go out as it was before, and so stays. */
   const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
   const needsYou = planState === 'needs-you'

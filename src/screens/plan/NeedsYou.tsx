@@ -1,5 +1,5 @@
 import { CalendarClock, Hand } from 'lucide'
-import type { JSX, ReactNode } from 'react'
+import { type JSX, type ReactNode, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
@@ -17,6 +17,8 @@ import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
+import { AutopilotConsentDialog } from './automations/AutopilotConsentDialog.tsx'
+import { autopilotAvailable } from './automations/shared-pieces.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
 import { approvalProgress, type NeedsYouItem } from './plan-states.ts'
@@ -77,11 +79,13 @@ function Row({ picture, title, line, channels, children }: RowProps) {
 
 type ApprovalRowProps = Omit<NeedsYouProps, 'items'> & { approval: ApprovalItem }
 
-function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps) {
+function ApprovalRow({ approval, plan, onDiscard, onReviewApproval }: ApprovalRowProps) {
   const { t } = useLocale()
+  const [asksForConsent, setAsksForConsent] = useState(false)
   const { draftId, title, slide, language, automationName, slotAt, trigger, overdue, channels } = approval
   const { reason } = approvalProgress(approval)
-  const lacksAccount = reason && autopilotRemedy(approval.autopilotRun) === 'reconnect'
+  // Both take the program that posts.
+  const remedy = reason && autopilotAvailable() ? autopilotRemedy(approval.autopilotRun) : null
   const obstacle = useActivityCenter()?.trashObstacle(draftId)
   const when =
     trigger !== 'manual' && t(overdue ? 'Termin {when} verpasst' : 'Für {when}', { when: slotTime(slotAt) })
@@ -100,10 +104,26 @@ function ApprovalRow({ approval, onDiscard, onReviewApproval }: ApprovalRowProps
       >
         {t('Verwerfen')}
       </Button>
-      {lacksAccount && !runsOnPhone() && <Button onClick={showAccounts}>{t('Neu verbinden')}</Button>}
+      {remedy === 'reconnect' && <Button onClick={showAccounts}>{t('Neu verbinden')}</Button>}
+      {remedy === 'consent' && (
+        <Button disabled={plan.busy !== ''} onClick={() => setAsksForConsent(true)}>
+          {t('Neu bestätigen')}
+        </Button>
+      )}
       <Button icon={CalendarClock} onClick={() => onReviewApproval(approval)}>
         {t('Prüfen & planen')}
       </Button>
+      {asksForConsent && (
+        <AutopilotConsentDialog
+          name={automationName}
+          channels={approval.channels}
+          onCancel={() => setAsksForConsent(false)}
+          onConfirm={(accounts) => {
+            setAsksForConsent(false)
+            void plan.confirmAutopilot(approval, accounts)
+          }}
+        />
+      )}
     </Row>
   )
 }

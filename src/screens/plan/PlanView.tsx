@@ -24,15 +24,13 @@ import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { needsYouItems } from './plan-states.ts'
+import { hasOpenTime, needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
-import { usePlan } from './use-plan.ts'
+import { isProgramOpen, usePlan } from './use-plan.ts'
 import { LAST_WEEK, WeekCalendar } from './WeekCalendar.tsx'
 import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
-/** So long after its last sign, the program that sends posts counts as closed. */
-const ALIVE_MS = 3 * 60_000
 const LONGEST_TO_SHOW_MS = 2000
 
 const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
@@ -82,7 +80,7 @@ export default function PlanView({
   )
   /** Whatever needs somebody comes first, and would push all the rest down. */
   const isReading = !schedule && !plan.problem
-  const isAlive = Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
+  const isAlive = isProgramOpen(schedule)
   const posts = new Map(publications.map((post) => [post.id, post]))
   const titleOf = (publicationId: string): string =>
     publications.find(({ id }) => id === publicationId)?.title ||
@@ -104,8 +102,13 @@ export default function PlanView({
   async function place(slotAt: string, wanted?: CarriedPost | null): Promise<void> {
     const post = wanted ?? carried
     setCarried(null)
-    const job = post?.kind === 'job' && jobs.find(({ id }) => id === post.id)
-    const publication = post ? ready.find(({ id }) => id === post.id) : ready[0]
+    const taken = post?.kind === 'job' ? jobs.find(({ id }) => id === post.id) : undefined
+    const publicationId = post ? (taken?.publicationId ?? post.id) : ready[0]?.id
+    const publication = ready.find(({ id }) => id === publicationId)
+    // Another window may have planned it meanwhile, or lifted its time.
+    const job = [taken, ...jobs.filter((each) => !publication && each.publicationId === publicationId)].find(
+      (each) => each && hasOpenTime(each),
+    )
     const planned = job ? await plan.move(job, slotAt) : publication && (await plan.plan(publication, slotAt))
     if (planned) follow(planned.job)
   }

@@ -32,6 +32,10 @@ export function jobPlanState({ state }: ScheduleJob, post?: ListedPublication): 
   return JOB_STATES[state] && (told ?? JOB_STATES[state])
 }
 
+/** It has not gone out, and can get another time. */
+export const hasOpenTime = ({ state }: ScheduleJob): boolean =>
+  state === 'scheduled' || state === 'missed' || state === 'failed'
+
 /** How far the automation has got with a finished draft. */
 export const approvalProgress = ({ delivery, autopilotRun }: ApprovalItem) =>
   autopilotState({ delivery, autopilot: autopilotRun })

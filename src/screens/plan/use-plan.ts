@@ -1,7 +1,11 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { startWorkspaceAccountPreflight } from '../../clients/account-preflight-client.ts'
 import { readApprovals } from '../../clients/automations-client.ts'
-import { AUTOPILOT_EVENT } from '../../clients/autopilot-client.ts'
+import {
+  AUTOPILOT_EVENT,
+  requestAutopilotCheck,
+  setAutomationAutopilot,
+} from '../../clients/autopilot-client.ts'
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import {
   type PublicationHistory,
@@ -25,6 +29,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
+import type { AutopilotAccounts } from '../../models/planning/automation.ts'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
 import type { RhythmFields } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
@@ -35,6 +40,13 @@ import { weekdayAndTime } from './plan-dates.ts'
 
 const READ_EVERY_MS = 30_000
 const NO_PUBLICATIONS: PublicationHistory = []
+
+export const AUTOPILOT_ON = 'Automatisch posten ist an. Fertige Entwürfe werden zu ihrem Termin geplant.'
+
+/** So long after its last sign, the program that sends posts counts as closed. */
+const ALIVE_MS = 3 * 60_000
+export const isProgramOpen = (schedule: Schedule | null): boolean =>
+  Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
 
 interface Notice {
   message: string
@@ -171,7 +183,20 @@ export function usePlan() {
       run(
         `job:${id}`,
         () => confirmMissedJob(id),
-        () => ({ message: 'Wird jetzt gesendet.' }),
+        () => ({
+          message: isProgramOpen(schedule)
+            ? 'Wird jetzt gesendet.'
+            : 'Öffne Radarez auf deinem Mac. Dann wird der Beitrag gesendet.',
+        }),
+      ),
+    confirmAutopilot: ({ automationId, channels }: ApprovalItem, accounts: AutopilotAccounts) =>
+      run(
+        `consent:${automationId}`,
+        async () => {
+          await setAutomationAutopilot(automationId, { enabled: true, channels, accounts })
+          requestAutopilotCheck()
+        },
+        () => ({ message: AUTOPILOT_ON }),
       ),
     saveTimes: (rhythm: Omit<RhythmFields, 'timezone'>) =>
       run(

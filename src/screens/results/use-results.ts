@@ -65,6 +65,11 @@ export function useResults() {
     try {
       if (!take(await readResults(), asked)) return
       setNowMs(Date.now())
+      // The service is back, so nobody is told that it is away.
+      setNotices((known) => known.filter(({ code }) => code !== 'network'))
+      setLive((known) =>
+        Object.fromEntries(Object.entries(known).filter(([, { code }]) => code !== 'network')),
+      )
       // It said that there are no results.
       if (!state) setError([])
     } catch (failure) {

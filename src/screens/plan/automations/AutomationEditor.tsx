@@ -96,7 +96,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
       }
     >
       <Rail editor={editor} />
-      {editor.problem && <ErrorBanner title={t(editor.problem)} />}
+      {editor.problem && <ErrorBanner className="automation-problem" title={t(editor.problem)} />}
       <div className="automation-body">
         <div className="automation-step">
           {step === 'topics' && <TopicsStep editor={editor} />}

@@ -8,6 +8,7 @@ import {
   runAutomation,
 } from '../../../clients/automations-client.ts'
 import {
+  AUTOPILOT_CHECK_EVENT,
   AUTOPILOT_EVENT,
   requestAutopilotCheck,
   setAutomationAutopilot,
@@ -17,6 +18,7 @@ import { messageOf } from '../../../models/core/app-error.ts'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import { AUTOPILOT_ON } from '../use-plan.ts'
 import { isActiveRun } from './AutomationCard.tsx'
 
 const WORKING_MS = 4000
@@ -61,9 +63,11 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
   useEffect(() => {
     const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
     window.addEventListener(AUTOPILOT_EVENT, readAnew)
+    window.addEventListener(AUTOPILOT_CHECK_EVENT, readAnew)
     return () => {
       clearInterval(timer)
       window.removeEventListener(AUTOPILOT_EVENT, readAnew)
+      window.removeEventListener(AUTOPILOT_CHECK_EVENT, readAnew)
       if (isWorking) tellOfDrafts()
     }
   }, [isWorking])
@@ -126,9 +130,7 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
           await setAutomationAutopilot(id, { enabled, channels, accounts })
           if (enabled) requestAutopilotCheck()
         },
-        enabled
-          ? 'Automatisch posten ist an. Fertige Entwürfe werden zu ihrem Termin geplant.'
-          : 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.',
+        enabled ? AUTOPILOT_ON : 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.',
       ),
   }
 }
