@@ -66,7 +66,6 @@ export function SchedulePicker({
     return () => clearTimeout(clock)
   }, [next])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each round asks anew
   useEffect(() => {
     let current = true
     nextFreeSlot({ channels: asked ? asked.split(',') : [] })
