@@ -13,15 +13,24 @@ const soonMs = 10_000
 const laterMs = 30_000
 const latestMs = 60_000
 const minuteMs = 60_000
-const dayMs = 24 * 60 * minuteMs
+const hourMs = 60 * minuteMs
+const dayMs = 24 * hourMs
 
 /** YouTube has the video, and isn't done with it. */
 const isPending = ({ status, providerVideoId }: Readonly<WorkRecord>) =>
   (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
 
+const ageOf = ({ uploadedAt, createdAt }: Readonly<WorkRecord>, now: string) =>
+  Date.parse(now) - Date.parse(uploadedAt ?? createdAt)
+
+/** Its owner was told to make it public, on YouTube itself. */
+function mayBecomePublic(record: Readonly<WorkRecord>, now: string): boolean {
+  const { status, provider, youtubeChannelId } = record
+  return status === 'failed' && isHiddenShort(provider, youtubeChannelId) && ageOf(record, now) < 7 * dayMs
+}
+
 /** YouTube takes minutes. After a day, nobody will ever learn from it what became of the video. */
-const isOverdue = ({ uploadedAt, createdAt }: Readonly<WorkRecord>, now: string) =>
-  Date.parse(now) - Date.parse(uploadedAt ?? createdAt) > dayMs
+const isOverdue = (record: Readonly<WorkRecord>, now: string) => ageOf(record, now) > dayMs
 
 /** Its channel was disconnected. Without a network, it may still answer. */
 const isOutOfReach = (error: unknown) => error instanceof AppError && error.code !== 'YOUTUBE_NETWORK'
@@ -59,7 +68,10 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
   let isScheduled = false
 
   async function sweep(): Promise<void> {
-    for (const record of records.all().filter(isPending)) {
+    const isDue = (record: Readonly<WorkRecord>) =>
+      isPending(record) ||
+      (mayBecomePublic(record, now()) && Date.parse(now()) - Date.parse(record.updatedAt) >= hourMs)
+    for (const record of records.all().filter(isDue)) {
       const { publicationId, providerVideoId } = record
       let isUndecided = false
       const result = await publisher
@@ -68,6 +80,7 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
           isUndecided = isOutOfReach(error)
           return { error: messageOf(error) }
         })
+      if (!isPending(record) && !result.status) continue
       isUndecided ||= result.status === 'processing'
       const { provider = record.provider ?? null, error = null } = result
       const status =
@@ -118,6 +131,7 @@ export function createReadBacks({ records, publisher, now, inTurn }: ReadBacksOp
     try {
       const pending = records.all().filter(({ status }) => status === 'uploaded' || status === 'processing')
       if (pending.length) schedule(reconcileDelay(pending, now()))
+      else if (records.all().some((record) => mayBecomePublic(record, now()))) schedule(hourMs)
     } catch {
       schedule(laterMs)
     }

@@ -316,9 +316,10 @@ test('a reel without YouTube is rendered and never uploaded; its video moves wit
   expect((await workflow.renderedVideo(reel.id))?.path).toContain(data)
 })
 
-test('a Short that YouTube keeps private is reported with its address', async () => {
+test('a Short that YouTube keeps private is reported with its address, until its owner makes it public there', async () => {
   youtube.treatment.isAudited = false
-  const room = await openRoom()
+  let laterMs = 0
+  const room = await openRoom({ now: () => new Date(Date.now() + laterMs).toISOString() })
   const publication = room.publication()
   await room.workflow.enqueue(publication.id)
   release(room, publication)
@@ -327,6 +328,17 @@ test('a Short that YouTube keeps private is reported with its address', async ()
     retry: false,
     videoUrl: `https://www.youtube.com/shorts/${youtube.videos[0]?.id}`,
   })
+
+  const [video] = youtube.videos
+  Object.assign(video?.status, { privacyStatus: 'public' })
+  laterMs = 2 * 3_600_000
+  youtube.treatment.mood = () => 'cut-before'
+  await room.workflow.pump()
+  expect(channelIssue('youtube', room.workflow.history()[0])?.code).toBe('hidden-short')
+  youtube.treatment.mood = () => undefined
+  await room.workflow.pump()
+  expect(statusOf(room, publication)).toBe('published')
+  expect(youtube.videos).toHaveLength(1)
 })
 
 // The service dies as it sends a request, or after YouTube has worked it off.

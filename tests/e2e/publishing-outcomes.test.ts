@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
@@ -153,7 +154,7 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
   })
 })
 
-test('whoever writes another text while a post is still being prepared sends that one alone', async () => {
+test('while a post is being prepared, another text or slide takes its place, and only what was looked at is sent', async () => {
   Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
   const goOn = await leaveWhilePreparing(
     'Nobody tells you',
@@ -164,13 +165,21 @@ test('whoever writes another text while a post is still being prepared sends tha
     .click()
   await compose('The second text about cold water, which its owner wants to be read by everybody out there.')
   await button('Send now').click()
+
+  // Meanwhile another device writes on a slide, which nobody has looked at here.
+  const { drafts } = (await service.request('/api/state')).body
+  const draft = (drafts as Draft[]).find(({ title }) => title.startsWith('Nobody'))
+  const slides = draft?.slides.map((slide, index) => (index === 2 ? { ...slide, title: 'Brr' } : slide))
+  await service.request('/api/drafts', { body: { ...draft, slides } })
   goOn()
+  await page.getByText('The draft was changed after its text was approved.').waitFor()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Send now').click()
   await isHome()
   const { body } = await service.request('/api/publications')
   const posts = (body.publications as ListedPublication[]).filter(({ title }) => title?.startsWith('Nobody'))
   expect(posts.map(({ status, captions }) => [status, captions?.tiktok?.slice(0, 10)])).toEqual([
     ['published', 'The second'],
-    ['blocked', 'The first '],
   ])
 })
 

@@ -348,6 +348,8 @@ export class PublisherWorld {
       (step) =>
         !offered.includes(step) &&
         !(step === 'trash' && publication.trashedAt) &&
+        // Of two devices that go on with a post at once, the second takes up what the first has opened.
+        !(step === 'continue' && publication.status === 'ready' && publication.resumeChannels?.length) &&
         // Nothing is sent by it, whenever it ends.
         !(step === 'cancel' && searchedChannel(publication)),
     )

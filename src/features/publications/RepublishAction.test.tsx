@@ -11,6 +11,23 @@ afterEach(() => {
   Reflect.deleteProperty(window, 'vazuvedDesktop')
 })
 
+const job = {
+  id: 'p1',
+  workspaceId: 'main',
+  fingerprint: 'f1',
+  status: 'published',
+  channels: { tiktok: { status: 'published' }, instagram: { status: 'published' } },
+} as unknown as ListedPublication
+
+test('after a refused reel, the carousel can be chosen', async () => {
+  vi.spyOn(window, 'fetch').mockResolvedValue(Response.json({ error: 'Zu lang.' }, { status: 400 }))
+  await render(<RepublishAction job={job} channels={['instagram']} blocked={false} onResult={vi.fn()} />)
+  await page.getByRole('radio', { name: 'Reel' }).click()
+  await page.getByRole('button').last().click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Zu lang.')
+  await expect.element(page.getByRole('radio', { name: 'Karussell' })).toBeEnabled()
+})
+
 test('a post sent again goes out although its person has left the page meanwhile', async () => {
   const answer = Promise.withResolvers<void>()
   const publishPublication = vi.fn(async () => ({ status: 'publishing', publicationId: 'p2' }))
@@ -29,13 +46,6 @@ test('a post sent again goes out although its person has left the page meanwhile
       republishChannels: channels,
     })
   })
-  const job = {
-    id: 'p1',
-    workspaceId: 'main',
-    fingerprint: 'f1',
-    status: 'published',
-    channels: { tiktok: { status: 'published' } },
-  } as unknown as ListedPublication
   const screen = await render(
     <RepublishAction job={job} channels={['tiktok']} blocked={false} onResult={vi.fn()} />,
   )

@@ -63,6 +63,14 @@ function keepWish(key: string, wish: Wish | null): void {
   }
 }
 
+/** Nothing was made of the wish, so the next one may be another. An earlier try may still be in the making. */
+const isRefused = (failure: unknown): boolean =>
+  failure instanceof AppError &&
+  failure.status !== undefined &&
+  failure.status >= 400 &&
+  failure.status < 500 &&
+  failure.code !== 'prepare-busy'
+
 /** Posts the attempt again on the chosen channels. */
 export function RepublishAction({
   job,
@@ -132,6 +140,7 @@ export function RepublishAction({
         startedPublication(result.id)
       if (isCurrent()) onResult(result)
     } catch (failure) {
+      if (isRefused(failure)) keepWish(key, null)
       const { publicationId, isUnsent } = recordOf(failure instanceof AppError && failure.details)
       const refusal = isUnsent
         ? 'Ein früherer Versuch wartet noch. Sende ihn oder lege ihn in den Papierkorb.'

@@ -22,6 +22,7 @@ import { PublishChannelPreview } from './PublishChannelPreview.tsx'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import type { AccountProjection, PublishFix } from './publish-blockers.ts'
 import { renderChannelImages } from './publish-flow.ts'
+import { saveAsSeen } from './save-as-seen.ts'
 import type { Compose } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
 import { CaptionEditor } from './views/CaptionEditor.tsx'
@@ -209,7 +210,7 @@ export function ComposeView({
           draftId={panel.draftId}
           renderImages={async () => {
             await copy.flush()
-            return renderChannelImages(await panel.saveDraft())
+            return renderChannelImages(await saveAsSeen(panel))
           }}
           onSending={(send) =>
             operations.run(async ({ say, isCurrent }) => {

@@ -20,7 +20,6 @@ import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
@@ -33,6 +32,7 @@ import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
 import { preparedMessage, prepareRequest, renderPublishSlides, type VideoChoice } from './publish-flow.ts'
 import { forgetPrepare, inflightKey, pendingPrepare, trackPrepare } from './publish-inflight.ts'
+import { saveAsSeen, shownSlides } from './save-as-seen.ts'
 import { type Compose, panelAbilities, publishedNames } from './use-compose.ts'
 import type { Operation, Operations } from './use-operations.ts'
 
@@ -139,10 +139,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   /** What the dialog shows right now. */
   function wishNow(): string {
-    const { slides, theme, brand, image, language } = panel
     const { youtube, channel, instagramMediaType, music } = video
     return JSON.stringify([
-      drawnContentHash({ slides, theme, brand, image, language }),
+      shownSlides(panel),
       channels,
       captions,
       copy.values.title,
@@ -167,7 +166,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     await assertQueueFree(operation)
     await step(copy.flush())
     say('Entwurf wird gespeichert …')
-    const draft = await step(panel.saveDraft())
+    const draft = await step(saveAsSeen(panel))
     const instagram = native && channels.includes('instagram') && video.instagramMediaType === 'carousel'
     const slides = await renderPublishSlides(draft, { instagram, operation })
     say('{v0} werden beim Server geprüft …', { v0: publicationSlideLabel(draft.slides.length) })

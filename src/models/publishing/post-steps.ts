@@ -288,6 +288,8 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     reconnect: stands === 'signed-out' || state?.issue?.kind === 'reconnect',
     // A single channel that has its post already needs nobody.
     renew: post.slideshow !== undefined,
+    // A Short that stopped before its upload left nothing to look at.
+    look: !isShort || stands !== 'blocked',
     link: !isShort && !post.deletionReport && !post.trashedAt,
   }
   return STEPS[stands].filter((step) => offers[step] ?? true)

@@ -10,6 +10,7 @@ import { slotTime } from '../../../models/planning/slot-time.ts'
 import { scheduleWord } from './schedule-word.ts'
 
 const MINUTE_MS = 60_000
+const DAY_MS = 86_400_000
 
 /** As a field for date and time holds it, in the user's own time. */
 function localValue(time: Date): string {
@@ -52,6 +53,18 @@ export function SchedulePicker({
   /** Undefined until the answer is there. */
   const [next, setNext] = useState<string | null>()
   const asked = channels.join()
+  const [round, setRound] = useState(0)
+
+  // Whoever comes back to a dialog that stayed open over night finds a time that is still to come.
+  useEffect(() => {
+    if (!next) return
+    const leftMs = Date.parse(next) - Date.now() - MINUTE_MS
+    const clock = setTimeout(
+      () => setRound((last) => last + 1),
+      Math.min(Math.max(leftMs, MINUTE_MS), DAY_MS),
+    )
+    return () => clearTimeout(clock)
+  }, [next])
 
   useEffect(() => {
     let current = true
@@ -61,14 +74,14 @@ export function SchedulePicker({
       .then((slotAt) => {
         if (!current) return
         setNext(slotAt)
-        if (given) return
+        if (given || round > 0) return
         if (slotAt) setCustom(localValue(new Date(slotAt)))
         else setMode('custom')
       })
     return () => {
       current = false
     }
-  }, [asked, given])
+  }, [asked, given, round])
 
   const customTime = new Date(custom)
   const typed = Number.isNaN(customTime.getTime()) ? null : customTime.toISOString()
