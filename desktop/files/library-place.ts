@@ -1,5 +1,5 @@
-import { readdirSync, rmdirSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { readdirSync } from 'node:fs'
+import { dirname } from 'node:path'
 
 /** Data folders in which the service has opened a library. */
 const withLibrary = new Set<string>()
@@ -25,20 +25,4 @@ export function isLibraryGone(dataDir: string): boolean {
 export function requireLibrary(file: string): void {
   if (!isLibraryGone(dirname(file))) return
   throw Object.assign(new Error(`The library is no longer in its place: ${dirname(file)}`), { code: 'EIO' })
-}
-
-/** What the browsers made in the place of a data folder that is gone would keep it from being put back. */
-export function clearPlace(dataDir: string): void {
-  if (isLibraryGone(dataDir)) removeEmptyFolders(dataDir)
-}
-
-function removeEmptyFolders(folder: string): void {
-  try {
-    for (const entry of readdirSync(folder, { withFileTypes: true })) {
-      if (entry.isDirectory()) removeEmptyFolders(join(folder, entry.name))
-    }
-    rmdirSync(folder)
-  } catch {
-    // It isn't there, or something lies in it.
-  }
 }

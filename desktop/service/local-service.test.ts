@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
@@ -140,7 +140,7 @@ test('while the data folder is elsewhere, nothing begins anew in its place, and 
   folders.push(away)
   renameSync(dataDir, away)
   // As the browsers do.
-  mkdirSync(join(dataDir, 'Default'), { recursive: true })
+  mkdirSync(dataDir)
   const file = join(dataDir, 'account-profiles.json')
   await expect(saveJson(file, {})).rejects.toMatchObject({ code: 'EIO' })
   await expect(readJson(file)).rejects.toMatchObject({ code: 'EIO' })
@@ -151,8 +151,9 @@ test('while the data folder is elsewhere, nothing begins anew in its place, and 
       reason: expect.stringContaining(dataDir),
     }),
   )
-  expect(existsSync(dataDir)).toBe(false)
+  expect(readdirSync(dataDir)).toEqual([])
 
+  rmSync(dataDir, { recursive: true })
   renameSync(away, dataDir)
   expect(await service.ensure()).toEqual({ healthy: true, action: 'started' })
 })

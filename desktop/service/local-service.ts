@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 import { setTimeout as wait } from 'node:timers/promises'
 import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { clearPlace, isLibraryGone, rememberLibrary } from '../files/library-place.ts'
+import { isLibraryGone, rememberLibrary } from '../files/library-place.ts'
 import { t } from '../ui-locale.ts'
 import type { BackendLog } from './backend-log.ts'
 import { guardProcess } from './guard.ts'
@@ -221,7 +221,6 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       attempt ??= bringUp().finally(() => {
         attempt = undefined
         if (service?.proven) rememberLibrary(dataDir)
-        clearPlace(dataDir)
       })
       return attempt
     },

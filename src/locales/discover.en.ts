@@ -3,6 +3,7 @@ const texts: Readonly<Record<string, string>> = {
   Slideshows: 'Slideshows',
   'z. B. 250000': 'e.g. 250000',
   'z. B. 10000': 'e.g. 10000',
+  'Weitere gemerkte Slideshows zeigen': 'Show other saved slideshows',
   // a search that lost its worker
   'Suche wartet': 'Search is waiting',
   'Sie startet, sobald das Recherche-Fenster frei ist.': 'It starts as soon as the research window is free.',

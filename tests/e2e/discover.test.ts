@@ -56,6 +56,19 @@ test('from a niche on the start page to a version of one’s own', async () => {
   expect(complaints).toEqual([])
 })
 
+test('whoever saved more than a thousand slideshows finds the oldest of them, too', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  const { items } = (await service.request('/api/posts?scope=all&minPreset=all')).body
+  await page.evaluate((oldest) => {
+    const ids = [oldest, ...Array.from({ length: 1000 }, (_, n) => `9${n}`)]
+    localStorage.setItem('vazuved-research:bookmarks', JSON.stringify(ids))
+  }, items[0].id)
+  await page.reload()
+  await page.getByRole('tab', { name: /^Saved/ }).click()
+  await page.getByRole('button', { name: 'Show other saved slideshows' }).click()
+  await expect.poll(() => cards(page).count()).toBe(1)
+})
+
 test('a link on the start page is read, and Discover shows its post', async () => {
   const { page } = await openPage(service.url)
   const id = '7301234567890123999'

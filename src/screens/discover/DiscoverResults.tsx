@@ -96,6 +96,13 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
       {result && !error && items.length === 0 && (
         <NothingFound page={page} research={props.research} found={found} answer={result} />
       )}
+      {found.olderBookmarks && !loading && (
+        <div className="discover-more">
+          <p>
+            <Button onClick={found.olderBookmarks}>{t('Weitere gemerkte Slideshows zeigen')}</Button>
+          </p>
+        </div>
+      )}
       {bookmarks.error && (
         <p role="alert" className="discover-problem">
           {t(bookmarks.error)}

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { type DiscoverBookmarks, useDiscoverBookmarks } from '../../clients/discover-bookmarks.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { whenCalm } from '../../clients/when-idle.ts'
@@ -14,7 +14,7 @@ import type { Research } from './use-research.ts'
 export const PORTION = 24
 export const MOST_CARDS = 240
 const MOST_LABELS = 24
-/** The service looks for no more; the latest stand last. */
+/** The service looks for no more at once; the latest stand last. */
 const MOST_SAVED = 1000
 
 export interface FoundPosts {
@@ -23,6 +23,8 @@ export interface FoundPosts {
   loading: boolean
   reload: () => void
   bookmarks: DiscoverBookmarks
+  /** Looks through the bookmarks before these, and after the oldest through the latest; null while all are looked through. */
+  olderBookmarks: (() => void) | null
   activeFilters: number
   /** The shown search has found nothing yet: these are from earlier ones. */
   isStored: boolean
@@ -55,7 +57,7 @@ function discoverParams(
     sort: state.ranking,
     includeRelated: flag(state.includeRelated),
     onlyPreview: flag(state.onlyPreview),
-    saved: isSaved ? savedIds.slice(-MOST_SAVED).join(',') : '',
+    saved: isSaved ? savedIds.join(',') : '',
     jobId,
     onlyJob: flag(jobId !== ''),
     preset: flag(presetQuery !== null),
@@ -72,7 +74,10 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
   const isOwn = job !== null && job.id === searchJobId
   // With every new post, and at its end, the search is asked again for what it has found.
   const progress = isOwn && [task.active || job.status, recordsOf(task.result?.posts).length]
-  const params = discoverParams(state, research, bookmarks.ids)
+  const [lot, setLot] = useState(0)
+  const lots = Math.ceil(bookmarks.ids.length / MOST_SAVED)
+  const end = bookmarks.ids.length - (lot % Math.max(1, lots)) * MOST_SAVED
+  const params = discoverParams(state, research, bookmarks.ids.slice(Math.max(0, end - MOST_SAVED), end))
   const search = useDiscoverySearch(params, { refreshKey: `${job?.status}:${progress}` })
   const { result, error, loading, reload } = search
   const { scope, linkFocus } = state
@@ -114,6 +119,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
     loading,
     reload,
     bookmarks,
+    olderBookmarks: lots > 1 && scope === 'saved' ? () => setLot(lot + 1) : null,
     activeFilters,
     isStored: params.jobId !== '' && result !== null && result.query?.jobId !== params.jobId,
     isStart:

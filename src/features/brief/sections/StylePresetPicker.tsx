@@ -68,7 +68,9 @@ export function StylePresetPicker({
       <p className="brief-hint" aria-live="polite">
         {templateName === null
           ? explanation
-          : t('Aufbau, Schrift und Fotos kommen aus der Vorlage „{name}“.', { name: templateName })}
+          : // Without a name, it is still loading or was deleted.
+            templateName &&
+            t('Aufbau, Schrift und Fotos kommen aus der Vorlage „{name}“.', { name: templateName })}
       </p>
     </section>
   )
