@@ -1,13 +1,17 @@
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
-import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { isSnapshot } from '../../clients/state-reader.ts'
+import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import type { AppController, AppState } from './app-types.ts'
+import { answerSlide } from '../open-draft/late-answer.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
+import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 // What is taken out of the program and brought back into it. Few people do so at once, so it is loaded after the page.
@@ -138,7 +142,7 @@ const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 const MOST_IMAGE_BYTES = 12_000_000
 
 /** The photo as text to be stored; throws where it is none that can be shown. */
-export async function readPhotoFile(file: File): Promise<string> {
+async function readPhotoFile(file: File): Promise<string> {
   if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
     throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
   }
@@ -177,5 +181,64 @@ export async function exportResearchData({ commands, workspace }: AppController)
   downloadBlob(JSON.stringify(data, null, 2), 'dividaro-data.json', 'application/json')
   commands.notify(
     'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
+  )
+}
+
+/** Long enough for a phone; edits of others wait for it. */
+const UPLOAD_TIMEOUT_MS = 120_000
+
+/** Puts a photo into the brand's collection, and on the slide that was open when it was chosen. */
+export async function uploadPhoto(
+  app: AppController,
+  { editor, slideIndex, slides }: OpenDraft,
+  file: File,
+  show: (slide: Slide) => Slide,
+): Promise<void> {
+  const asked = slides[slideIndex]
+  if (!asked) return
+  const upload = {}
+  const key = editor.slideKeys.follow(slides)[slideIndex]!
+  editor.uploads.set(key, upload)
+  const isLatest = () => editor.uploads.get(key) === upload
+  changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
+  app.update({ error: '' })
+  try {
+    const data = await readPhotoFile(file)
+    const place = (image: string) =>
+      answerSlide(app, editor, asked, (slide) =>
+        // An image that was set meanwhile is the newer wish.
+        slide.image === asked.image ? show({ ...slide, image }) : slide,
+      )
+    if (isSnapshot(app.get().brandState)) {
+      if (isLatest()) await place(data)
+      app.commands.notify('Bild eingesetzt. Lade deine Slides herunter, um sie zu sichern.')
+      return
+    }
+    const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
+      'vault',
+      { data, name: file.name },
+      { workspaceId: app.workspace.id, fetchImpl: lastingFetch, timeoutMs: UPLOAD_TIMEOUT_MS },
+    )
+    placeAsset(app, asset)
+    if (!isLatest()) return
+    await place(asset.url)
+    app.commands.notify('Bild in deiner Bildsammlung gespeichert.')
+  } catch (error) {
+    if (isLatest()) app.commands.fail(error)
+  } finally {
+    changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
+  }
+}
+
+function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {
+  app.update(({ brandState }) =>
+    brandState?.vault
+      ? {
+          brandState: {
+            ...brandState,
+            vault: [asset, ...brandState.vault.filter(({ id }) => id !== asset.id)],
+          },
+        }
+      : {},
   )
 }

@@ -1,17 +1,11 @@
 import { downloadBlob } from '../../clients/download.ts'
-import { apiRequest } from '../../clients/json-request.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { answerSlide } from '../open-draft/late-answer.ts'
 import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
-
-/** Long enough for a phone; edits of others wait for it. */
-const UPLOAD_TIMEOUT_MS = 120_000
 
 const archives = loadedAhead(() => import('./export-archives.ts'))
 
@@ -48,41 +42,11 @@ export function createExportCommands(app: AppController): ExportCommands {
       // So that the same file can be chosen again.
       target.value = ''
       if (!file) return
-      const { editor, slideIndex, slides } = app.get().draft
-      const asked = slides[slideIndex]
-      if (!asked) return
-      const upload = {}
-      const key = editor.slideKeys.follow(slides)[slideIndex]!
-      editor.uploads.set(key, upload)
-      const isLatest = () => editor.uploads.get(key) === upload
-      changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading + 1 }))
-      app.update({ error: '' })
+      const { draft } = app.get()
       try {
-        const { readPhotoFile } = await archives()
-        const data = await readPhotoFile(file)
-        const place = (image: string) =>
-          answerSlide(app, editor, asked, (slide) =>
-            // An image that was set meanwhile is the newer wish.
-            slide.image === asked.image ? show({ ...slide, image }) : slide,
-          )
-        if (isSnapshot(app.get().brandState)) {
-          if (isLatest()) await place(data)
-          commands.notify('Bild eingesetzt. Lade deine Slides herunter, um sie zu sichern.')
-          return
-        }
-        const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
-          'vault',
-          { data, name: file.name },
-          { workspaceId, fetchImpl: lastingFetch, timeoutMs: UPLOAD_TIMEOUT_MS },
-        )
-        placeAsset(app, asset)
-        if (!isLatest()) return
-        await place(asset.url)
-        commands.notify('Bild in deiner Bildsammlung gespeichert.')
+        await (await archives()).uploadPhoto(app, draft, file, show)
       } catch (error) {
-        if (isLatest()) commands.fail(error)
-      } finally {
-        changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
+        commands.fail(error)
       }
     },
 
@@ -108,17 +72,4 @@ export function createExportCommands(app: AppController): ExportCommands {
 function draftFields(app: AppController): JsonRecord {
   const { base: _base, basedOn: _basedOn, unanswered: _unanswered, ...fields } = draftPayload(app.get())
   return { ...fields, id: app.get().draft.draftId }
-}
-
-function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {
-  app.update(({ brandState }) =>
-    brandState?.vault
-      ? {
-          brandState: {
-            ...brandState,
-            vault: [asset, ...brandState.vault.filter(({ id }) => id !== asset.id)],
-          },
-        }
-      : {},
-  )
 }

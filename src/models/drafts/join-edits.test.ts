@@ -98,3 +98,12 @@ test('whoever takes back a slide of their own leaves the one that another has ad
     slide('Theirs'),
   ])
 })
+
+test('whoever takes back a word leaves those that another has written beside it since', () => {
+  const titled = (title: string) => ({ ...base, slides: [slide(title)] })
+  const undone = (theirs: string) =>
+    joinEdits({ base: titled('Tea at noon'), mine: titled('Tea'), theirs: titled(theirs), mineWins: 'undo' })
+  expect(undone('Green Tea at noon').slides).toEqual([slide('Green Tea')])
+  expect(undone('Tea at noon, always').slides).toEqual([slide('Tea, always')])
+  expect(undone('Coffee').slides).toEqual([slide('Tea')])
+})

@@ -43,14 +43,14 @@ interface Versions<Value> {
  * Joins what two editors made of one draft. Null when both changed the same text, picture or design, or one deleted
  * what the other wrote on; with `mineWins`, mine stays there, and everything else is joined.
  */
-export function joinEdits(versions: Versions<StoredDraft> & { mineWins: true }): JsonRecord
+export function joinEdits(versions: Versions<StoredDraft> & { mineWins: true | 'undo' }): JsonRecord
 export function joinEdits(versions: Versions<StoredDraft>): JsonRecord | null
 export function joinEdits({
   base,
   mine,
   theirs,
   mineWins = false,
-}: Versions<StoredDraft> & { mineWins?: boolean }): JsonRecord | null {
+}: Versions<StoredDraft> & { mineWins?: MineWins }): JsonRecord | null {
   const joined: JsonRecord = { ...mine }
   const late = new Set(Object.values(recordOf(theirs.lateImages)))
   for (const field of EDITED_FIELDS) {
@@ -68,6 +68,9 @@ export function joinEdits({
   }
   return joined
 }
+
+/** An undo takes back words, and leaves those that were written beside them since. */
+type MineWins = boolean | 'undo'
 
 const BOTH_CHANGED = Symbol('both changed')
 
@@ -94,7 +97,7 @@ function isSameList(one: unknown, other: unknown): boolean {
 function joinSlides(
   versions: Versions<unknown>,
   late: ReadonlySet<unknown>,
-  mineWins: boolean,
+  mineWins: MineWins,
 ): unknown[] | typeof BOTH_CHANGED {
   const { base, mine, theirs } = versions
   if (!Array.isArray(base) || !Array.isArray(mine) || !Array.isArray(theirs)) return BOTH_CHANGED
@@ -140,7 +143,7 @@ function hasOnlyCome(late: ReadonlySet<unknown>, before: unknown, after: unknown
   )
 }
 
-function joinInPlace({ base, mine, theirs }: Versions<unknown[]>, mineWins: boolean): unknown[] | null {
+function joinInPlace({ base, mine, theirs }: Versions<unknown[]>, mineWins: MineWins): unknown[] | null {
   if (mine.length !== base.length || theirs.length !== base.length) return null
   // What was written on one slide must not land on another.
   if (hasMoved(base, mine) || hasMoved(base, theirs)) return null
@@ -153,7 +156,7 @@ function joinInPlace({ base, mine, theirs }: Versions<unknown[]>, mineWins: bool
 const GONE = Symbol('gone')
 
 /** The slides that both have added or deleted, and what was written on the others. */
-function joinLists({ base, mine, theirs }: Versions<unknown[]>, mineWins: boolean): unknown[] | null {
+function joinLists({ base, mine, theirs }: Versions<unknown[]>, mineWins: MineWins): unknown[] | null {
   const [own, other] = [whatBecameOf(base, mine), whatBecameOf(base, theirs)]
   if (!own || !other) return null
   const slides = [...base.keys(), base.length].flatMap((index) => {
@@ -196,7 +199,7 @@ function hasMoved(base: unknown[], slides: unknown[]): boolean {
   return changed.some((index) => changed.some((other) => isSameSlide(base[other], slides[index])))
 }
 
-function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: boolean): unknown {
+function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
   const whole = join({ base, mine, theirs }, isSameSlide)
   if (whole !== BOTH_CHANGED) return whole
   const [before, joined, other] = [recordOf(base), { ...recordOf(mine) }, recordOf(theirs)]
@@ -207,9 +210,37 @@ function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: boolean)
     )
     if (joined[field] !== BOTH_CHANGED) continue
     if (!mineWins) return null
-    joined[field] = own
+    const words = mineWins === 'undo' && joinWords({ base: before[field], mine: own, theirs: other[field] })
+    joined[field] = words || own
   }
   return joined
+}
+
+/** Colours are marked in brackets, which must stay whole, as must signs of two halves. */
+const PLAIN = /^[^[\]{}<>\ud800-\udfff]*$/
+
+/** Both changes of a text when they lie apart. */
+function joinWords({ base, mine, theirs }: Versions<unknown>): string | null {
+  const isPlain = (text: unknown): text is string => typeof text === 'string' && PLAIN.test(text)
+  if (!isPlain(base) || !isPlain(mine) || !isPlain(theirs)) return null
+  const [first, last] = [changeOf(base, mine), changeOf(base, theirs)].sort((a, b) => a.start - b.start)
+  if (!first || !last || first.end > last.start) return null
+  return (
+    base.slice(0, first.start) +
+    first.text +
+    base.slice(first.end, last.start) +
+    last.text +
+    base.slice(last.end)
+  )
+}
+
+function changeOf(base: string, edited: string): { start: number; end: number; text: string } {
+  const shorter = Math.min(base.length, edited.length)
+  let start = 0
+  while (start < shorter && base[start] === edited[start]) start++
+  let same = 0
+  while (same < shorter - start && base.at(-1 - same) === edited.at(-1 - same)) same++
+  return { start, end: base.length - same, text: edited.slice(start, edited.length - same) }
 }
 
 /** Whether the service would store the same. */

@@ -135,7 +135,7 @@ export function createEditorHistory<Meta = string>({
         base: base!,
         mine: mine!,
         theirs: theirs!,
-        mineWins: true,
+        mineWins: 'undo',
       })
       step.state = { slides, theme, studioImage: image } as EditorSnapshot
       step.arrived = arrival
