@@ -21,7 +21,7 @@ export interface Findings {
   count(): number
   /** What an earlier walk found, to be looked at again: it may have been mended since. */
   earlier: readonly Task[]
-  write(summary: string, lost: readonly LostTask[]): Promise<void>
+  write(summary: string, lost: readonly LostTask[], tooFar: readonly string[]): Promise<void>
 }
 
 export async function createFindings(folder: string, own: OwnContent): Promise<Findings> {
@@ -52,7 +52,7 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
       await page?.screenshot({ path: join(folder, picture), timeout: 4000 }).catch(() => {})
     },
     count: () => all.length,
-    async write(summary, lost) {
+    async write(summary, lost, tooFar) {
       const lines = [`# ${summary}`]
       for (const [kind, some] of Map.groupBy(all, (finding) => finding.kind)) {
         lines.push('', `## ${kind} (${some.length})`, '')
@@ -67,6 +67,8 @@ export async function createFindings(folder: string, own: OwnContent): Promise<F
         const name = nameTask(task)
         lines.push(`- ${name}\n  its page no longer has ${task.missing} ${pictures.get(name) ?? ''}`)
       }
+      if (tooFar.length > 0) lines.push('', `## too many presses away (${tooFar.length})`, '')
+      for (const name of tooFar) lines.push(`- ${name}`)
       await writeFile(join(folder, 'report.md'), `${lines.join('\n')}\n`)
       await writeFile(file, JSON.stringify({ all, pictures: [...pictures] }))
     },

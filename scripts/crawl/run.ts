@@ -66,7 +66,7 @@ const summary = () =>
   [...crawl.tasks]
     .map(
       ([screen, { pressed, seen, tooFar, lost, waiting }]) =>
-        `${screen}: ${pressed()} of ${seen()} kinds of controls pressed, ${lost().length} not there again, ${waiting()} left, ${tooFar()} too far away`,
+        `${screen}: ${pressed()} of ${seen()} kinds of controls pressed, ${lost().length} not there again, ${waiting()} left, ${tooFar().length} too far away`,
     )
     .concat(`${findings.count()} findings`)
     .join('; ')
@@ -76,6 +76,7 @@ async function write(): Promise<void> {
   await findings.write(
     summary(),
     [...crawl.tasks.values()].flatMap(({ lost }) => lost()),
+    [...crawl.tasks].flatMap(([screen, { tooFar }]) => tooFar().map((name) => `${screen} ${name}`)),
   )
 }
 

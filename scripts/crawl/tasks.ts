@@ -40,7 +40,9 @@ export interface LostTask extends Task {
   twin: string | undefined
 }
 
+/** From a page's opening, and on the whole. */
 const MOST_PRESSES = 7
+const LONGEST_WAY = 12
 const LONG_LIST = 8
 const MOST_TRIES = 3
 const MOST_WAYS = 3
@@ -113,8 +115,8 @@ export interface Tasks {
   lose(task: Task, missing: string): void
   /** How many kinds of controls were seen: others in their place, rows of a list and copies elsewhere are one. */
   seen(): number
-  /** How many of them only show after more presses than anybody follows. */
-  tooFar(): number
+  /** Those that were seen only after more presses than the way to them may have. */
+  tooFar(): string[]
   /** Those that couldn't be reached. */
   lost(): LostTask[]
   waiting(): number
@@ -167,7 +169,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       const path = from.control ? [...from.path, from.control] : from.path
       const known = from.shortcut && { ...from.shortcut, rest: from.shortcut.rest + 1 }
       const shortcut = hash === undefined ? known : { hash, rest: 0 }
-      if (path.length >= MOST_PRESSES) {
+      if ((shortcut?.rest ?? path.length) >= MOST_PRESSES || path.length >= LONGEST_WAY) {
         for (const control of controls) far.add(nameOf(place, control))
         return []
       }
@@ -243,7 +245,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       lost.set(task.name ?? nameTask(task), { ...task, missing, twin: undefined })
     },
     seen: () => seen.size,
-    tooFar: () => far.size - countSeen(far),
+    tooFar: () => [...far].filter((name) => !seen.has(name)),
     lost: () =>
       [...lost.values()].map((task) => ({
         ...task,
