@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { textForm } from '../core/text.ts'
 import { slideMapping } from '../drafts/slide-mapping.ts'
-import { validateVideoDuration, validateVideoTransition } from '../video/slide-timing.ts'
+import { validateVideoDuration, validateVideoTransition } from '../video/stored-timing.ts'
 import { repairDesign, repairNativeTypography } from './design-contract.ts'
 import { normalizeClientLayers } from './layers.ts'
 import { migrateSlide } from './slide-schema.ts'

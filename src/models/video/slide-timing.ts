@@ -1,14 +1,19 @@
 import { AppError } from '../core/app-error.ts'
 import { isRecord, recordOf } from '../core/json.ts'
 import { clamp, smoothstep } from '../core/numbers.ts'
+import { type VideoTransition, validateVideoDuration, validateVideoTransition } from './stored-timing.ts'
 
-export const VIDEO_DURATION_MIN_SECONDS = 2
-export const VIDEO_DURATION_MAX_SECONDS = 30
-export const VIDEO_DURATION_STEP_SECONDS = 0.5
+export {
+  VIDEO_DURATION_MAX_SECONDS,
+  VIDEO_DURATION_MIN_SECONDS,
+  VIDEO_DURATION_STEP_SECONDS,
+  VIDEO_TRANSITIONS,
+  type VideoTransition,
+  validateVideoDuration,
+  validateVideoTransition,
+} from './stored-timing.ts'
+
 export const VIDEO_MAX_TOTAL_SECONDS = 180
-export const VIDEO_TRANSITIONS = Object.freeze(['fade', 'cut', 'wipeleft', 'wipeup', 'fadeblack'] as const)
-
-export type VideoTransition = (typeof VIDEO_TRANSITIONS)[number]
 
 /** One slide of a slideshow video, in seconds. Order and values of its fields enter publication fingerprints. */
 export interface TimedSlide {
@@ -17,29 +22,6 @@ export interface TimedSlide {
   duration: number
   words: number
   videoTransition?: VideoTransition
-}
-
-export function validateVideoDuration(value: unknown, index = 0): number {
-  if (typeof value !== 'number' || !Number.isFinite(value)) {
-    throw new AppError(`Slide ${index + 1} hat eine ungültige Videodauer.`)
-  }
-  const inRange = value >= VIDEO_DURATION_MIN_SECONDS && value <= VIDEO_DURATION_MAX_SECONDS
-  if (!inRange || !Number.isInteger(value / VIDEO_DURATION_STEP_SECONDS)) {
-    throw new AppError(
-      `Slide ${index + 1} muss zwischen ${VIDEO_DURATION_MIN_SECONDS} und ${VIDEO_DURATION_MAX_SECONDS} Sekunden in ${VIDEO_DURATION_STEP_SECONDS}-Sekunden-Schritten liegen.`,
-    )
-  }
-  return value
-}
-
-export function validateVideoTransition(value: unknown, index = 0): VideoTransition {
-  const transition = VIDEO_TRANSITIONS.find((known) => known === value)
-  if (!transition) {
-    throw new AppError(
-      `Slide ${index + 1} benötigt einen gültigen Übergang (${VIDEO_TRANSITIONS.join(', ')}).`,
-    )
-  }
-  return transition
 }
 
 /** A missing value gives the fallback. */
