@@ -1,7 +1,5 @@
-import { askOnce } from '../../clients/ask-once.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
@@ -12,7 +10,7 @@ import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
+import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -20,6 +18,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft, PendingTranslation } from '../controller/app-types.ts'
 import { shownComparison } from '../controller/studio-view.ts'
+import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { leaveEditor } from './late-answer.ts'
 import {
@@ -36,7 +35,8 @@ import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } 
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
-const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.'
+
+const translations = loadedAhead(() => import('./translate-draft.ts'))
 
 export function createDraftCommands(app: AppController): DraftCommands {
   const { commands } = app
@@ -124,38 +124,13 @@ export function createDraftCommands(app: AppController): DraftCommands {
     if (!draftId || !pendingTranslation || translating.has(draftId)) return
     showTranslation(draftId, { status: 'running' })
     try {
-      if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
-      const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>(
-        'drafts/translate',
-        { draftId, language: pendingTranslation.to },
-        { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },
-      )
-      const isOpen = app.get().draft.draftId === draftId
-      if (isOpen) showTranslated(draft)
+      const { translate } = await translations().catch(() => Promise.reject(new Error(NOT_TRANSLATED)))
+      await translate(app, draftId, pendingTranslation.to)
       showTranslation(draftId, { status: 'idle' })
-      commands.placeDrafts([draft])
-      if (kept && isOpen) commands.notify(TEXTS_KEPT, { count: kept })
     } catch (error) {
       const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
       showTranslation(draftId, { status: 'failed', error: message, recovery: recoveryOf(error) })
     }
-  }
-
-  /** The slideshow stays open, with all that can be undone. What was typed in the last moment stays as it is. */
-  function showTranslated(stored: Draft): void {
-    const state = app.get()
-    const { editor, slideIndex, stored: base } = state.draft
-    const asStored = { ...storedFields(app, stored), slideIndex }
-    const edits =
-      base && hasUnsavedEdits(state)
-        ? joinEdits({ base, mine: draftPayload(state), theirs: stored, mineWins: true })
-        : null
-    receive(app, editor, 'answer', {
-      ...(edits ? { ...editedFields(app, stored, edits), slideIndex } : asStored),
-      savedSignature: openDraftSignature({ ...state, draft: { ...state.draft, ...asStored } }),
-      stored,
-      unanswered: [],
-    })
   }
 
   return {
@@ -240,7 +215,7 @@ export function storedFields(app: AppController, stored: Draft): Partial<OpenDra
 const KEPT_FIELDS = [...EDITED_FIELDS, 'creatorOptions', 'sourceImageRightsConfirmed']
 
 /** What the editor shows of a stored draft with edits that never reached the service. */
-function editedFields(app: AppController, stored: Draft, edits: DraftPayload): Partial<OpenDraft> {
+export function editedFields(app: AppController, stored: Draft, edits: DraftPayload): Partial<OpenDraft> {
   const fields = Object.fromEntries(KEPT_FIELDS.filter((key) => key in edits).map((key) => [key, edits[key]]))
   return storedFields(app, { ...stored, ...fields })
 }

@@ -1,0 +1,42 @@
+import { askOnce } from '../../clients/ask-once.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { joinEdits } from '../../models/drafts/join-edits.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { editedFields, storedFields } from './draft-commands.ts'
+import { draftPayload, hasUnsavedEdits, openDraftSignature, receive } from './open-draft.ts'
+
+const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
+const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.'
+
+/** Lets AI translate a slideshow, and shows it where it is open. */
+export async function translate(app: AppController, draftId: string, language: string): Promise<void> {
+  const { commands } = app
+  if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
+  const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>(
+    'drafts/translate',
+    { draftId, language },
+    { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },
+  )
+  const isOpen = app.get().draft.draftId === draftId
+  if (isOpen) showTranslated(app, draft)
+  commands.placeDrafts([draft])
+  if (kept && isOpen) commands.notify(TEXTS_KEPT, { count: kept })
+}
+
+/** The slideshow stays open, with all that can be undone. What was typed in the last moment stays as it is. */
+function showTranslated(app: AppController, stored: Draft): void {
+  const state = app.get()
+  const { editor, slideIndex, stored: base } = state.draft
+  const asStored = { ...storedFields(app, stored), slideIndex }
+  const edits =
+    base && hasUnsavedEdits(state)
+      ? joinEdits({ base, mine: draftPayload(state), theirs: stored, mineWins: true })
+      : null
+  receive(app, editor, 'answer', {
+    ...(edits ? { ...editedFields(app, stored, edits), slideIndex } : asStored),
+    savedSignature: openDraftSignature({ ...state, draft: { ...state.draft, ...asStored } }),
+    stored,
+    unanswered: [],
+  })
+}
