@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
+import { whenClientLeaves } from '../core/client-gone.ts'
 import { createPublicFetch } from '../core/public-fetch.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -21,6 +22,7 @@ export function createBrandWebsite({ workspaceFor, media, generate, now }: Brand
   return {
     async routes(request, response, { path }) {
       if (path !== '/api/brand/analyze' || request.method !== 'POST') return false
+      const signal = whenClientLeaves(response)
       const input = await body(request, 4000)
       const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id
       // Loaded when first asked for, so that the service starts without a parser for web pages.
@@ -32,7 +34,10 @@ export function createBrandWebsite({ workspaceFor, media, generate, now }: Brand
           await media.write(name, png)
           return `/media/${name}`
         },
-        askForProfile: (profile) => generate({ task: PROFILE_TASK, workspaceId, ...profile }),
+        askForProfile(profile) {
+          signal.throwIfAborted()
+          return generate({ task: PROFILE_TASK, workspaceId, ...profile }, { signal })
+        },
         now,
       })
       json(response, 200, { ...analysis, workspaceId })

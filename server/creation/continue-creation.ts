@@ -2,6 +2,7 @@ import { listOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { creationSteps } from '../../src/models/creation/creation-steps.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { approvedCreatorPlan, approvedRemixFields } from '../../src/models/storyboard/approved-plan.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { type CreationFields, type CreationRecords, withEvent } from './creation-records.ts'
@@ -29,10 +30,13 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
   const { store, records, storyboards, readWithDraft, enqueue, awaitRunAgain } = options
 
   /** It was free for another try since the creation has stopped. */
-  function holdStoryboard({ id, storyboardId, updatedAt }: CreationJob): void {
+  function holdStoryboard({ id, storyboardId, approvedPlan }: CreationJob): void {
     const storyboard = storyboardId ? store.get<Storyboard>('storyboard', storyboardId) : null
-    const isAsItWas = storyboard?.status === 'approved' && (storyboard.approvedAt ?? '') <= updatedAt
-    if (storyboard && isAsItWas) storyboards.markBuilding(storyboard, id)
+    if (storyboard?.status !== 'approved') return
+    const plan =
+      storyboard.kind === 'remix' ? approvedRemixFields(storyboard) : approvedCreatorPlan(storyboard)
+    // Not by its time: a clock may have been wrong.
+    if (JSON.stringify(plan) === JSON.stringify(approvedPlan)) storyboards.markBuilding(storyboard, id)
   }
 
   return (job) => {

@@ -39,7 +39,8 @@ describe('killed and started again', () => {
       id,
       ({ job, draft }) =>
         world.asked.includes(until) &&
-        (until === 'words' || job.imageCount === before) &&
+        // They are asked for in any order.
+        (until === 'words' || (world.asked.filter(isPicture).length === 4 && job.imageCount === before)) &&
         (!early || draft?.slides.filter(({ image }) => image).length === before),
     )
     if (open) {

@@ -119,13 +119,14 @@ const states: State[] = [
   },
   {
     state: 'finished without a slide that has come back since',
-    hangs: [4],
+    hangs: [3, 4],
     early: true,
     async meanwhile(made) {
       const { world, id } = made
+      await stop(made)
       await edit(({ slides }) => ({ slides: slides.slice(0, 3) }))(made)
       world.behave = () => 'good'
-      await world.restart()
+      await world.start({ jobId: id })
       await world.reaches(id, ({ job }) => job.status === 'completed')
       await edit(({ slides }) => ({ slides }))(made)
     },

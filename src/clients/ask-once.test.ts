@@ -1,4 +1,64 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { askOnce } from './ask-once.ts'
+
+/** Each request as the service gets it, and what becomes of it. */
+const service = vi.fn<(path: string, name: string | null) => Response | Promise<Response>>()
+const answer = (text: string) => () => Response.json({ text })
+const lose = () => {
+  throw new TypeError('fetch failed')
+}
+const refuse = () => Response.json({ error: 'Zu spät.' }, { status: 504 })
+
+beforeEach(() => {
+  service.mockReset()
+  vi.stubGlobal(
+    'fetch',
+    async (address: URL, { headers, signal }: { headers: Headers; signal: AbortSignal }) => {
+      const answered = Promise.resolve(service(address.pathname, headers.get('X-Radarez-Request')))
+      const ended = new Promise<never>((_, reject) =>
+        signal.addEventListener('abort', () => reject(signal.reason), { once: true }),
+      )
+      return Promise.race([answered, ended])
+    },
+  )
+})
+afterEach(() => void vi.unstubAllGlobals())
+
+const names = () => service.mock.calls.map(([, name]) => name)
+const wish = { topic: 'Tea' }
+const once = { mostTries: 1 }
+
+test('the next try after a lost answer asks for the same, and the one after that for another', async () => {
+  service.mockImplementationOnce(lose).mockImplementation(answer('words'))
+  await expect(askOnce('studio/generate', wish, once)).rejects.toThrow()
+  expect(await askOnce('studio/generate', wish, once)).toEqual({ text: 'words' })
+  await askOnce('studio/generate', wish, once)
+  const [lost, found, other] = names()
+  expect(found).toBe(lost)
+  expect(other).not.toBe(lost)
+})
+
+test('what has failed while nobody heard it is begun anew', async () => {
+  service.mockImplementationOnce(lose).mockImplementationOnce(refuse).mockImplementation(answer('words'))
+  await expect(askOnce('studio/generate', wish, once)).rejects.toThrow()
+  expect(await askOnce('studio/generate', wish, once)).toEqual({ text: 'words' })
+  expect(new Set(names()).size).toBe(2)
+})
+
+test('two equal wishes at a time are two', async () => {
+  service.mockImplementation(answer('words'))
+  await Promise.all([askOnce('studio/generate', wish), askOnce('studio/generate', wish)])
+  expect(new Set(names()).size).toBe(2)
+})
+
+test('whoever stops tells the service, which would go on otherwise', async () => {
+  service.mockImplementationOnce(() => new Promise(() => {})).mockImplementation(answer(''))
+  const handle = new AbortController()
+  const asked = askOnce('studio/generate', wish, { signal: handle.signal })
+  handle.abort()
+  await expect(asked).rejects.toThrow()
+  await expect.poll(() => service.mock.lastCall).toEqual(['/api/requests/stop', names()[0]])
+})
 
 test('who reloads the page while something is made, and asks for it again, gets the same', async () => {
   const kept = new Map<string, string>()
@@ -27,5 +87,4 @@ test('who reloads the page while something is made, and asks for it again, gets 
   await vi.waitFor(() => expect(names).toHaveLength(3))
   expect(names[1]).toBe(names[0])
   expect(names[2]).not.toBe(names[0])
-  vi.unstubAllGlobals()
 })

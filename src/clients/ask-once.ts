@@ -18,6 +18,8 @@ const unanswered = new Map(keptWishes())
 /** Those on their way. A page that is loaded anew, as phones do by themselves, no longer hears of them. */
 const asked = new Map<string, string>()
 
+const wasRefused = (error: unknown) => error instanceof AppError && error.status !== undefined
+
 function keptWishes(): [string, string][] {
   try {
     const wishes = recordOf(JSON.parse(sessionStorage.getItem(KEY) ?? '{}'))
@@ -46,25 +48,38 @@ export async function askOnce<Answer = JsonRecord>(
   { mostTries, workspaceId = activeWorkspaceId(), ...options }: AskOnceOptions = {},
 ): Promise<Answer> {
   const wish = JSON.stringify([workspaceId, path, body])
-  const name = unanswered.get(wish) ?? requestId()
+
+  async function ask(name: string): Promise<Answer> {
+    asked.set(wish, name)
+    keepWishes()
+    const headers = { 'X-Radarez-Request': name }
+    try {
+      return await untilAnswered(
+        () => apiRequest<Answer>(path, body, { ...options, workspaceId, headers }),
+        mostTries,
+      )
+    } catch (error) {
+      if (error instanceof DOMException && error.name === 'AbortError') {
+        const stop = { workspaceId, headers, fetchImpl: lastingFetch, keepalive: true }
+        void apiRequest('requests/stop', {}, stop).catch(() => {})
+      } else if (!wasRefused(error)) unanswered.set(wish, name)
+      throw error
+    } finally {
+      if (asked.get(wish) === name) asked.delete(wish)
+      keepWishes()
+    }
+  }
+
+  const earlier = unanswered.get(wish)
   // Whoever wishes for the same twice at a time gets two.
   unanswered.delete(wish)
-  asked.set(wish, name)
-  keepWishes()
-  const headers = { 'X-Radarez-Request': name }
-  try {
-    return await untilAnswered(
-      () => apiRequest<Answer>(path, body, { ...options, workspaceId, headers }),
-      mostTries,
-    )
-  } catch (error) {
-    if (error instanceof DOMException && error.name === 'AbortError') {
-      const stop = { workspaceId, headers, fetchImpl: lastingFetch, keepalive: true }
-      void apiRequest('requests/stop', {}, stop).catch(() => {})
-    } else if (!(error instanceof AppError) || error.status === undefined) unanswered.set(wish, name)
-    throw error
-  } finally {
-    if (asked.get(wish) === name) asked.delete(wish)
-    keepWishes()
+  if (earlier) {
+    try {
+      return await ask(earlier)
+    } catch (error) {
+      // That try has failed in the meantime; this is a new one.
+      if (!wasRefused(error)) throw error
+    }
   }
+  return ask(requestId())
 }

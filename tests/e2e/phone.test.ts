@@ -177,10 +177,21 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   expect(await idea(phone).inputValue()).toBe('')
 
   const { page } = await openPage(service.url)
-  await page.getByRole('button', { name: 'New slideshow' }).first().click()
+  await page.route('**/api/studio/ideas?*', (route) =>
+    route.fulfill({ json: { ideas: [{ title: 'Owls' }] } }),
+  )
+  const begin = () => page.getByRole('button', { name: 'New slideshow' }).first().click()
+  await begin()
+  await idea(page).fill('My own words')
+  await page.getByRole('button', { name: 'Owls' }).click()
+  expect(await idea(page).inputValue()).toBe('Owls')
   await page.getByRole('region', { name: 'Ideas from your phone' }).getByText('Five bird calls').click()
   expect(await idea(page).inputValue()).toBe('Five bird calls')
   await page.getByRole('region', { name: 'Ideas from your phone' }).waitFor({ state: 'detached' })
+  // What they took the place of is the next one.
+  await idea(page).fill('')
+  await begin()
+  await expect.poll(() => idea(page).inputValue()).toBe('My own words')
 })
 
 test('a version of a captured post is made on the phone, and what follows its long storyboard opens at the top', async () => {

@@ -66,7 +66,8 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   const plans: { brief: { audience: string } }[] = []
   await page.route('**/api/storyboards', (route) => {
     plans.push(route.request().postDataJSON())
-    return plans.length === 1 ? route.abort() : route.continue()
+    const refusal = { status: 503, json: { error: 'Gerade nicht.' } }
+    return plans.length === 1 ? route.fulfill(refusal) : route.continue()
   })
   const back = page.getByRole('button', { name: 'Zurück' })
   const plan = page.getByRole('button', { name: 'Storyboard planen' })

@@ -35,8 +35,10 @@ export function BrandWebsiteFill({
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const [analysis, setAnalysis] = useState<WebsiteAnalysis | null>(null)
-  const reading = useRef(0)
+  const reading = useRef<AbortController>(null)
   const row = useRef<HTMLDivElement>(null)
+  // Nobody would see what it has found.
+  useEffect(() => () => reading.current?.abort(), [])
   // In a small window, what went wrong would stand below the dialog's edge.
   useEffect(() => {
     if (error) row.current?.parentElement?.scrollIntoView({ block: 'nearest' })
@@ -44,16 +46,17 @@ export function BrandWebsiteFill({
 
   const read = async () => {
     if (!address.trim() || busy) return
-    const number = ++reading.current
+    const own = new AbortController()
+    reading.current = own
     setBusy(true)
     setError('')
     try {
-      const found = await analyzeWebsite(address.trim())
-      if (number === reading.current) setAnalysis(found)
+      const found = await analyzeWebsite(address.trim(), own)
+      if (!own.signal.aborted) setAnalysis(found)
     } catch (reason) {
-      if (number === reading.current) setError(messageOf(reason))
+      if (!own.signal.aborted) setError(messageOf(reason))
     }
-    if (number === reading.current) setBusy(false)
+    setBusy(false)
   }
   const hint =
     billing === 'subscription'

@@ -48,6 +48,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const { topic, setTopic, brand, ai, template, setTemplate, setStep, generate, runLanguage } = props
   const { t } = useLocale()
   const idea = useRef<HTMLTextAreaElement>(null)
+  /** The text of the brand's idea that was taken last. */
+  const suggested = useRef('')
   const [opening, setOpening] = useState(false)
   const isShown = useIsShown()
   const [problem, setProblem] = useState('')
@@ -135,9 +137,17 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
     following.pick(preset, suggestion?.preset.id === preset.id ? suggestion.format : null)
   }
+  /** What was typed waits for the next slideshow; a suggestion can be taken again. */
+  const replaceTopic = (next: string) => {
+    const { format, creatorOptions, ideaSlideCount, generateImages } = props
+    const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
+    if (topic.trim() && topic !== next && topic !== suggested.current) keepIdea({ topic, ...choices })
+    setTopic(next)
+  }
   const takeIdea = ({ title, angle, hook, format = '', recommendedSlideCount }: BrandIdea) => {
     const text = [title, angle || hook].filter(Boolean).join('\n\n').trim().slice(0, IDEA_MAX_LENGTH)
-    if (text) setTopic(text)
+    if (text) replaceTopic(text)
+    suggested.current = text
     following.stopFollowing()
     if (creatorFormatValues.includes(format)) {
       const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
@@ -151,11 +161,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
 
   const takeWaiting = async (waits: WaitingIdea) => {
-    const { format, creatorOptions, ideaSlideCount, generateImages } = props
-    const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
-    if (topic.trim() && topic !== waits.topic) keepIdea({ topic, ...choices })
+    replaceTopic(waits.topic)
     following.stopFollowing()
-    setTopic(waits.topic)
     if (waits.format) props.setFormat(waits.format)
     props.setCreatorOptions(waits.creatorOptions)
     props.setGenerateImages(waits.generateImages)

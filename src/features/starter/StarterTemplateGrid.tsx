@@ -67,7 +67,10 @@ export function StarterTemplateGrid({
     setFailure(null)
     try {
       const request = { id: card.id, language: contentLanguage }
-      const draft = await askOnce<Draft>('starter-templates/use', request, { failure: NOT_OPENED })
+      const draft = await askOnce<Draft>('starter-templates/use', request, {
+        failure: NOT_OPENED,
+        mostTries: 1,
+      })
       // Whoever went elsewhere finds it among the drafts.
       if (isShown.current) onOpen?.(draft)
     } catch (error) {

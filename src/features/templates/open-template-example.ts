@@ -20,10 +20,14 @@ export async function openTemplateExample(
   { formats, language, brand }: ExampleOptions,
 ): Promise<Draft> {
   if (template.kind === 'starter') {
-    return askOnce<Draft>('starter-templates/use', { id: template.id, language }, { failure })
+    return askOnce<Draft>('starter-templates/use', { id: template.id, language }, { failure, mostTries: 1 })
   }
   const deck = await templatePreviewDeck(template, { formats, language })
   if (!deck) throw new AppError('Diese Vorlage ist nicht mehr verfügbar.')
   const { id: _, ...content } = deck
-  return askOnce<Draft>('drafts', { ...content, brand, format: DEFAULT_CREATOR_FORMAT }, { failure })
+  return askOnce<Draft>(
+    'drafts',
+    { ...content, brand, format: DEFAULT_CREATOR_FORMAT },
+    { failure, mostTries: 1 },
+  )
 }
