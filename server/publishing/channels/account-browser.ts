@@ -155,7 +155,7 @@ export function accountBrowserOperations(platform: ChannelId): Forwarding {
 
 // The desktop program's own sentences, which both channels share.
 
-export const accountRemoved: ErrorEntry = {
+const accountRemoved: ErrorEntry = {
   code: 'account-missing',
   kind: 'reconnect',
   match: /Kontoprofil nicht gefunden/i,
@@ -164,7 +164,7 @@ export const accountRemoved: ErrorEntry = {
 }
 
 /** Signing in again can't help: the login is there, under its new name. */
-export const accountRenamed: ErrorEntry = {
+const accountRenamed: ErrorEntry = {
   code: 'account-renamed',
   kind: 'fix-content',
   match: /Manifest-Zielkonto stimmt nicht mit dem gewählten Kontoprofil/i,
@@ -173,7 +173,7 @@ export const accountRenamed: ErrorEntry = {
 }
 
 /** Of an earlier computer, or cleared away by somebody. */
-export const picturesGone: ErrorEntry = {
+const picturesGone: ErrorEntry = {
   code: 'slides-missing',
   kind: 'fix-content',
   match: /Bilder stimmen nicht mehr mit der Freigabe|optimierte Bild stimmt nicht mit der Freigabe/i,
@@ -181,18 +181,27 @@ export const picturesGone: ErrorEntry = {
     'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.',
 }
 
-export const cancelledByPerson: ErrorEntry = {
+const cancelledByPerson: ErrorEntry = {
   code: 'cancelled',
   kind: 'retry-safe',
   match: /Von dir abgebrochen/i,
   message: 'Von dir abgebrochen. Es wurde nichts gesendet.',
 }
-export const dryRun: ErrorEntry = {
+const dryRun: ErrorEntry = {
   code: 'dry-run',
   kind: 'retry-safe',
   match: /^Testlauf/i,
   message: 'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.',
 }
+
+/** What keeps a post at home before its channel has a say. */
+export const neverSent: readonly ErrorEntry[] = [
+  cancelledByPerson,
+  dryRun,
+  accountRemoved,
+  accountRenamed,
+  picturesGone,
+]
 export const SECURITY_CHECK =
   /Anmeldung oder Sicherheitsprüfung|verification-required|captcha|security.?check|login-required/i
 export const WRONG_ACCOUNT =

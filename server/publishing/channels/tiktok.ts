@@ -1,15 +1,11 @@
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
 import {
   accountBrowserOperations,
-  accountRemoved,
-  accountRenamed,
-  cancelledByPerson,
-  dryRun,
   identityFor,
   interpretDesktopEvent,
+  neverSent,
   PAGE_NOT_LOADED,
   pastedUrlNormalizer,
-  picturesGone,
   postUrlValidator,
   SECURITY_CHECK,
   validateSlideshow,
@@ -21,11 +17,7 @@ const capabilities = CHANNEL_CAPABILITIES.tiktok
 const postUrl = postUrlValidator(capabilities)
 
 const errors: readonly ErrorEntry[] = [
-  cancelledByPerson,
-  dryRun,
-  accountRemoved,
-  accountRenamed,
-  picturesGone,
+  ...neverSent,
   {
     code: 'not-confirmed',
     kind: 'unknown',
