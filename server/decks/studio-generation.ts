@@ -4,7 +4,8 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
-import { DEFAULT_CREATOR_FORMAT, normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../src/models/creator/create-form.ts'
+import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import {
   type CreatorOptions,
   creatorStyleHasNoImages,

@@ -271,6 +271,8 @@ export interface CreationCommands {
   createPost(idea?: string): Promise<void>
   /** The same from a creation on the screen: an idea that could not be made is there to be changed. */
   startOver(): Promise<void>
+  /** Opens a brief like that of a post that went well. */
+  makeMore(origin: MakeMoreOrigin): Promise<void>
   startAdaptation: StartAdaptation
   startCreation(input?: JsonRecord): Promise<void>
   /** Goes on with a creation that has stopped: with the one that is followed, unless another is named. */
@@ -279,10 +281,11 @@ export interface CreationCommands {
 }
 
 export interface StoryboardCommands {
-  startRemixBrief(source: ReferencePost, choice: RemixChoice): void
-  openStoryboard(screen: StoryboardScreen): void
+  /** Pictures of the open brief are made only after their plan was approved. */
+  planStoryboard(): Promise<void>
+  startRemixBrief(source: ReferencePost, choice: RemixChoice): Promise<void>
   resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
-  leaveStoryboard(): void
+  leaveStoryboard(): Promise<void>
   buildStoryboard(storyboard: PublicStoryboard): Promise<void>
   /** The slideshow of one that was built elsewhere. */
   openBuiltStoryboard(storyboard: PublicStoryboard): Promise<void>
@@ -295,7 +298,6 @@ export interface TextCommands {
   /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
   stopWriting(): void
   useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>
-  makeMore(origin: MakeMoreOrigin): Promise<void>
 }
 
 export interface ResearchCommands {
@@ -307,7 +309,7 @@ export interface ResearchCommands {
   followPost(): Promise<void>
   setPostFormat(post: ReferencePost, format: string): Promise<void>
   connectResearchBrowser(): Promise<void>
-  discoverLikeWinner(result: JsonRecord): boolean
+  discoverLikeWinner(result: JsonRecord): Promise<boolean>
 }
 
 export interface ExportCommands {

@@ -601,7 +601,7 @@ for (const { name, opens, shows } of arrivals) {
     service['public-adapt?jobId=c1'] = answer
     await app.commands.createPost('Bird calls')
     await app.commands.startCreation({ variants: 2 })
-    if (opens === 'storyboard') app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
+    if (opens === 'storyboard') await app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
     else if (opens) await app.commands.openDraft(aDraft(opens, ['Other']))
     status = 'completed'
     await expect

@@ -4,14 +4,11 @@ import { createSavingCommands } from '../open-draft/saving-commands.ts'
 import { createAppStore } from './app-store.ts'
 import type { AppController } from './app-types.ts'
 import { createBrandCommands } from './brand-commands.ts'
-import { createCreationCommands } from './creation-commands.ts'
 import { createExportCommands } from './export-commands.ts'
+import { createLateCommands } from './late-commands.ts'
 import { createMessageCommands } from './message-commands.ts'
 import { createNavigationCommands } from './navigation-commands.ts'
-import { createResearchCommands } from './research-commands.ts'
-import { createStoryboardCommands } from './storyboard-commands.ts'
 import { createTextCommands } from './text-commands.ts'
-import { createTrashCommands } from './trash-commands.ts'
 
 /** Builds the controller of one brand: its state and, one line per topic, the commands that change it. */
 export function createApp(workspace: ActiveWorkspace): AppController {
@@ -23,11 +20,8 @@ export function createApp(workspace: ActiveWorkspace): AppController {
     createNavigationCommands(app),
     createSavingCommands(app),
     createDraftCommands(app),
-    createTrashCommands(app),
-    createCreationCommands(app),
-    createStoryboardCommands(app),
     createTextCommands(app),
-    createResearchCommands(app),
+    createLateCommands(app),
     createExportCommands(app),
   )
   return app

@@ -1,16 +1,22 @@
 import { type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { localRequest } from '../../clients/local-jobs.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
-import type { ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
+import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { CreationProgress } from '../../models/creation/creation-progress.ts'
 import { creationSteps } from '../../models/creation/creation-steps.ts'
-import { IDEA_MAX_LENGTH } from '../../models/creator/create-form.ts'
-import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
-import { splitImageSeries } from '../../models/creator/series.ts'
+import {
+  DEFAULT_CREATOR_FORMAT,
+  IDEA_MAX_LENGTH,
+  wishedSlideCount,
+} from '../../models/creator/create-form.ts'
+import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { makeMoreDefaults, splitImageSeries } from '../../models/creator/series.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
@@ -19,7 +25,6 @@ import { emptyDraft } from './app-store.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
 import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
-import { planStoryboard } from './storyboard-commands.ts'
 import { showStudio } from './studio-view.ts'
 
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
@@ -106,7 +111,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!idea || creationJob.getState().submitting) return
     if (draft.ai && !aiIsReady({ images: draft.generateImages })) return
     const variants = Number(input.variants) || 1
-    if (!isBuild && draft.ai && draft.generateImages && variants <= 1) return planStoryboard(app)
+    if (!isBuild && draft.ai && draft.generateImages && variants <= 1) return commands.planStoryboard()
 
     const body = isBuild
       ? buildBody(app.get(), input, idea.slice(0, IDEA_MAX_LENGTH))
@@ -140,6 +145,25 @@ export function createCreationCommands(app: AppController): CreationCommands {
         return showStudio(app, { studioView: 'editor', creating: false })
       }
       await openBrief(() => (idea ? { topic: idea } : takeKeptIdea()))
+    },
+
+    async makeMore(origin) {
+      // Without the slideshow, what the post tells of itself has to do.
+      const draft = origin.draftId
+        ? await commands.readDraft(origin.draftId).catch(() => undefined)
+        : undefined
+      const idea = ideaOf(draft, origin)
+      await commands.createPost(idea || undefined)
+      const defaults = makeMoreDefaults({ draft, ...origin })
+      const template = normalizeTemplateReference(draft?.template)
+      changeDraft(app, app.get().draft.editor, {
+        ...(template && { template }),
+        ...(defaults.creatorOptions && { creatorOptions: normalizeCreatorOptions(defaults.creatorOptions) }),
+        ...(defaults.format && { format: defaults.format }),
+        ...(defaults.slideCount && { ideaSlideCount: wishedSlideCount(defaults.slideCount) }),
+        hookStyle: defaults.hookStyle,
+        ...(idea && { briefTouched: true }),
+      })
     },
 
     async startOver() {
@@ -216,4 +240,11 @@ async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<
     }
   }
   if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
+}
+
+function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
+  const automation = isRecord(draft?.automation) ? draft.automation : {}
+  return String(draft?.idea || automation.topic || title || '')
+    .trim()
+    .slice(0, IDEA_MAX_LENGTH)
 }

@@ -97,7 +97,7 @@ export function createResearchCommands(app: AppController): ResearchCommands {
       if (JSON.stringify(next) !== JSON.stringify(shown)) showPost(next)
     },
 
-    discoverLikeWinner(result) {
+    async discoverLikeWinner(result) {
       const draft = app.get().brandState?.drafts.find(({ id }) => id === result.draftId)
       const handoff = discoverHandoffFor(result, draft ? { ...draft } : null)
       if (!handoff) return false

@@ -27,9 +27,9 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
   }
 
   return {
-    openStoryboard,
+    planStoryboard: () => planStoryboard(app, openStoryboard),
 
-    startRemixBrief(source, { remix = {}, imageDirection = '' }) {
+    async startRemixBrief(source, { remix = {}, imageDirection = '' }) {
       const brand = draftBrand(app.get())
       const slides = Array.isArray(source.slides) ? source.slides.length : 0
       openStoryboard({
@@ -59,7 +59,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       })
     },
 
-    leaveStoryboard() {
+    async leaveStoryboard() {
       const wasRemix = app.get().creation.storyboard?.kind === 'remix'
       app.update(({ creation }) => ({ creation: { ...creation, storyboard: null, studioView: 'editor' } }))
       if (wasRemix) commands.returnToList()
@@ -99,7 +99,10 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
 }
 
 /** Pictures are made only after their plan was approved. */
-export async function planStoryboard(app: AppController): Promise<void> {
+async function planStoryboard(
+  app: AppController,
+  openStoryboard: (storyboard: StoryboardScreen) => void,
+): Promise<void> {
   const state = app.get()
   const { topic, ideaSlideCount, runLanguage, format, creatorOptions, hookStyle, editor } = state.draft
   const brand = draftBrand(state)
@@ -119,7 +122,7 @@ export async function planStoryboard(app: AppController): Promise<void> {
   // Whoever went back a step finds the plan again, with all that was written there.
   if (open && areSameChoices(open.options, options) && open.status !== 'building')
     return app.commands.resumeStoryboard(open)
-  app.commands.openStoryboard({ kind: 'create', record: null, brief, options, source: null })
+  openStoryboard({ kind: 'create', record: null, brief, options, source: null })
 }
 
 /** The name of a style says no more than its choices, and comes later. */

@@ -1,12 +1,7 @@
 import { wishFor } from '../../clients/page-wishes.ts'
 import { UNREACHABLE } from '../../clients/workspace-scope.ts'
-import type { MakeMoreOrigin } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { isRecord } from '../../models/core/json.ts'
-import { IDEA_MAX_LENGTH, IDEA_MIN_LENGTH, wishedSlideCount } from '../../models/creator/create-form.ts'
-import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
-import { makeMoreDefaults } from '../../models/creator/series.ts'
-import type { Draft } from '../../models/drafts/draft-types.ts'
+import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
@@ -87,31 +82,5 @@ export function createTextCommands(app: AppController): TextCommands {
       await commands.createPost()
       changeDraft(app, app.get().draft.editor, { template, briefTouched: true })
     },
-
-    async makeMore(origin) {
-      // Without the slideshow, what the post tells of itself has to do.
-      const draft = origin.draftId
-        ? await commands.readDraft(origin.draftId).catch(() => undefined)
-        : undefined
-      const idea = ideaOf(draft, origin)
-      await commands.createPost(idea || undefined)
-      const defaults = makeMoreDefaults({ draft, ...origin })
-      const template = normalizeTemplateReference(draft?.template)
-      changeDraft(app, app.get().draft.editor, {
-        ...(template && { template }),
-        ...(defaults.creatorOptions && { creatorOptions: normalizeCreatorOptions(defaults.creatorOptions) }),
-        ...(defaults.format && { format: defaults.format }),
-        ...(defaults.slideCount && { ideaSlideCount: wishedSlideCount(defaults.slideCount) }),
-        hookStyle: defaults.hookStyle,
-        ...(idea && { briefTouched: true }),
-      })
-    },
   }
-}
-
-function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
-  const automation = isRecord(draft?.automation) ? draft.automation : {}
-  return String(draft?.idea || automation.topic || title || '')
-    .trim()
-    .slice(0, IDEA_MAX_LENGTH)
 }

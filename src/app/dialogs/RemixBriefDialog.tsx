@@ -14,7 +14,7 @@ export function RemixBriefDialog({ app, dialog: { source } }: RemixBriefDialogPr
       key={source.id}
       source={source}
       onClose={closeDialog}
-      onStart={(choice) => startRemixBrief(source, choice)}
+      onStart={(choice) => void startRemixBrief(source, choice)}
     />
   )
 }

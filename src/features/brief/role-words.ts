@@ -1,5 +1,6 @@
 import type { TextValues } from '../../locales/translate.ts'
-import { creatorFormatParent, DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
+import { creatorFormatParent } from '../../models/creator/creator-formats.ts'
 import { formatGuide } from '../../models/creator/format-guides.ts'
 
 export interface RoleWord {

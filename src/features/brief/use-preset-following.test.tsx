@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
-import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
+import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { suggestStylePreset } from '../../models/creator/style-presets.ts'
 import type { CreateBriefProps } from '../frame/screen-props.ts'

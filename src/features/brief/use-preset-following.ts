@@ -1,6 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { clampSlideCount, wishedSlideCount } from '../../models/creator/create-form.ts'
-import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/creator-formats.ts'
+import {
+  clampSlideCount,
+  DEFAULT_CREATOR_FORMAT,
+  wishedSlideCount,
+} from '../../models/creator/create-form.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import {
   DEFAULT_STYLE_PRESET,

@@ -1,10 +1,12 @@
 import { clamp } from '../core/numbers.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../drafts/slide-mapping.ts'
 import { creatorStyleHasNoImages, normalizeCreatorPhotos } from './creator-looks.ts'
-import { SERIES_SIZE } from './series.ts'
 
 // Everything the create brief decides: the screen only shows what these rules return.
 
+export const DEFAULT_CREATOR_FORMAT = 'Passend zum Thema'
+/** Drafts of one idea that differ only in how their first slide opens. */
+export const SERIES_SIZE = 3
 export const IDEA_MIN_LENGTH = 3
 export const IDEA_MAX_LENGTH = 500
 export const AI_MAX_SLIDES = MAX_SLIDES

@@ -3,11 +3,11 @@ import { deepFreeze } from '../core/deep-freeze.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
+import { SERIES_SIZE } from './create-form.ts'
 import { creatorFormatValues } from './creator-formats.ts'
 
 // Three drafts of one idea that differ only in how their first slide opens.
 
-export const SERIES_SIZE = 3
 const TITLE_LIMIT = 150
 
 export type HookStyleId = 'question' | 'statement' | 'moment'

@@ -243,15 +243,41 @@ export function renewal(post: ListedPost): Renewal {
 
 const openEnds: readonly PostState[] = ['unknown', 'manual', 'blocked', 'cancelled', 'missed', 'posted']
 
-/** Whether a newer post of the same slideshow is out on a channel. */
-const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
+/** Whether a newer post of the same slideshow stands like this on a channel. */
+const hasNewer = (
+  post: ListedPost,
+  channel: string,
+  posts: readonly ListedPost[],
+  states: readonly PostState[],
+): boolean =>
   Boolean(post.draftId) &&
   posts.some(
     (other) =>
       other.draftId === post.draftId &&
       (other.createdAt ?? '') > (post.createdAt ?? '') &&
-      postState(other, channel) === 'confirmed',
+      states.includes(postState(other, channel)),
   )
+
+const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
+  hasNewer(post, channel, posts, ['confirmed'])
+
+/** It goes out, is out, or may be. */
+const takesItsPlace: readonly PostState[] = [
+  ...underWay,
+  'planned',
+  'signed-out',
+  'checking',
+  'review',
+  'unknown',
+  'manual',
+  'confirmed',
+]
+
+/** Whether newer posts of its slideshow take the place of one on all its channels: another would double them. */
+export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boolean {
+  const channels = channelsWithShort(post)
+  return channels.length > 0 && channels.every(([channel]) => hasNewer(post, channel, posts, takesItsPlace))
+}
 
 /** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
 export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {

@@ -59,6 +59,15 @@ test('ready to plan is what was reviewed for this program and has no time yet', 
     { ...ready, id: 'unreviewed', reviewToken: null },
     { ...ready, id: 'elsewhere', transport: 'browser' },
     { ...ready, id: 'nowhere', channels: {} },
+    { ...ready, id: 'older', draftId: 'd1', slideshow: 'edited', createdAt: '2026-12-21T08:00:00.000Z' },
+    {
+      ...ready,
+      id: 'newer',
+      draftId: 'd1',
+      createdAt: '2026-12-21T09:00:00.000Z',
+      status: 'publishing',
+      channels: { tiktok: { status: 'publishing' } },
+    },
   ] as unknown as ListedPublication[]
   const jobs = [
     job({ publicationId: 'missed', state: 'missed' }),

@@ -2,7 +2,7 @@ import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { postState } from '../../models/publishing/post-steps.ts'
+import { isOvertaken, postState } from '../../models/publishing/post-steps.ts'
 
 // The calendar of planned posts, in the local time of the device.
 
@@ -101,6 +101,7 @@ export function readyToPlan(
       publication.transport === 'desktop' &&
       Boolean(publication.reviewToken) &&
       !planned.has(publication.id) &&
+      !isOvertaken(publication, publications) &&
       Object.keys(publication.channels ?? {}).some((channel) =>
         ['waiting', 'changed', 'posted'].includes(postState(publication, channel)),
       ),
