@@ -291,6 +291,7 @@ test.each([
   ['08:00', { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }],
 ])('an automation for %s gets its posts', async (time, slots) => {
   answers['/api/schedule'] = () => ({
+    jobs: [],
     rhythms: [{ channel: 'tiktok', times: ['09:00', '18:00'], enabled: true }],
   })
   await run([['automation.create', { channels: ['tiktok'], times: [time], theme: 'Suppen' }]], () => true)

@@ -25,11 +25,12 @@ const posts = Array.from({ length: 18 }, (_, index): ResultPost => {
 const sent: { path: string; body: JsonRecord }[] = []
 function serve(automation: JsonRecord): void {
   const answers: Record<string, object> = {
-    '/api/results': { posts, platforms: {} },
+    '/api/results': { posts, attempted: [], breakouts: [], platforms: {} },
     '/api/automations': {
       automations: [{ id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation }],
     },
     '/api/schedule': {
+      jobs: [],
       rhythms: [{ channel: 'tiktok', times: ['12:00'], weekdays: [1], cap: 3, enabled: true }],
     },
   }

@@ -95,7 +95,7 @@ test('on a phone, a long notice covers neither the cross nor the buttons of a di
     const { left, top, width, height } = button.getBoundingClientRect()
     return button.contains(document.elementFromPoint(left + width / 2, top + height / 2))
   }
-  const buttons = [...document.querySelectorAll('[role=dialog] button')]
+  const buttons = [...page.getByRole('dialog', { name: 'Publish' }).element().querySelectorAll('button')]
   expect(buttons.map(isFree)).toEqual([true, true])
   expect(document.querySelector('.toast')?.clientHeight).toBeLessThan(120)
   await page.viewport(innerWidth, innerHeight)
