@@ -62,25 +62,38 @@ export function ChatGPTConnectionCard(): JSX.Element {
     signedIn.current = next.signedIn
   }, [])
   const take = useCallback(
-    async (action?: Action) => {
+    async (action?: Action): Promise<ChatGPTStatus | null> => {
       try {
-        accept(await apiRequest<ChatGPTStatus>('ai/chatgpt', action))
+        const next = await apiRequest<ChatGPTStatus>('ai/chatgpt', action)
+        accept(next)
+        return next
       } catch (reason) {
         const isElsewhere = reason instanceof AppError && reason.status === 403
         const message = isElsewhere
           ? 'Die ChatGPT-Anmeldung ist nur in der Radarez-Mac-App verfügbar.'
           : messageOf(reason)
         setFailure({ message, action })
+        return null
       }
     },
     [accept],
   )
+  const firstLook = useRef<ReturnType<typeof take>>(undefined)
   const act = async (...actions: Action[]) => {
     setBusy(true)
     for (const action of actions) await take(action)
     setBusy(false)
   }
-  useEffect(() => void take(), [take])
+  /** Whoever presses it while the connection is still being checked has to press only once. */
+  const signInSoon = async () => {
+    setBusy(true)
+    const found = await firstLook.current
+    if (found?.available && !found.signedIn) await take({ action: 'login', mode: 'device' })
+    setBusy(false)
+  }
+  useEffect(() => {
+    firstLook.current = take()
+  }, [take])
   useEffect(
     () =>
       // After a restart of the service, and when the sign-in was lost, gained or ended elsewhere.
@@ -190,9 +203,10 @@ export function ChatGPTConnectionCard(): JSX.Element {
           <Button
             look="primary"
             size="main"
-            busy={busy || isLoading}
+            busy={busy}
             onClick={() => {
-              if (status && !status.signedIn) void act({ action: 'login', mode: 'device' })
+              if (isLoading) void signInSoon()
+              else if (status && !status.signedIn) void act({ action: 'login', mode: 'device' })
               else if (failure?.action) void act(failure.action)
               else void take()
             }}
