@@ -12,6 +12,8 @@ import type { MessageOf } from './chat-messages.ts'
 
 interface AskFormProps {
   message: MessageOf<'ask'>
+  /** Nothing was said since: the chat waits for this answer. */
+  isLatest: boolean
   onSubmit: (message: MessageOf<'ask'>, values: Record<string, string>) => void
 }
 
@@ -19,7 +21,7 @@ interface AskFormProps {
 const entered = new WeakMap<object, Record<string, string>>()
 
 /** What the assistant can't decide alone, asked as a small form. Once sent, it shows what was answered. */
-export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
+export function AskForm({ message, isLatest, onSubmit }: AskFormProps): JSX.Element {
   const { t } = useLocale()
   const { ask, values: sent } = message
   const [values, setValues] = useState<Record<string, string>>(
@@ -52,7 +54,12 @@ export function AskForm({ message, onSubmit }: AskFormProps): JSX.Element {
       ))}
       {!sent && (
         <div className="chat-card-actions">
-          <Button type="submit" look="primary" busy={uploads > 0} disabled={isIncomplete}>
+          <Button
+            type="submit"
+            look={isLatest ? 'primary' : undefined}
+            busy={uploads > 0}
+            disabled={isIncomplete}
+          >
             {ask.submit || t('Weiter')}
           </Button>
         </div>

@@ -177,11 +177,18 @@ function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
     const behavior = prefersReducedMotion() ? 'instant' : 'smooth'
     list.current?.scrollTo({ top: list.current.scrollHeight, behavior })
   }, [messages, busy])
+  const latest = messages.findLast(({ role }) => role === 'ask' || role === 'user')
   return (
     <div ref={list} className="assistant-messages" aria-live="polite">
       {messages.length === 0 && <Suggestions session={session} onAnswered={onAnswered} />}
       {messages.map((message) => (
-        <Message key={message.id} message={message} session={session} onAnswered={onAnswered} />
+        <Message
+          key={message.id}
+          message={message}
+          isLatest={message === latest}
+          session={session}
+          onAnswered={onAnswered}
+        />
       ))}
       {busy === null && isUnanswered(messages) && (
         <div>
@@ -213,9 +220,10 @@ function Messages({ session, chat, onAnswered }: MessagesProps): JSX.Element {
 
 interface MessageProps extends Omit<MessagesProps, 'chat'> {
   message: ChatMessage
+  isLatest: boolean
 }
 
-function Message({ message, session, onAnswered }: MessageProps): JSX.Element {
+function Message({ message, isLatest, session, onAnswered }: MessageProps): JSX.Element {
   switch (message.role) {
     case 'run':
       return <RunSteps message={message} onRepeat={session.repeatStep} />
@@ -223,6 +231,7 @@ function Message({ message, session, onAnswered }: MessageProps): JSX.Element {
       return (
         <AskForm
           message={message}
+          isLatest={isLatest}
           onSubmit={(form, values) => {
             session.submitForm(form, values)
             onAnswered()

@@ -12,7 +12,7 @@ import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
 import { FormatEditSheet } from './FormatEditSheet.tsx'
 import { formatPreviewDraft } from './format-preview.ts'
-import { useFormats } from './formats-client.ts'
+import { lastFormatCount, useFormats } from './formats-client.ts'
 import { SaveFormatSheet } from './SaveFormatSheet.tsx'
 
 interface FormatManagerProps {
@@ -36,6 +36,8 @@ export function FormatManager({
 }: FormatManagerProps): JSX.Element {
   const { t } = useLocale()
   const { formats, error, reload } = useFormats()
+  const [lastCount] = useState(lastFormatCount)
+  const isLoading = !formats && !error
   const [adding, setAdding] = useState(false)
   const [edited, setEdited] = useState<SlideFormat | null>(null)
   const [savedName, setSavedName] = useState('')
@@ -63,11 +65,16 @@ export function FormatManager({
           }
         />
       )}
-      {!formats && !error && (
-        <SkeletonDecks className="formats-loading" label={t('Vorlagen werden geladen …')} />
+      {isLoading && lastCount > 0 && (
+        <SkeletonDecks
+          className="formats-loading"
+          label={t('Vorlagen werden geladen …')}
+          count={Math.min(lastCount, 4) as 1 | 2 | 3 | 4}
+        />
       )}
-      {formats?.length === 0 && (
+      {(formats?.length === 0 || (isLoading && lastCount === 0)) && (
         <EmptyState
+          className={isLoading ? 'formats-awaited' : undefined}
           art={null}
           title={t('Dein Stil, immer wieder')}
           text={t(

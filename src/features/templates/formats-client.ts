@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { madeOnce } from '../../clients/made-once.ts'
+import { activeWorkspaceId, scopedStorage } from '../../clients/workspace-scope.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
 import type { SlideFormat, WordRange } from '../../models/decks/slide-format.ts'
@@ -50,13 +51,25 @@ export interface FormatsState {
   reload(): Promise<void>
 }
 
+const COUNT = 'radarez:own-templates'
+const device = () => scopedStorage(localStorage, activeWorkspaceId())
+
+/** How many the brand had when they were last read here: what loads takes up the room that they will need. */
+export const lastFormatCount = (): number => Number(device().getItem(COUNT)) || 0
+
 /** The templates that the brand has saved. Every screen has a list of its own. */
 export function useFormats(): FormatsState {
   const [state, setState] = useState<Omit<FormatsState, 'reload'>>({ formats: null, error: '' })
   const [reload] = useState(() => async () => {
+    const own = device()
     try {
       const { formats = [] } = await readFormats()
       setState({ formats, error: '' })
+      try {
+        own.setItem(COUNT, String(formats.length))
+      } catch {
+        // A full storage costs no more than a page that moves once.
+      }
     } catch (error) {
       setState(({ formats }) => ({ formats, error: messageOf(error) }))
     }
