@@ -1,16 +1,11 @@
-import { type ComponentType, type LazyExoticComponent, lazy } from 'react'
-import { loadPatiently } from '../../clients/load-patiently.ts'
+import { type LazyPart, lazyPart, type PartFile } from '../../clients/lazy-part.ts'
 import { whenIdle } from '../../clients/when-idle.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 
-interface ScreenFile<Props> {
-  default: ComponentType<Props>
-}
-
 export interface LazyScreen<Props> {
-  Screen: LazyExoticComponent<ComponentType<Props>>
+  Screen: LazyPart<Props>['Part']
   /** Loads the screen's file, once; ends when it is there. */
-  load: () => Promise<unknown>
+  load: LazyPart<Props>['load']
 }
 
 const loaders: (() => Promise<unknown>)[] = []
@@ -34,41 +29,8 @@ export function loadScreensWhenIdle(): void {
 }
 
 /** A screen or dialog in a file of its own, which loads when it is first shown or asked for. */
-export function lazyScreen<Props>(importFile: () => Promise<ScreenFile<Props>>): LazyScreen<Props> {
-  let file: ScreenFile<Props> | undefined
-  let loading: Promise<ScreenFile<Props>> | undefined
-
-  const load = () => {
-    // React remembers a failure for good, so it only hears of one that lasts; the error card then offers to load
-    // the app anew.
-    loading ??= loadPatiently(importFile).then(
-      (loaded) => {
-        file = loaded
-        return loaded
-      },
-      (error) => {
-        loading = undefined
-        throw error
-      },
-    )
-    return loading
-  }
+export function lazyScreen<Props>(importFile: () => Promise<PartFile<Props>>): LazyScreen<Props> {
+  const { Part, load } = lazyPart(importFile)
   loaders.push(load)
-  return { Screen: lazy(() => (file ? atOnce(file) : load())), load }
-}
-
-/**
- * What is there already answers within the same drawing. A promise would answer a moment later, and for that
- * moment React shows the waiting view, which it then keeps for at least 300 ms.
- */
-function atOnce<Value>(value: Value): Promise<Value> {
-  const answered: Pick<PromiseLike<Value>, 'then'> = {
-    // biome-ignore lint/suspicious/noThenProperty: being taken for a promise is what it is for
-    then(onFulfilled) {
-      onFulfilled?.(value)
-      return answered as PromiseLike<never>
-    },
-  }
-  // React only ever calls `then`.
-  return answered as Promise<Value>
+  return { Screen: Part, load }
 }

@@ -50,6 +50,10 @@ export function WeekCalendar({
     Math.max(...columns.map(({ jobs, free }) => jobs.length + free.length)),
   )
   const [monday, sunday] = [columns[0]!.day, columns[6]!.day]
+  const turn = (weeks: 1 | -1) => {
+    if (grid.current) keepInView(grid.current)
+    onTurn(weeks)
+  }
   return (
     <section className="plan-week" aria-label={t('Woche')}>
       <header>
@@ -67,13 +71,13 @@ export function WeekCalendar({
             icon={ChevronLeft}
             label={t('Vorherige Woche')}
             disabled={offset === 0}
-            onClick={() => onTurn(-1)}
+            onClick={() => turn(-1)}
           />
           <IconButton
             icon={ChevronRight}
             label={t('Nächste Woche')}
             disabled={offset === LAST_WEEK}
-            onClick={() => onTurn(1)}
+            onClick={() => turn(1)}
           />
         </span>
       </header>
@@ -118,6 +122,13 @@ export function WeekCalendar({
       </ol>
     </section>
   )
+}
+
+/** Another week is often shorter, at least at first: the page must not move away from under the pointer. */
+function keepInView(days: HTMLElement): void {
+  const { scrollHeight } = document.documentElement
+  const below = scrollHeight - window.scrollY - window.innerHeight
+  days.style.setProperty('--plan-seen', `${Math.max(0, days.offsetHeight - below)}px`)
 }
 
 const POSTS_PER_FRAME = 2

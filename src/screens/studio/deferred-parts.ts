@@ -1,18 +1,18 @@
-import { lazy, useEffect } from 'react'
-import { loadPatiently } from '../../clients/load-patiently.ts'
+import { useEffect } from 'react'
+import { lazyPart } from '../../clients/lazy-part.ts'
 import { loadStickerPanel } from './inspector/StickerTab.tsx'
 
-const loadPublishing = () => loadPatiently(() => import('../../features/publishing/PublishingPanel.tsx'))
-const loadVideoStudio = () => loadPatiently(() => import('../../features/video-studio/VideoStudio.tsx'))
+const publishing = lazyPart(() => import('../../features/publishing/PublishingPanel.tsx'))
+const videoStudio = lazyPart(() => import('../../features/video-studio/VideoStudio.tsx'))
 
-export const PublishingPanel = lazy(loadPublishing)
-export const VideoGeneratorDialog = lazy(loadVideoStudio)
+export const PublishingPanel = publishing.Part
+export const VideoGeneratorDialog = videoStudio.Part
 
 /** Loads what the editor needs later while nothing else is going on. */
 export function usePartsWhenIdle(): void {
   useEffect(() => {
     const loadAll = () => {
-      for (const load of [loadStickerPanel, loadPublishing, loadVideoStudio]) load().catch(() => {})
+      for (const load of [loadStickerPanel, publishing.load, videoStudio.load]) load().catch(() => {})
     }
     if (typeof requestIdleCallback !== 'function') {
       const timer = setTimeout(loadAll, 1200)

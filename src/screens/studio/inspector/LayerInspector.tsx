@@ -1,6 +1,6 @@
 import './LayerInspector.css'
 import { Copy, FlipHorizontal2, FlipVertical2, Trash } from 'lucide'
-import { type JSX, lazy, Suspense, useEffect, useRef } from 'react'
+import { type JSX, Suspense, useEffect, useRef } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
@@ -33,11 +33,10 @@ import { drawnElementSize, resizeText, writeElementText } from '../element-texts
 import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
 import { StickerOutlineControl } from './StickerOutlineControl.tsx'
-import { loadStickerPanel } from './StickerTab.tsx'
+import { StickerPanel } from './StickerTab.tsx'
 import { ALIGNMENTS } from './TextInspector.tsx'
 import { TextLayerStyleGroup } from './TextLayerStyleGroup.tsx'
 
-const StickerPanel = lazy(loadStickerPanel)
 const TEXT_LENGTH = 500
 
 const SECTION_NAMES: Record<SlideLayer['type'], string> = {

@@ -1,10 +1,9 @@
-import { type JSX, lazy, Suspense } from 'react'
+import { type JSX, Suspense } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { loadPatiently } from '../../../clients/load-patiently.ts'
+import { lazyPart } from '../../../clients/lazy-part.ts'
 import { useEditor } from '../editor-state.ts'
 
-export const loadStickerPanel = () => loadPatiently(() => import('./StickerPanel.tsx'))
-const StickerPanel = lazy(loadStickerPanel)
+export const { Part: StickerPanel, load: loadStickerPanel } = lazyPart(() => import('./StickerPanel.tsx'))
 
 /** The sticker panel, which loads when it is first needed. */
 export function StickerTab(): JSX.Element {
