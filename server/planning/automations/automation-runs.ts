@@ -2,13 +2,14 @@ import { randomUUID } from 'node:crypto'
 import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 
 const TRANSITIONS: Readonly<Record<RunState, readonly RunState[]>> = {
   queued: ['generating', 'skipped', 'cancelled'],
   generating: ['ready', 'failed', 'queued', 'cancelled'],
-  failed: ['queued', 'cancelled'],
+  failed: ['queued', 'generating', 'cancelled'],
   ready: [],
   // Only while their time is still to come.
   skipped: ['queued'],
@@ -153,6 +154,16 @@ export function createRuns({ store, now }: RunsOptions) {
     return run
   }
 
+  const anew = { retryAt: null, error: null, isWanted: true }
+
+  /** What stood in their way is probably gone. Pictures that may be paid for already wait for a word of their own. */
+  function queueOthers({ id, automationId }: AutomationRun): void {
+    for (const other of ofAutomation(automationId)) {
+      if (other.id === id || !isMissed(other, now()) || other.error?.code === DRAWING_CUT_OFF) continue
+      move(other, 'queued', { retryAt: null, error: null, attempts: 0 })
+    }
+  }
+
   return {
     get,
     all,
@@ -187,11 +198,19 @@ export function createRuns({ store, now }: RunsOptions) {
       if (run.state !== 'failed') {
         throw new AppError('Nur fehlgeschlagene Läufe können wiederholt werden.')
       }
-      const anew = { retryAt: null, error: null, attempts: 0 }
-      for (const other of ofAutomation(run.automationId)) {
-        if (other.id !== id && isMissed(other, now())) move(other, 'queued', anew)
-      }
-      return move(run, 'queued', { ...anew, isWanted: true })
+      queueOthers(run)
+      return move(run, 'queued', { ...anew, attempts: 0 })
+    },
+
+    /**
+     * Its owner goes on with the creation itself. The run only follows it: one that waited for its turn would start it
+     * again after another stop.
+     */
+    followAgain(id: string, pendingJobId: string): void {
+      const run = get(id)
+      if (run?.state !== 'failed' && run?.state !== 'queued') return
+      if (run.state === 'failed') queueOthers(run)
+      move(run, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
     },
 
     /** A draft that comes later stays an ordinary draft. */
