@@ -246,8 +246,11 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       }
       slides = await legible(filled.slides)
     }
-    // Edited meanwhile: the next look fills what is still missing then.
-    if (store.get<Draft>('draft', draft.id)?.updatedAt !== draft.updatedAt) return null
+    // Edited or gone on with meanwhile: the next look fills what is still missing then.
+    const isChanged =
+      store.get<Draft>('draft', draft.id)?.updatedAt !== draft.updatedAt ||
+      store.get<CreationJob>('adaptation-job', job.id)?.updatedAt !== job.updatedAt
+    if (isChanged) return null
     store.transaction(() => {
       const at = now()
       store.put('draft', {

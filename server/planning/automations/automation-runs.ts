@@ -9,7 +9,7 @@ import type { DocumentStore } from '../../core/document-store.ts'
 const TRANSITIONS: Readonly<Record<RunState, readonly RunState[]>> = {
   queued: ['generating', 'skipped', 'cancelled'],
   generating: ['ready', 'failed', 'queued', 'cancelled'],
-  failed: ['queued', 'generating', 'cancelled'],
+  failed: ['queued', 'cancelled'],
   ready: [],
   // Only while their time is still to come.
   skipped: ['queued'],
@@ -210,7 +210,8 @@ export function createRuns({ store, now }: RunsOptions) {
       const run = get(id)
       if (run?.state !== 'failed' && run?.state !== 'queued') return
       if (run.state === 'failed') queueOthers(run)
-      move(run, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
+      const waiting = run.state === 'failed' ? move(run, 'queued') : run
+      move(waiting, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
     },
 
     /** A draft that comes later stays an ordinary draft. */
