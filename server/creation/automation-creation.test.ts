@@ -119,6 +119,19 @@ test('whoever goes on with one slideshow of an automation pays for no other that
   expect(store.get('automation-run', 'signed-out')).toMatchObject({ state: 'queued' })
 })
 
+test('a run whose subject was taken meanwhile makes a slideshow about its new one', async () => {
+  const { store, automations, creation } = await startStopped()
+  const automation = store.get<Automation>('automation', 'au')!
+  const topics = { mode: 'list' as const, list: ['Kaffee', 'Tee'], theme: '' }
+  const history = { ...automation.history, topics: ['Kaffee'] }
+  store.put('automation', { ...automation, topics, history })
+  store.put('automation-run', { ...store.get<AutomationRun>('automation-run', 'run')!, state: 'queued' })
+  await automations.processPass()
+  expect(creation().status).toBe('blocked')
+  const open = store.list<CreationJob>('adaptation-job').filter(({ status }) => status === 'pending')
+  expect(open).toMatchObject([{ idea: 'Tee' }])
+})
+
 test('an automation takes a stopped slideshow whose last photos its owner gave by hand', async () => {
   const { store, automations, creation } = await startStopped()
   const slides = [{ title: 'Kaffee', image: '/media/own.jpg' }]
