@@ -106,16 +106,23 @@ test.each(['cancelled', 'blocked'] as const)(
   },
 )
 
-test('whoever goes on with one slideshow of an automation pays for no other that was cut off', async () => {
+test('whoever goes on with one slideshow of an automation pays for no other that was cut off or thrown away', async () => {
   const { store, automations, continueCreation, creation } = await startStopped()
   const failed = store.get<AutomationRun>('automation-run', 'run')!
   const missed = { ...failed, trigger: 'schedule' as const, slotAt: '2999-03-02T08:00:00.000Z' }
-  const error = { code: DRAWING_CUT_OFF, message: '', at }
-  store.put<AutomationRun>('automation-run', { ...missed, id: 'cut-off', error })
-  store.put<AutomationRun>('automation-run', { ...missed, id: 'signed-out' })
+  const addOther = (id: string, fields: Partial<CreationJob>) => {
+    store.put<AutomationRun>('automation-run', { ...missed, id })
+    const automation = { ...creation().automation!, runId: id }
+    store.put<CreationJob>('adaptation-job', { ...creation(), id: `${id}-creation`, automation, ...fields })
+  }
+  store.put('draft', { id: 'trashed', workspaceId: 'main', slides: [], trashedAt: at })
+  addOther('cut-off', { error: DRAWING_CUT_OFF })
+  addOther('thrown-away', { draftId: 'trashed' })
+  addOther('signed-out', {})
   continueCreation(creation())
   await automations.processPass()
   expect(store.get('automation-run', 'cut-off')).toMatchObject({ state: 'failed' })
+  expect(store.get('automation-run', 'thrown-away')).toMatchObject({ state: 'failed' })
   expect(store.get('automation-run', 'signed-out')).toMatchObject({ state: 'queued' })
 })
 

@@ -5,7 +5,7 @@ import type { ImageCollection } from '../../../src/models/collections/image-coll
 import { clipText } from '../../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../../src/models/core/text.ts'
-import { type CreationJob, DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import {
   creatorStyleHasNoImages,
   normalizeCreatorOptions,
@@ -199,11 +199,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
   }
 
   const blocked = (message: string, job?: CreationJob): { error: RunFailure } => ({
-    error: {
-      code: job?.error === DRAWING_CUT_OFF ? DRAWING_CUT_OFF : 'creation-blocked',
-      message: message.slice(0, 300),
-      recovery: recoveryIn(job),
-    },
+    error: { code: 'creation-blocked', message: message.slice(0, 300), recovery: recoveryIn(job) },
   })
 
   const tagFor = (run: AutomationRun, job: Pick<CreationJob, 'automation'>) => ({

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { textForm } from '../../../src/models/core/text.ts'
-import { DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
+import { type CreationJob, DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 
@@ -156,10 +156,22 @@ export function createRuns({ store, now }: RunsOptions) {
 
   const anew = { retryAt: null, error: null, isWanted: true }
 
-  /** What stood in their way is probably gone. Pictures that may be paid for already wait for a word of their own. */
+  /** Its owner threw the slideshow away, or has to say whether pictures are asked for that may be paid for already. */
+  function isForOwner({ id }: AutomationRun): boolean {
+    const isGone = (draftId: string) => {
+      const draft = store.get('draft', draftId)
+      return !draft || Boolean(draft.trashedAt)
+    }
+    return store
+      .cachedList<CreationJob>('adaptation-job')
+      .filter(({ automation }) => automation?.runId === id)
+      .some(({ error, draftId }) => error === DRAWING_CUT_OFF || (draftId && isGone(draftId)))
+  }
+
+  /** What stood in their way is probably gone. */
   function queueOthers({ id, automationId }: AutomationRun): void {
     for (const other of ofAutomation(automationId)) {
-      if (other.id === id || !isMissed(other, now()) || other.error?.code === DRAWING_CUT_OFF) continue
+      if (other.id === id || !isMissed(other, now()) || isForOwner(other)) continue
       move(other, 'queued', { retryAt: null, error: null, attempts: 0 })
     }
   }
