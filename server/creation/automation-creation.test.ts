@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { type CreationJob, DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Automation, AutomationRun } from '../../src/models/planning/automation.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { startCreationWorld } from '../../tests/support/creation-world.ts'
@@ -8,72 +9,81 @@ import { openDocumentStore } from '../core/document-store.ts'
 import { createAutomations } from '../planning/automations/index.ts'
 import { createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
+import { withItsDraft } from './public-creation.ts'
 import { createStarts } from './start-creation.ts'
 
 const at = '2026-03-02T08:00:00.000Z'
 
+/** An automation whose first slideshow has stopped. */
+async function startStopped() {
+  const store = openDocumentStore({ file: ':memory:' })
+  const readWithDraft = (job: CreationJob) => withItsDraft(job, (id) => store.get<Draft>('draft', id))
+  const begins = {
+    store,
+    records: createCreationRecords({ store, now: () => new Date().toISOString() }),
+    storyboards: { approvedFor: () => null as never, markBuilding: () => null },
+    readWithDraft,
+    enqueue: () => {},
+  }
+  const continueCreation = createContinueCreation({
+    ...begins,
+    awaitRunAgain: (...run) => automations.awaitRunAgain(...run),
+  })
+  const starts = createStarts({ ...begins, continueCreation, remix: {} as never })
+  const automations = createAutomations({
+    store,
+    workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
+    rhythmsOf: () => [],
+    fallbackPhotos: async () => [],
+    generate: async () => ({}),
+    compose: async () => Promise.reject(new Error('Not asked for')),
+    legible: async (slides) => [...slides],
+    startIdeaCreation: starts.forAutomation,
+    collection: () => ({ items: [] }),
+    writePostTexts: async () => {},
+    prepared: { isStillReviewed: () => true, withdraw: () => {} },
+  })
+  const history = { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 }
+  const automation = {
+    id: 'au',
+    workspaceId: 'main',
+    name: 'Tipps',
+    images: 'ai',
+    language: 'de',
+    slideCount: 4,
+  }
+  store.put('automation', { ...automation, status: 'active', history } as unknown as Automation)
+  const queued = { id: 'run', automationId: 'au', workspaceId: 'main', topic: 'Kaffee', slotAt: at }
+  const run = {
+    ...queued,
+    trigger: 'manual',
+    state: 'queued',
+    attempts: 0,
+    events: [],
+    createdAt: at,
+    updatedAt: at,
+  }
+  store.put('automation-run', run as unknown as AutomationRun)
+
+  await automations.processPass()
+  const [job] = store.list<CreationJob>('adaptation-job')
+  store.put('adaptation-job', { ...job!, status: 'blocked', errorDetail: 'Nicht angemeldet.' })
+  await automations.processPass()
+  expect(store.get('automation-run', 'run')).toMatchObject({ state: 'failed' })
+  const creation = () => store.get<CreationJob>('adaptation-job', job!.id)!
+  return { store, automations, continueCreation, creation }
+}
+
 test.each(['a person goes on with the slideshow', 'the run is tried again'])(
   'an automation whose slideshow has stopped gets that very one when %s',
   async (way) => {
-    const store = openDocumentStore({ file: ':memory:' })
-    const begins = {
-      store,
-      records: createCreationRecords({ store, now: () => new Date().toISOString() }),
-      storyboards: { approvedFor: () => null as never, markBuilding: () => null },
-      readWithDraft: (job: CreationJob) => ({ job, draft: null, gaps: null }),
-      enqueue: () => {},
-    }
-    const continueCreation = createContinueCreation({
-      ...begins,
-      awaitRunAgain: (id) => automations.awaitRunAgain(id),
-    })
-    const starts = createStarts({ ...begins, continueCreation, remix: {} as never })
-    const automations = createAutomations({
-      store,
-      workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
-      rhythmsOf: () => [],
-      fallbackPhotos: async () => [],
-      generate: async () => ({}),
-      compose: async () => Promise.reject(new Error('Not asked for')),
-      legible: async (slides) => [...slides],
-      startIdeaCreation: starts.forAutomation,
-      collection: () => ({ items: [] }),
-      writePostTexts: async () => {},
-      prepared: { isStillReviewed: () => true, withdraw: () => {} },
-    })
-    const history = { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 }
-    const automation = {
-      id: 'au',
-      workspaceId: 'main',
-      name: 'Tipps',
-      images: 'ai',
-      language: 'de',
-      slideCount: 4,
-    }
-    store.put('automation', { ...automation, status: 'active', history } as unknown as Automation)
-    const queued = { id: 'run', automationId: 'au', workspaceId: 'main', topic: 'Kaffee', slotAt: at }
-    const run = {
-      ...queued,
-      trigger: 'manual',
-      state: 'queued',
-      attempts: 0,
-      events: [],
-      createdAt: at,
-      updatedAt: at,
-    }
-    store.put('automation-run', run as unknown as AutomationRun)
-
-    await automations.processPass()
-    const [job] = store.list<CreationJob>('adaptation-job')
-    store.put('adaptation-job', { ...job!, status: 'blocked', errorDetail: 'Nicht angemeldet.' })
-    await automations.processPass()
-    expect(store.get('automation-run', 'run')).toMatchObject({ state: 'failed' })
-
-    if (way === 'the run is tried again') automations.awaitRunAgain('run')
-    else continueCreation(store.get<CreationJob>('adaptation-job', job!.id)!)
+    const { store, automations, continueCreation, creation } = await startStopped()
+    if (way === 'the run is tried again')
+      store.put('automation-run', { ...store.get<AutomationRun>('automation-run', 'run')!, state: 'queued' })
+    else continueCreation(creation())
     await automations.processPass()
     store.put('draft', { id: 'draft', workspaceId: 'main', slides: [{ title: 'Kaffee' }] })
-    const made = store.get<CreationJob>('adaptation-job', job!.id)!
+    const made = creation()
     expect(made.status).toBe('pending')
     store.put('adaptation-job', { ...made, status: 'completed', draftId: 'draft' })
     await automations.processPass()
@@ -82,6 +92,63 @@ test.each(['a person goes on with the slideshow', 'the run is tried again'])(
     expect(store.list('adaptation-job')).toHaveLength(1)
   },
 )
+
+test.each(['cancelled', 'blocked'] as const)(
+  'a slideshow that a person went on with, and that is %s again, is left alone by its automation',
+  async (status) => {
+    const { store, automations, continueCreation, creation } = await startStopped()
+    continueCreation(creation())
+    store.put('adaptation-job', { ...creation(), status })
+    await automations.processPass()
+    await automations.processPass()
+    expect(creation().status).toBe(status)
+    expect(store.get('automation-run', 'run')).toMatchObject({ state: 'failed' })
+  },
+)
+
+test('whoever goes on with one slideshow of an automation pays for no other that was cut off or thrown away', async () => {
+  const { store, automations, continueCreation, creation } = await startStopped()
+  const failed = store.get<AutomationRun>('automation-run', 'run')!
+  const missed = { ...failed, trigger: 'schedule' as const, slotAt: '2999-03-02T08:00:00.000Z' }
+  const addOther = (id: string, fields: Partial<CreationJob>) => {
+    store.put<AutomationRun>('automation-run', { ...missed, id })
+    const automation = { ...creation().automation!, runId: id }
+    store.put<CreationJob>('adaptation-job', { ...creation(), id: `${id}-creation`, automation, ...fields })
+  }
+  store.put('draft', { id: 'trashed', workspaceId: 'main', slides: [], trashedAt: at })
+  addOther('cut-off', { error: DRAWING_CUT_OFF })
+  addOther('thrown-away', { draftId: 'trashed' })
+  addOther('signed-out', {})
+  continueCreation(creation())
+  await automations.processPass()
+  expect(store.get('automation-run', 'cut-off')).toMatchObject({ state: 'failed' })
+  expect(store.get('automation-run', 'thrown-away')).toMatchObject({ state: 'failed' })
+  expect(store.get('automation-run', 'signed-out')).toMatchObject({ state: 'queued' })
+})
+
+test('a run whose subject was taken meanwhile makes a slideshow about its new one', async () => {
+  const { store, automations, creation } = await startStopped()
+  const automation = store.get<Automation>('automation', 'au')!
+  const topics = { mode: 'list' as const, list: ['Kaffee', 'Tee'], theme: '' }
+  const history = { ...automation.history, topics: ['Kaffee'] }
+  store.put('automation', { ...automation, topics, history })
+  store.put('automation-run', { ...store.get<AutomationRun>('automation-run', 'run')!, state: 'queued' })
+  await automations.processPass()
+  expect(creation().status).toBe('blocked')
+  const open = store.list<CreationJob>('adaptation-job').filter(({ status }) => status === 'pending')
+  expect(open).toMatchObject([{ idea: 'Tee' }])
+})
+
+test('an automation takes a stopped slideshow whose last photos its owner gave by hand', async () => {
+  const { store, automations, creation } = await startStopped()
+  const slides = [{ title: 'Kaffee', image: '/media/own.jpg' }]
+  store.put('draft', { id: 'draft', workspaceId: 'main', slides })
+  store.put('adaptation-job', { ...creation(), draftId: 'draft' })
+  store.put('automation-run', { ...store.get<AutomationRun>('automation-run', 'run')!, state: 'queued' })
+  await automations.processPass()
+  await automations.processPass()
+  expect(store.get('automation-run', 'run')).toMatchObject({ state: 'ready', draftId: 'draft' })
+})
 
 test('the post texts of an automation with AI pictures are written without the account and code of a stranger', async () => {
   const world = await startCreationWorld()

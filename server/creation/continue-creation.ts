@@ -16,7 +16,7 @@ export interface ContinueOptions {
   readWithDraft: (job: CreationJob) => CreationAndDraft
   enqueue: (job: CreationJob) => void
   /** Tells the automation's run that had given up on a creation. */
-  awaitRunAgain: (runId: string) => void
+  awaitRunAgain: (runId: string, jobId: string) => void
 }
 
 /** Lets a creation that has stopped wait for its turn again. */
@@ -68,7 +68,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
       })
     })
     enqueue(continued)
-    if (job.automation) awaitRunAgain(job.automation.runId)
+    if (job.automation) awaitRunAgain(job.automation.runId, job.id)
     return continued
   }
 }

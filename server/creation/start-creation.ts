@@ -268,11 +268,13 @@ export function createStarts(options: StartOptions) {
       creatorOptions,
       automation,
     }: AutomationCreation): CreationJob {
-      const earlier = newestOf((job) => job.automation?.runId === automation.runId)
+      const subject = idea.trim().slice(0, 500)
+      // Another draft may have taken its first subject since.
+      const earlier = newestOf((job) => job.automation?.runId === automation.runId && job.idea === subject)
       if (earlier) return continueCreation(earlier)
       const inputs = {
         workspaceId: workspace.id,
-        idea: idea.trim().slice(0, 500),
+        idea: subject,
         format: normalizeCreatorFormat(undefined),
         language,
         brand: (workspace.brand || 'Eigene Marke').trim().slice(0, 100),

@@ -44,6 +44,8 @@ interface DeckRequest {
   photos: (family: () => Promise<string[]>) => Promise<string[]>
 }
 
+type AutomationCreation = Pick<CreationJob, 'id' | 'status' | 'draftId' | 'automation'>
+
 export interface GeneratorServices {
   generate: GenerateSelected
   compose(request: DeckRequest): Promise<{
@@ -61,7 +63,7 @@ export interface GeneratorServices {
     slideCount: number
     creatorOptions?: Automation['creatorOptions']
     automation: NonNullable<CreationJob['automation']>
-  }): Pick<CreationJob, 'id'>
+  }): AutomationCreation
   /** Refuses a collection that isn't there. */
   collection: (id: string, workspaceId: string) => Pick<ImageCollection, 'items'>
 }
@@ -84,6 +86,7 @@ interface DraftRequest {
 
 const PROMPTED_HOOKS = 20
 const ENDED = ['blocked', 'cancelled', 'failed']
+const STOPPED = [...ENDED, 'needsReview']
 
 const themeOf = ({ topics }: Automation, { benefit, brand }: Workspace) =>
   topics.theme || benefit || brand || ''
@@ -113,12 +116,17 @@ export function createAutomationGenerator(options: GeneratorOptions) {
   }
 
   /** AI pictures take their time: the creation makes them as it does for an idea. */
-  function handOver({ automation, workspace, run, topic }: DraftRequest): { pendingJobId: string } {
+  function handOver({
+    automation,
+    workspace,
+    run,
+    topic,
+  }: DraftRequest): FinishedDraft | { pendingJobId: string } {
     const wished = normalizeCreatorOptions(automation.creatorOptions)
     const creatorOptions = creatorStyleHasNoImages(wished.style)
       ? { ...wished, style: 'ugc' as const }
       : wished
-    const { id } = options.startIdeaCreation({
+    const job = options.startIdeaCreation({
       workspace,
       idea: topic,
       language: automation.language,
@@ -126,7 +134,9 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       creatorOptions,
       automation: { id: automation.id, runId: run.id, name: automation.name, creatorOptions },
     })
-    return { pendingJobId: id }
+    // Its owner gave the last photos by hand, so there was nothing to go on with.
+    if (job.draftId && STOPPED.includes(job.status)) return finished(run, job, job.draftId)
+    return { pendingJobId: job.id }
   }
 
   async function draft(request: DraftRequest): Promise<FinishedDraft | { pendingJobId: string }> {
@@ -192,7 +202,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     error: { code: 'creation-blocked', message: message.slice(0, 300), recovery: recoveryIn(job) },
   })
 
-  const tagFor = (run: AutomationRun, job: CreationJob) => ({
+  const tagFor = (run: AutomationRun, job: Pick<CreationJob, 'automation'>) => ({
     id: run.automationId,
     runId: run.id,
     name: job.automation?.name ?? '',
@@ -200,12 +210,18 @@ export function createAutomationGenerator(options: GeneratorOptions) {
     engine: 'creation',
   })
 
+  function finished(run: AutomationRun, job: AutomationCreation, draftId: string): FinishedDraft {
+    const draft = store.get<Draft>('draft', draftId)
+    if (draft && !draft.automation) store.put('draft', { ...draft, automation: tagFor(run, job) })
+    return { draftId, hook: draft?.slides[0]?.title || run.topic || '' }
+  }
+
   /** Nobody is there to decide about pictures that the AI could not make: photos of the template take their place. */
   async function fillGaps(
     run: AutomationRun,
     job: CreationJob,
     draft: Draft,
-  ): Promise<FinishedDraft | { error: RunFailure }> {
+  ): Promise<FinishedDraft | { error: RunFailure } | null> {
     const missing = missingImageIndexes(draft.slides)
     let { slides } = draft
     if (missing.length > 0) {
@@ -226,6 +242,11 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       }
       slides = await legible(filled.slides)
     }
+    // Edited or gone on with meanwhile: the next look fills what is still missing then.
+    const isChanged =
+      store.get<Draft>('draft', draft.id)?.updatedAt !== draft.updatedAt ||
+      store.get<CreationJob>('adaptation-job', job.id)?.updatedAt !== job.updatedAt
+    if (isChanged) return null
     store.transaction(() => {
       const at = now()
       store.put('draft', {
@@ -305,13 +326,12 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       if (status !== 'completed' && status !== 'needsReview') return null
       // Nothing will ever come of it, and no other run starts before this one has ended.
       if (!job.draftId) return blocked(told, job)
-      const draft = store.get<Draft>('draft', job.draftId)
       if (status === 'needsReview') {
         if (!job.imageLimit) return blocked(told, job)
+        const draft = store.get<Draft>('draft', job.draftId)
         return draft ? fillGaps(run, job, draft) : blocked('Der Entwurf zur Erstellung fehlt.')
       }
-      if (draft && !draft.automation) store.put('draft', { ...draft, automation: tagFor(run, job) })
-      return { draftId: job.draftId, hook: draft?.slides[0]?.title || run.topic || '' }
+      return finished(run, job, job.draftId)
     },
   }
 }

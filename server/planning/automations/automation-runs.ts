@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { textForm } from '../../../src/models/core/text.ts'
+import { type CreationJob, DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 
@@ -153,6 +154,28 @@ export function createRuns({ store, now }: RunsOptions) {
     return run
   }
 
+  const anew = { retryAt: null, error: null, isWanted: true }
+
+  /** Its owner threw the slideshow away, or has to say whether pictures are asked for that may be paid for already. */
+  function isForOwner({ id }: AutomationRun): boolean {
+    const isGone = (draftId: string) => {
+      const draft = store.get('draft', draftId)
+      return !draft || Boolean(draft.trashedAt)
+    }
+    return store
+      .cachedList<CreationJob>('adaptation-job')
+      .filter(({ automation }) => automation?.runId === id)
+      .some(({ error, draftId }) => error === DRAWING_CUT_OFF || (draftId && isGone(draftId)))
+  }
+
+  /** What stood in their way is probably gone. */
+  function queueOthers({ id, automationId }: AutomationRun): void {
+    for (const other of ofAutomation(automationId)) {
+      if (other.id === id || !isMissed(other, now()) || isForOwner(other)) continue
+      move(other, 'queued', { retryAt: null, error: null, attempts: 0 })
+    }
+  }
+
   return {
     get,
     all,
@@ -187,11 +210,20 @@ export function createRuns({ store, now }: RunsOptions) {
       if (run.state !== 'failed') {
         throw new AppError('Nur fehlgeschlagene Läufe können wiederholt werden.')
       }
-      const anew = { retryAt: null, error: null, attempts: 0 }
-      for (const other of ofAutomation(run.automationId)) {
-        if (other.id !== id && isMissed(other, now())) move(other, 'queued', anew)
-      }
-      return move(run, 'queued', { ...anew, isWanted: true })
+      queueOthers(run)
+      return move(run, 'queued', { ...anew, attempts: 0 })
+    },
+
+    /**
+     * Its owner goes on with the creation itself. The run only follows it: one that waited for its turn would start it
+     * again after another stop.
+     */
+    followAgain(id: string, pendingJobId: string): void {
+      const run = get(id)
+      if (run?.state !== 'failed' && run?.state !== 'queued') return
+      if (run.state === 'failed') queueOthers(run)
+      const waiting = run.state === 'failed' ? move(run, 'queued') : run
+      move(waiting, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
     },
 
     /** A draft that comes later stays an ordinary draft. */

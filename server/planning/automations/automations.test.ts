@@ -25,6 +25,7 @@ let isEdited: boolean
 const writePostTexts = vi.fn()
 const compose = vi.fn()
 const generate = vi.fn()
+const legible = vi.fn(async (slides: readonly Slide[]) => [...slides])
 
 beforeEach(async () => {
   clock = Date.parse('2026-03-02T06:00:00Z')
@@ -64,7 +65,7 @@ function start(leadMs = 24 * hour) {
     fallbackPhotos: async () => ['/media/new.jpg'],
     generate,
     compose,
-    legible: async (slides) => [...slides],
+    legible,
     startIdeaCreation: () => store.put('adaptation-job', { id: 'job', status: 'running' }),
     collection: () => ({ items: [] }),
     writePostTexts,
@@ -241,6 +242,25 @@ test.for(endings)('a creation that ends as $job.status never holds up the others
   expect(runsOf()).toMatchObject([run])
   const filled = store.get<{ slides: Slide[] }>('draft', 'd')?.slides[1]?.image
   expect(filled).toBe(job.imageLimit ? '/media/new.jpg' : '')
+})
+
+test('words that are typed while photos are chosen for the gaps stay', async () => {
+  saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const draft = { id: 'd', workspaceId: 'main', slides: [slide('Eins', '')] }
+  store.put('draft', draft)
+  store.put('adaptation-job', { id: 'job', status: 'needsReview', draftId: 'd', imageLimit: {} })
+  legible.mockImplementationOnce(async (slides) => {
+    store.put('draft', { ...draft, slides: [slide('Meine Worte', '')], updatedAt: 'later' })
+    return [...slides]
+  })
+  await server.processPass()
+  await server.processPass()
+  expect(store.get('draft', 'd')).toMatchObject({
+    slides: [{ title: 'Meine Worte', image: '/media/new.jpg' }],
+  })
+  expect(runsOf()).toMatchObject([{ state: 'ready' }])
 })
 
 test('an automation plans by itself only with a consent that covers its channels', async () => {

@@ -45,7 +45,7 @@ export interface Automations {
   /** Refuses a time for a post of a run that its owner no longer wants so. */
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
   /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
-  awaitRunAgain(id: string): void
+  awaitRunAgain(id: string, jobId: string): void
   routes: RouteHandler
 }
 
@@ -122,10 +122,7 @@ export function createAutomations({
     assertWished(runId, publication, slotAt) {
       wish.assertWished(runs.owned(runId, publication.workspaceId ?? 'main'), publication, slotAt)
     },
-    awaitRunAgain(id) {
-      const run = runs.get(id)
-      if (run?.state === 'failed') runs.retry(id, run.workspaceId)
-    },
+    awaitRunAgain: runs.followAgain,
     routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),
   }
 }

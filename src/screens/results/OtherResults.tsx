@@ -94,12 +94,11 @@ export function ApiChannelNumbers(): JSX.Element | null {
   const [error, setError] = useState('')
 
   const readAll = useCallback(() => {
-    Promise.all([readApiChannels(), readChannelPosts()]).then(
-      ([{ channels = {} }, { posts }]) => setRead({ connections: channels, posts: recordsOf(posts) }),
-      () => {
+    Promise.all([readApiChannels(), readChannelPosts()])
+      .then(([{ channels = {} }, { posts }]) => setRead({ connections: channels, posts: recordsOf(posts) }))
+      .catch(() => {
         // Nothing is known of these channels, so nothing is shown.
-      },
-    )
+      })
   }, [])
   useEffect(readAll, [readAll])
   useChangesOf(['api-channel-connection', 'channel-post'], readAll)
