@@ -243,7 +243,7 @@ export function ChannelRecreatePanel({
     )
   }
   const locked = busy || unclear !== null
-  const isReady = recreation?.status === 'ready'
+  const isReady = recreation?.status === 'ready' && !recreation.trashedAt
   const account = recreation?.accountTargets?.[channel] ?? source.account
   return (
     <div className="recreate">
@@ -294,7 +294,7 @@ export function ChannelRecreatePanel({
         {(unclear || (recreation && !isReady)) && (
           <Button onClick={() => void check()}>{t('Status prüfen')}</Button>
         )}
-        {unclear === 'send' && recreation && onOpen && (
+        {recreation && (unclear === 'send' || !isReady) && onOpen && (
           <Button onClick={() => onOpen(recreation)}>{t('Details ansehen')}</Button>
         )}
         {recreation ? (
