@@ -99,6 +99,16 @@ const refusals: [name: string, request: () => Promise<JsonRecord> | JsonRecord, 
       }),
       'Die Instagram-Freigabe benötigt dieselbe vollständige Slide-Anzahl.',
     ],
+    [
+      'a reel whose description leaves no room for the credit of its music',
+      () => ({
+        channels: ['instagram'],
+        instagramMediaType: 'reel',
+        captions: { instagram: 'Kaffee. '.repeat(274) },
+        youtubeMusicTrackId: 'calm-piano',
+      }),
+      /^Die Instagram-Beschreibung mit Musiknachweis ist zu lang/,
+    ],
     ['a Short without its channel', () => ({ youtubeEnabled: true }), 'Wähle einen gültigen YouTube-Kanal.'],
     [
       'a Short that is too long',

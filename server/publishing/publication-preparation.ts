@@ -37,6 +37,7 @@ import { findDelivery } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
+import { reelCaption } from './reel-caption.ts'
 import { type ReviewedRequest, readReviewedRequest } from './reviewed-request.ts'
 import { readVideoRequest, type VideoRequest } from './video-request.ts'
 
@@ -124,6 +125,10 @@ export function createPreparation(parts: PublisherParts) {
       youtubeEnabled,
       video,
     })
+    // Else it would stop at Instagram, each time anew.
+    if (channels.includes('instagram') && instagramMediaType === 'reel') {
+      reelCaption(reviewed.captions, videoRequest.youtubeMusic)
+    }
     const postsCarousel = channels.includes('instagram') && instagramMediaType === 'carousel'
     const nativeOptions: NativeOptions | null = isDesktop
       ? {
