@@ -24,6 +24,7 @@ import { MEDIA_OPTIMIZATION_VERSION, sha256, verifyOptimizedImage } from './medi
 import { optimizedImages } from './public-view.ts'
 import { publicationFolder } from './publication-preparation.ts'
 import type { PublisherParts } from './publisher.ts'
+import { reelCaption } from './reel-caption.ts'
 import type { RenderedVideo } from './video-services.ts'
 
 const maxReelBytes = 512 * 1024 * 1024
@@ -279,20 +280,8 @@ async function reelManifest(
     ...commonFields(publication, 'instagram'),
     mediaType: 'reel',
     video: { path, sha256: hash, bytes, width: 1080, height: 1920, fps: 30, duration, hasAudio: true },
-    caption: reelCaption(publication, video),
+    caption: reelCaption(publication.captions, video.music ?? publication.youtubeMusic),
     nativeOptions: { ...nativeOptions, autoAddMusic: false },
     mediaDisclosure: manifest?.mediaDisclosure ?? unknownDisclosure,
   }
-}
-
-function reelCaption({ captions, youtubeMusic }: StoredPublication, { music }: RenderedVideo): string {
-  const { attribution, licenseUrl } = music ?? youtubeMusic ?? {}
-  const credit = attribution
-    ? `\n\n${[attribution, `License: ${licenseUrl}`, 'Music edited for this video.'].join('\n')}`
-    : ''
-  const caption = `${captions?.instagram ?? ''}${credit}`
-  if (caption.length > CHANNEL_CAPABILITIES.instagram.caption.max) {
-    throw new AppError('Die Instagram-Beschreibung mit Musiknachweis ist zu lang. Bitte kürzen.')
-  }
-  return caption
 }

@@ -1,5 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { postSteps } from '../../src/models/publishing/post-steps.ts'
 import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
 import {
   aDraft,
@@ -97,6 +99,16 @@ const refusals: [name: string, request: () => Promise<JsonRecord> | JsonRecord, 
       }),
       'Die Instagram-Freigabe benötigt dieselbe vollständige Slide-Anzahl.',
     ],
+    [
+      'a reel whose description leaves no room for the credit of its music',
+      () => ({
+        channels: ['instagram'],
+        instagramMediaType: 'reel',
+        captions: { instagram: 'Kaffee. '.repeat(274) },
+        youtubeMusicTrackId: 'calm-piano',
+      }),
+      /^Die Instagram-Beschreibung mit Musiknachweis ist zu lang/,
+    ],
     ['a Short without its channel', () => ({ youtubeEnabled: true }), 'Wähle einen gültigen YouTube-Kanal.'],
     [
       'a Short that is too long',
@@ -158,4 +170,29 @@ test('Instagram alone needs no title; one made of the description serves TikTok 
   const request = await aReviewedRequest({ channels: ['instagram'], tiktokTitle: 'Mein 2027' })
   const { tiktokTitle } = await room.publisher.prepare(request)
   expect(tiktokTitle).toMatch(/^Instagram: Fünf Dinge/)
+})
+
+test('a Short beside Instagram alone keeps the description that was written for it', async () => {
+  const { captions } = await aReviewedRequest()
+  const request = { channels: ['instagram'], youtubeEnabled: true, youtubeChannelId: 'UC1234567890' }
+  const publication = await room.publisher.prepare(await aReviewedRequest(request))
+  expect(publication.captions).toEqual(captions)
+})
+
+test('what was thrown away, or set aside for a newer version, can be posted once it is reviewed again', async () => {
+  const own = await openPublishingRoom()
+  const first = await own.publisher.prepare(await aReviewedRequest())
+  await own.claim(first)
+  own.publisher.abandonDesktop(first.id, { workspaceId: 'main' })
+  const change = (fields: JsonRecord) =>
+    own.store.put('publication', { ...own.store.get('publication', first.id), id: first.id, ...fields })
+  change({ trashedAt: '2026-12-01T10:00:00.000Z' })
+  const back = await own.publisher.prepare(await aReviewedRequest())
+  expect(postSteps(back as ListedPublication)).toContain('continue')
+
+  change({ replacedBy: 'newer' })
+  const anew = await own.publisher.prepare(await aReviewedRequest())
+  expect(anew.id).not.toBe(first.id)
+  expect(postSteps(anew as ListedPublication)).toContain('send')
+  await own.close()
 })

@@ -13,6 +13,7 @@ import {
   sourceSocialCopyGuidance,
 } from '../../src/models/drafts/source-snapshot.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { isReplaced } from '../../src/models/publishing/post-steps.ts'
 import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -36,6 +37,7 @@ import { findDelivery } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
+import { reelCaption } from './reel-caption.ts'
 import { type ReviewedRequest, readReviewedRequest } from './reviewed-request.ts'
 import { readVideoRequest, type VideoRequest } from './video-request.ts'
 
@@ -123,6 +125,10 @@ export function createPreparation(parts: PublisherParts) {
       youtubeEnabled,
       video,
     })
+    // Else it would stop at Instagram, each time anew.
+    if (channels.includes('instagram') && instagramMediaType === 'reel') {
+      reelCaption(reviewed.captions, videoRequest.youtubeMusic)
+    }
     const postsCarousel = channels.includes('instagram') && instagramMediaType === 'carousel'
     const nativeOptions: NativeOptions | null = isDesktop
       ? {
@@ -158,6 +164,8 @@ export function createPreparation(parts: PublisherParts) {
           belongsToWorkspace(publication, workspaceId),
       )
     for (const publication of known) {
+      // Whoever went back to an earlier version wants that one posted, not the preview that was set aside.
+      if (isReplaced(publication)) continue
       if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
       // Of a Short that never arrived, or was deleted, a new one is wanted.
@@ -198,10 +206,10 @@ export function createPreparation(parts: PublisherParts) {
   function reviewedAgain(same: StoredPublication, draft: Draft, commit: CommitPrepared): StoredPublication {
     const present = { draftHash: draftDigest(draft), drawnHash: drawnContentHash(draft) }
     const isSame = same.draftHash === present.draftHash && same.drawnHash === present.drawnHash
-    // Whoever reviews it once more wants it back from the trash.
-    return same.status === 'ready' && !(isSame && !same.trashedAt)
-      ? commit({ ...same, ...present, trashedAt: null })
-      : same
+    const isOutdated = same.status === 'ready' && !isSame
+    // Whoever reviews it once more wants it back from the trash, also where it had stopped.
+    if (!isOutdated && !same.trashedAt) return same
+    return commit({ ...same, ...(isOutdated && present), trashedAt: null })
   }
 
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {

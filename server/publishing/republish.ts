@@ -32,6 +32,7 @@ import {
 } from './publication-preparation.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
+import { reelCaption } from './reel-caption.ts'
 import { availableChannels } from './republish-lineage.ts'
 import { assertShortEnough } from './video-request.ts'
 import { hasActiveVideoWork } from './video-services.ts'
@@ -87,6 +88,9 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     )
     const needsTiming = social.includes('instagram') && instagramMediaType === 'reel' && !source.videoProject
     if (needsTiming) assertReelLength(source)
+    if (social.includes('instagram') && instagramMediaType === 'reel') {
+      reelCaption(source.captions, source.youtubeMusic)
+    }
     return { source, workspaceId, requestId, channels, social, instagramMediaType }
   }
 

@@ -5,6 +5,7 @@ import {
   CHANNEL_CAPABILITIES,
   type SlideshowChannelId,
 } from '../../src/models/publishing/channel-capabilities.ts'
+import { isPostTitle } from '../../src/models/publishing/post-text-rules.ts'
 import {
   PUBLICATION_MAX_PNG_BYTES,
   PUBLICATION_MAX_SLIDES,
@@ -12,7 +13,7 @@ import {
 } from '../../src/models/publishing/publication-limits.ts'
 import { isSlideshowChannel } from './channels/registry.ts'
 import { cleanTitle } from './copy/copy-texts.ts'
-import { isPostTitle, type PublicationTexts, validateMetadata } from './copy/social-copy.ts'
+import { type PublicationTexts, validateMetadata } from './copy/social-copy.ts'
 import { sha256 } from './media-optimization.ts'
 
 const UNTITLED = 'Meine neue Slideshow'
@@ -40,9 +41,11 @@ export function readReviewedRequest(
   }
   const channels = readChannels(input.channels, youtubeOnly)
   const needsTitle = channels.includes('tiktok') || input.youtubeEnabled === true
+  // A Short takes TikTok's description, also where nothing goes to TikTok.
+  const shortHasText = input.youtubeEnabled === true && textForm(recordOf(input.captions).tiktok).trim()
   const texts = validateMetadata({
     ...input,
-    channels: youtubeOnly ? ['tiktok'] : channels,
+    channels: youtubeOnly || shortHasText ? [...channels, 'tiktok'] : channels,
     ...(needsTitle ? {} : { tiktokTitle: unseenTitle(input) }),
   })
   const images = listOf(input.images)

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import {
   canResumePublicationChannel,
+  channelsWithSlides,
   dispatchRepublish,
   preselectedRepublishChannels,
   republishAvailability,
@@ -51,6 +52,19 @@ test('posting again starts with what lacks its post alone', () => {
   expect(preselectedRepublishChannels(aPublication({ channels: { instagram: proven } }))).toEqual([])
   const underReview = { status: 'pending-review' }
   expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
+})
+
+test('YouTube gets the same slides a second time as little as the others, whatever music goes with them', () => {
+  const draft = { draftId: 'd', drawnHash: 'h', accountTargets: {}, youtubeChannelId: 'UC1' }
+  const taken = (status: string, post: Partial<ListedPublication> = {}) =>
+    channelsWithSlides(draft, [
+      aPublication({ draftId: 'd', drawnHash: 'h', youtubeChannelId: 'UC1', youtube: { status }, ...post }),
+    ])
+  expect(taken('published', { youtube: { status: 'published', providerVideoId: 'v' } })).toEqual(['youtube'])
+  expect(taken('processing')).toEqual(['youtube'])
+  expect(taken('waiting-social')).toEqual([])
+  expect(taken('processing', { youtubeChannelId: 'UC2' })).toEqual([])
+  expect(taken('processing', { drawnHash: 'other' })).toEqual([])
 })
 
 test('a running attempt shows the action disabled, an idle approved one not at all', () => {

@@ -147,6 +147,8 @@ const maybeLive: readonly PostState[] = [
   'unknown',
   'manual',
 ]
+const isOut = (state: PostState) => state === 'confirmed' || maybeLive.includes(state)
+
 /** Whoever drew them: two devices make other pictures of the same slides. */
 function showSameSlides(a: ListedPublication, b: ListedPublication): boolean {
   const hashes = a.imageHashes?.join()
@@ -174,19 +176,34 @@ export function mayBeLiveUnseen(
 
 /** The channels of these accounts that have, or may have, slides that look so: they get them a second time never. */
 export function channelsWithSlides(
-  draft: { draftId: string | null; drawnHash: string; accountTargets: AccountTargets | null },
+  draft: {
+    draftId: string | null
+    drawnHash: string
+    accountTargets: AccountTargets | null
+    /** Where a Short would go that is made of the slides. */
+    youtubeChannelId?: string
+  },
   posts: readonly ListedPublication[],
 ): string[] {
-  const { draftId, drawnHash, accountTargets } = draft
+  const { draftId, drawnHash, accountTargets, youtubeChannelId } = draft
   const handleIn = (targets: ListedPublication['accountTargets'], channel: string) =>
     accountHandle(targets?.[channel]?.expectedHandle)
+  const same = posts.filter((post) => post.draftId === draftId && post.drawnHash === drawnHash)
   const isThere = (post: ListedPublication, channel: string) =>
-    post.draftId === draftId &&
-    post.drawnHash === drawnHash &&
     !post.deletionReport &&
     mayBeOut(post.channels?.[channel]) &&
     handleIn(post.accountTargets, channel) === handleIn(accountTargets, channel)
-  return Object.keys(accountTargets ?? {}).filter((channel) => posts.some((post) => isThere(post, channel)))
+  const taken = Object.keys(accountTargets ?? {}).filter((channel) =>
+    same.some((post) => isThere(post, channel)),
+  )
+  // With other music it would be another video, and YouTube would get it, too.
+  const hasShort = same.some(
+    (post) =>
+      youtubeChannelId &&
+      post.youtubeChannelId === youtubeChannelId &&
+      isOut(postState({ ...post, trashedAt: null }, 'youtube')),
+  )
+  return hasShort ? [...taken, 'youtube'] : taken
 }
 
 /** What is ticked at first when somebody posts again: what lacks its post, and nothing that is live or may be. */
@@ -195,7 +212,6 @@ export function preselectedRepublishChannels(
   posts: readonly ListedPublication[] = [],
 ): string[] {
   if (!publication) return []
-  const isOut = (state: PostState) => state === 'confirmed' || maybeLive.includes(state)
   return republishChannels(publication).filter(
     (channel) =>
       postState(publication, channel) !== 'inactive' && !statesOn(publication, channel, posts).some(isOut),

@@ -10,8 +10,9 @@ import {
   normalizeContentLanguage,
 } from '../../../src/models/language/content-language.ts'
 import { SLIDESHOW_CHANNELS } from '../../../src/models/publishing/channel-capabilities.ts'
+import { hasEngagementBait } from '../../../src/models/publishing/post-text-rules.ts'
 import { validateHashtags } from './hashtag-evidence.ts'
-import { hasEngagementBait, type PublicationTexts, validateMetadata } from './social-copy.ts'
+import { type PublicationTexts, validateMetadata } from './social-copy.ts'
 
 export const SOCIAL_COPY_TASK = 'social-copy'
 

@@ -1,5 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
-import { distinctHashtags, HASHTAG_LETTER, hashtagsIn } from '../../../src/models/core/hashtags.ts'
+import { distinctHashtags, hashtagsIn } from '../../../src/models/core/hashtags.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import {
@@ -7,32 +7,16 @@ import {
   type SlideshowChannelId,
 } from '../../../src/models/publishing/channel-capabilities.ts'
 import {
+  BAIT_RULE,
+  hasEngagementBait,
+  isPostTitle,
+  TITLE_RULE,
+} from '../../../src/models/publishing/post-text-rules.ts'
+import {
   CAPTION_LIMITS,
   CAPTION_MIN_LENGTH,
   HASHTAG_LIMIT,
-  TITLE_MAX_LENGTH,
-  TITLE_MIN_LENGTH,
 } from '../../../src/models/publishing/publication-copy.ts'
-
-/** Tags and phrases that beg for reach. */
-const engagementBait = [
-  new RegExp(`#(?:fyp|trending|explorepage|reelsviral)(?!${HASHTAG_LETTER})`, 'iu'),
-  /download now|comment amen/i,
-  /share.*blessing/i,
-  /(?<![\p{L}\p{N}_])kommentier\p{L}*\s+[„"']?amen/iu,
-  /teile.*(?:segen|wunder)/i,
-  /garantiert.*(?:viral|reichweite)/i,
-]
-
-export function hasEngagementBait(text: string): boolean {
-  return engagementBait.some((pattern) => pattern.test(text))
-}
-
-export const isPostTitle = (title: string): boolean =>
-  title.length >= TITLE_MIN_LENGTH &&
-  title.length <= TITLE_MAX_LENGTH &&
-  !/#|\bviral\b|20\d\d|[\r\n]/i.test(title) &&
-  !hasEngagementBait(title)
 
 export interface PublicationTexts {
   captions: Partial<Record<SlideshowChannelId, string>>
@@ -52,9 +36,7 @@ export function validateMetadata(input: {
     captions[channel] = readCaption(recordOf(input.captions)[channel], channel)
   }
   const tiktokTitle = textForm(input.tiktokTitle).trim()
-  if (!isPostTitle(tiktokTitle)) {
-    throw new AppError('TikTok-Titel: 15–70 Zeichen, ohne Hashtags, Datum oder Viralitätsversprechen.')
-  }
+  if (!isPostTitle(tiktokTitle)) throw new AppError(TITLE_RULE)
   return { captions, tiktokTitle }
 }
 
@@ -75,8 +57,6 @@ function readCaption(value: unknown, channel: SlideshowChannelId): string {
       `${channel}: Doppelte Hashtags entfernen. Eine bestimmte Anzahl ist nicht erforderlich.`,
     )
   }
-  if (hasEngagementBait(caption)) {
-    throw new AppError('Keine Reichweitenversprechen oder Engagement-Bait in Beschreibungen.')
-  }
+  if (hasEngagementBait(caption)) throw new AppError(BAIT_RULE)
   return caption
 }

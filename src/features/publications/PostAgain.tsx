@@ -205,7 +205,7 @@ function Choice({
       {!visible &&
         (['tiktok', 'instagram'] as const).map((channel) => (
           <div key={channel} hidden={single !== channel}>
-            <ChannelRecreatePanel job={job} channel={channel} />
+            <ChannelRecreatePanel job={job} channel={channel} onOpen={onResult} />
           </div>
         ))}
       {!visible && (

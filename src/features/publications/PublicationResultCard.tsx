@@ -21,6 +21,7 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDiagnostics } from '../../models/publishing/publication-diagnostics.ts'
+import { mayBeOut } from '../../models/publishing/publication-evidence.ts'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
 import { plannedFor, type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
@@ -112,6 +113,10 @@ const verdictIcons: Readonly<Record<string, IconNode>> = {
 export const titleOfPublication = ({ tiktokTitle, title }: ListedPublication): string =>
   tiktokTitle || title || ''
 
+/** It is to be looked at although, or because, the platform may have its post. */
+const isTaken = ({ state, status }: ResultRow) =>
+  ['needs-you', 'uncertain'].includes(status?.state ?? '') && mayBeOut(state)
+
 const formatTime = (time: string, style: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat(getFormattingLocale(), { ...style, hourCycle: 'h23' }).format(new Date(time))
 
@@ -173,7 +178,7 @@ function Head({
         <dl className="result-counts">
           <Count value={live}>{t('live')}</Count>
           <Count value={toCheck}>
-            {t('zu prüfen')} <InfoTip id="publish.statusTiles" />
+            {t('zu prüfen')} {rows.some(isTaken) && <InfoTip id="publish.statusTiles" />}
           </Count>
           <Count value={failed}>{t('fehlgeschlagen')}</Count>
         </dl>

@@ -264,6 +264,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
       throw new AppError('Der YouTube-Status gehört nicht zu diesem Versuch.')
     }
     show({ ...publication, youtube })
+    // The very same Short is out already.
+    if (youtube.status === 'published') operations.setProgress(null)
   }
 
   async function sendNow(publication: ListedPublication, operation: Operation): Promise<void> {

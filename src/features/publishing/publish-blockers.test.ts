@@ -36,6 +36,12 @@ const noTexts = { title: '', captions: { tiktok: '', instagram: '' } }
 const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: string[] }[] = [
   { what: 'nothing', changes: {}, rows: [] },
   { what: 'a short title', changes: { title: 'Five quiet' }, rows: ['title'] },
+  { what: 'a title without a year', changes: { title: 'Five quiet habits of 2026' }, rows: ['title'] },
+  {
+    what: 'a description that begs for reach',
+    changes: { captions: { tiktok: longText, instagram: `${longText} #fyp` } },
+    rows: ['caption-instagram'],
+  },
   { what: 'a channel that has these slides', changes: { withSlides: ['tiktok'] }, rows: ['posted-tiktok'] },
   { what: 'all texts', changes: noTexts, rows: ['copy'] },
   {

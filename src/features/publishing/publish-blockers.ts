@@ -1,6 +1,12 @@
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { DesignAutofix, DesignBlocker, OpenSlideFix } from '../../models/publishing/design-blockers.ts'
 import {
+  BAIT_RULE,
+  hasEngagementBait,
+  isPostTitle,
+  TITLE_RULE,
+} from '../../models/publishing/post-text-rules.ts'
+import {
   CAPTION_MIN_LENGTH,
   TITLE_MAX_LENGTH,
   TITLE_MIN_LENGTH,
@@ -149,6 +155,20 @@ export function copyIssues({ channels, youtube, title, captions }: CopyFields): 
   ].filter((issue) => issue !== null && issue !== false)
 }
 
+/** What the service would refuse in texts of the right length. */
+function refusedText({ channels, youtube, title, captions }: CopyFields): CopyIssue | null {
+  const needsTitle = channels.includes('tiktok') || youtube
+  if (needsTitle && !isPostTitle(title.trim())) {
+    return { id: 'title', label: TITLE_RULE, values: {}, fix: { kind: 'focus-title' } }
+  }
+  const tab = (['tiktok', 'instagram'] as const).find(
+    (own) => (own === 'tiktok' ? needsTitle : channels.includes(own)) && hasEngagementBait(captions[own]),
+  )
+  return tab
+    ? { id: `caption-${tab}`, label: BAIT_RULE, values: {}, fix: { kind: 'open-caption', tab } }
+    : null
+}
+
 export interface PublishBlockersInput extends CopyFields {
   historyReady: boolean
   historyError: boolean
@@ -201,7 +221,7 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   else if (slideCount > PUBLICATION_MAX_SLIDES)
     add('slides-max', 'Höchstens 35 Slides pro Beitrag', { fix: { kind: 'edit' } })
   for (const channel of input.withSlides) {
-    if (!channels.includes(channel)) continue
+    if (!(channel === 'youtube' ? youtube : channels.includes(channel))) continue
     add(`posted-${channel}`, '{platform} hat diese Slides schon', {
       values: { platform: platformName(channel) },
       fix: { kind: 'deselect', channel },
@@ -211,7 +231,7 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     add('brand', 'Marke fehlt – in den Einstellungen ergänzen')
 
   const issues = copyIssues({ ...input, youtube })
-  const [issue] = issues
+  const issue = issues[0] ?? refusedText({ ...input, youtube })
   if (input.copyGenerating) add('copy', 'Texte werden geschrieben …', { tone: 'waiting' })
   else if (issue && input.copyPending) add('copy', 'Texte werden automatisch erstellt …', { tone: 'waiting' })
   else if (issues.length > 1)

@@ -192,7 +192,11 @@ export function useCompose(options: ComposeOptions): Compose {
     () => (open ? drawnContentHash({ slides, theme, brand, image, language }) : ''),
     [open, slides, theme, brand, image, language],
   )
-  const withSlides = channelsWithSlides({ draftId, drawnHash, accountTargets }, history.publications)
+  const withSlides = channelsWithSlides(
+    // A film of its own may have changed while its slides are the same.
+    { draftId, drawnHash, accountTargets, youtubeChannelId: video.film ? '' : video.channel.channelId },
+    history.publications,
+  )
 
   const rightsGiven = given.confirmed || preferences.remembered
   const contentGiven = given.content || preferences.remembered

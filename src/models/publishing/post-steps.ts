@@ -135,7 +135,7 @@ const isUnsent = (state: ChannelRecord | null | undefined) =>
   state?.status === 'ready' || state?.status === 'blocked'
 
 /** Previews of earlier versions don't name what replaced them, but nothing else stops one that was never started. */
-function isReplaced({ replacedBy, status, startedAt, channels, youtube }: ListedPost): boolean {
+export function isReplaced({ replacedBy, status, startedAt, channels, youtube }: ListedPost): boolean {
   const states = Object.values(channels ?? {})
   return (
     Boolean(replacedBy) ||

@@ -79,9 +79,12 @@ interface Note {
 export function ChannelRecreatePanel({
   job,
   channel,
+  onOpen,
 }: {
   job: ListedPublication
   channel: 'tiktok' | 'instagram'
+  /** Shows the new post by itself, with what can be done about it. */
+  onOpen?: (publication: ListedPublication) => void
 }): JSX.Element | null {
   const { t } = useLocale()
   const name = platformName(channel)
@@ -240,7 +243,7 @@ export function ChannelRecreatePanel({
     )
   }
   const locked = busy || unclear !== null
-  const isReady = recreation?.status === 'ready'
+  const isReady = recreation?.status === 'ready' && !recreation.trashedAt
   const account = recreation?.accountTargets?.[channel] ?? source.account
   return (
     <div className="recreate">
@@ -290,6 +293,9 @@ export function ChannelRecreatePanel({
         </Button>
         {(unclear || (recreation && !isReady)) && (
           <Button onClick={() => void check()}>{t('Status prüfen')}</Button>
+        )}
+        {recreation && (unclear === 'send' || !isReady) && onOpen && (
+          <Button onClick={() => onOpen(recreation)}>{t('Details ansehen')}</Button>
         )}
         {recreation ? (
           <Button

@@ -1,0 +1,27 @@
+import { HASHTAG_LETTER } from '../core/hashtags.ts'
+import { TITLE_MAX_LENGTH, TITLE_MIN_LENGTH } from './publication-copy.ts'
+
+// What no post may say, however long it is. The panel says so before anything is drawn, and the service refuses it.
+
+/** Tags and phrases that beg for reach. */
+const engagementBait = [
+  new RegExp(`#(?:fyp|trending|explorepage|reelsviral)(?!${HASHTAG_LETTER})`, 'iu'),
+  /download now|comment amen/i,
+  /share.*blessing/i,
+  /(?<![\p{L}\p{N}_])kommentier\p{L}*\s+[„"']?amen/iu,
+  /teile.*(?:segen|wunder)/i,
+  /garantiert.*(?:viral|reichweite)/i,
+]
+
+export const TITLE_RULE = 'TikTok-Titel: 15–70 Zeichen, ohne Hashtags, Datum oder Viralitätsversprechen.'
+export const BAIT_RULE = 'Keine Reichweitenversprechen oder Engagement-Bait in Beschreibungen.'
+
+export function hasEngagementBait(text: string): boolean {
+  return engagementBait.some((pattern) => pattern.test(text))
+}
+
+export const isPostTitle = (title: string): boolean =>
+  title.length >= TITLE_MIN_LENGTH &&
+  title.length <= TITLE_MAX_LENGTH &&
+  !/#|\bviral\b|20\d\d|[\r\n]/i.test(title) &&
+  !hasEngagementBait(title)
