@@ -131,6 +131,15 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
     return true
   }
 
+  /** Goes back to the page itself: the first tap beside a sheet only closes it. */
+  async function leaveLayers(): Promise<void> {
+    const { page } = room.visit!
+    for (let tries = 0; tries < 4 && (await ask(page, 'where')).layers.length > 0; tries++) {
+      await page.keyboard.press('Escape')
+      await ask(page, 'untilStill', 100, 600)
+    }
+  }
+
   /** Does again what was done on the page before the control showed, as far as that is still offered. */
   async function followTrail({ path, shortcut, trail = [], control }: Task): Promise<boolean> {
     const { page } = room.visit!
@@ -141,12 +150,14 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
     }
     for (const step of trail) {
       await ask(page, 'untilStill', 80, 500)
+      if (!step.isOnTop) await leaveLayers()
       if (await use(step)) continue
       // It lay below a dialog that was left then.
       await page.keyboard.press('Escape')
       await ask(page, 'untilStill', 80, 500)
       await use(step)
     }
+    if (!control!.isOnTop) await leaveLayers()
     room.trail = trail
     return follow([control!])
   }
@@ -168,10 +179,7 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
     if (!visit || !at || at.screen !== screen || at.start.brand !== start.brand) return false
     if (start.newcomer || at.start.newcomer) return false
     const { page } = visit
-    for (let tries = 0; tries < 4 && (await ask(page, 'where')).layers.length > 0; tries++) {
-      await page.keyboard.press('Escape')
-      await ask(page, 'untilStill', 100, 600)
-    }
+    await leaveLayers()
     await page.evaluate((wanted) => {
       location.hash = wanted
     }, hash)

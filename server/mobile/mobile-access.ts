@@ -5,6 +5,7 @@ import { type Locale, translate } from '../../src/locales/translate.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { isAllowedForPhones } from '../../src/models/mobile/phone-rights.ts'
+import { UNPAIRED } from '../../src/models/mobile/unpaired.ts'
 import { isLoopbackPeer, MAX_HEADER_BYTES } from '../core/callers.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -221,7 +222,7 @@ export function createMobileAccess({
     const session = sessions.sessionFor(request)
     if (!session) {
       if (path !== '/' || method !== 'GET') {
-        throw new AppError('Bitte kopple dein Handy erneut über den QR-Code auf dem Mac.', { status: 401 })
+        throw new AppError(UNPAIRED, { status: 401 })
       }
       response.writeHead(302, { Location: '/mobile', 'Cache-Control': 'no-store' }).end()
       return

@@ -369,9 +369,16 @@ test('a phone whose first question got no answer knows that it is one; â€œBackâ€
 test('a phone whose pairing has ended is told how to pair, and may do so however often it was reloaded', async () => {
   const profile = await newProfile(PHONE_SCREEN)
   const { url } = await pairPhone(profile, service)
+  // The English of what comes as data follows the page, and is on its way still.
+  await profile.route('**/english-of-data*', () => {})
+  const open = await openPage(`${url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
+  await open.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
   await service.request('/api/mobile-access', { body: { action: 'disable' } })
   door = undefined
   const { body } = await service.request('/api/mobile-access', { body: { action: 'enable' } })
+  await open.page.evaluate(() => dispatchEvent(new Event('online')))
+  await open.page.getByText('Pair your phone again with the QR code').waitFor()
+
   const phone = await profile.newPage()
   for (let visit = 0; visit < 9; visit++) {
     await phone.goto(`${url}/?${visit}#workspace`)

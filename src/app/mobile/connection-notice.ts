@@ -2,15 +2,15 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { UNPAIRED } from '../../models/mobile/unpaired.ts'
 
 const id = 'phone-connection'
 let told = ''
 
 /** What keeps a phone from its computer, in words; none for anything else that went wrong. */
 function hindranceIn(error: unknown): string {
-  if (!(error instanceof Error)) return ''
-  const isUnpaired = error instanceof AppError && error.status === 401
-  return isUnpaired || error.message === UNREACHABLE ? error.message : ''
+  if (error instanceof AppError && error.status === 401) return UNPAIRED
+  return error instanceof Error && error.message === UNREACHABLE ? UNREACHABLE : ''
 }
 
 /** Tells it in one place, whoever found it out first. False where the error is another one. */

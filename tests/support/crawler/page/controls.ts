@@ -67,6 +67,13 @@ function isCovered(element: Element): boolean {
   return isInView && isReachedAt(element, x, y) !== null
 }
 
+/** Whether the list or panel that it lies in has to be scrolled to it. */
+export function isScrolledAway(element: Element): boolean {
+  const { x, y, width, height } = element.getClientRects()[0] ?? element.getBoundingClientRect()
+  const top = document.elementFromPoint(x + width / 2, y + height / 2)
+  return top !== null && top !== element && top.contains(element)
+}
+
 function isForReadersOnly(element: Element): boolean {
   for (let node: Element | null = element; node; node = node.parentElement) {
     if (getComputedStyle(node).clipPath === 'inset(50%)') return true
@@ -98,7 +105,8 @@ export function findControls(): { element: Element; control: Control }[] {
     const key = `${scope} › ${role} ${name}`
     const nth = counts.get(key) ?? 0
     counts.set(key, nth + 1)
-    if (isOff(element) || (top && isCovered(element))) continue
+    // What lies below the edge of the dialog itself is scrolled to.
+    if (isOff(element) || (top && !top.contains(element) && isCovered(element))) continue
     // Another way to the page that shows already.
     const isHere =
       (element instanceof HTMLAnchorElement && element.hash === location.hash) ||

@@ -1,5 +1,12 @@
 import { changesSince, followChanges, stillForMs, untilStill, watch } from './changes.ts'
-import { type Control, findAgain, findControls, findUnreachable, isReachedAt } from './controls.ts'
+import {
+  type Control,
+  findAgain,
+  findControls,
+  findUnreachable,
+  isReachedAt,
+  isScrolledAway,
+} from './controls.ts'
 import { openLayers } from './layers.ts'
 import { clean, describe, isSeen } from './names.ts'
 import { visibleTexts } from './texts.ts'
@@ -108,7 +115,9 @@ const program = {
     if (!target) return { x: 0, y: 0, cover: 'gone', isTouched }
     const { left, top, right, bottom } = target.getBoundingClientRect()
     const isInside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
-    if (scroll || !isInside) target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    if (scroll || !isInside || isScrolledAway(target)) {
+      target.scrollIntoView({ block: 'center', inline: 'center', behavior: 'instant' })
+    }
     // A link over two lines has nothing in the middle of both.
     const rect = target.getClientRects()[0] ?? target.getBoundingClientRect()
     const x = Math.min(innerWidth - 1, Math.max(0, rect.x + rect.width / 2))
