@@ -170,7 +170,7 @@ test('killed at any moment and started again, nothing is sent twice and nothing 
     clicks.length = 0
   }
   expect(clicks).toHaveLength(2)
-}, 240_000)
+}, 60_000)
 
 test('a cancel that was accepted is never followed by the click', async () => {
   let publisher: NativePublisher
