@@ -187,6 +187,7 @@ test('a slideshow opened from the video studio of another one stays as it was, w
   await page.getByRole('button', { name: 'Hereingleiten', exact: true }).click()
   await page.keyboard.press('Control+k')
   await page.keyboard.type('Abendritual')
+  await page.getByRole('option', { name: 'Abendritual', selected: true }).waitFor()
   await page.keyboard.press('Enter')
   await page.getByText('Licht aus').first().waitFor()
   await expect.poll(async () => (await slidesOf(first))[0]).toHaveProperty('videoTransition')
