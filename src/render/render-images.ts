@@ -21,10 +21,21 @@ interface Rectangle {
 
 const decodes = new Map<string, Promise<HTMLImageElement>>()
 
+/** A line that died in silence never answers, and whoever waits for the picture would wait for ever. */
+const IMAGE_TIMEOUT_MS = 60_000
+
 async function decode(address: string): Promise<HTMLImageElement> {
   const image = new Image()
   image.src = address
-  await image.decode()
+  // Decoding fails with an address that holds no picture; with none at all, it would go on waiting.
+  const timer = setTimeout(() => {
+    image.src = 'data:,'
+  }, IMAGE_TIMEOUT_MS)
+  try {
+    await image.decode()
+  } finally {
+    clearTimeout(timer)
+  }
   return image
 }
 

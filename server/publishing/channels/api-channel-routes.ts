@@ -11,8 +11,8 @@ import type { FetchImpl } from './api-client.ts'
 import { createApiChannelConnections } from './channel-connections.ts'
 import { createApiChannelPosts } from './channel-posts.ts'
 
-/** Up to 35 rendered slides. */
-const MAX_POST_BYTES = 60_000_000
+/** 35 rendered slides, of which each takes up to 2.9 MB when its photo is nothing but grain. */
+const MAX_POST_BYTES = 120_000_000
 const MAX_BODY_BYTES = 16_384
 const postPath = /^\/api\/channel-posts\/([\w-]{1,80})\/(check|deleted)$/
 

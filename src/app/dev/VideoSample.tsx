@@ -52,16 +52,19 @@ const result = {
   sha256: '',
   encoder: 'libx264',
 }
+const video = sampleVideo()
+const finished = { ...result, loudness: { integrated: -14.1, truePeak: -1.3 } }
 const runs: readonly [title: string, run: ExportRun][] = [
   ['Before an export', { phase: 'idle' }],
   ['Running', { phase: 'running', progress: { phase: 'render', completed: 1, total: 3 } }],
-  ['Finished', { phase: 'done', result: { ...result, loudness: { integrated: -14.1, truePeak: -1.3 } } }],
+  ['Finished', { phase: 'done', result: finished, exported: { project: video, slides } }],
+  ['Finished, then changed', { phase: 'done', result: finished, exported: { project: video, slides: [] } }],
   ['Failed', { phase: 'error', message: 'Verbindung zum lokalen Dienst unterbrochen.' }],
 ]
 
 /** The panels of the video studio on a short video, and an export in every state. */
 export function VideoSample() {
-  const [project, setProject] = useState(sampleVideo)
+  const [project, setProject] = useState(video)
   const [playhead] = useState(createPlayhead)
   const [selection, setSelection] = useState<StudioSelection>(null)
   const [tab, setTab] = useState<InspectorTab>('slide')

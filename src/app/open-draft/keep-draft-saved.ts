@@ -23,7 +23,7 @@ export function keepDraftSaved(app: AppController): () => void {
       enabled:
         brandState !== null && !isSnapshot(brandState) && draft.slides.length > 0 && draft.step !== 'brief',
       dirty: revision !== '' && revision !== draft.savedSignature,
-      blocked: draft.exporting || draft.studioBusy,
+      blocked: draft.studioBusy,
       revision,
     })
     if (draft.slides.length > 0) positions.set(draft.draftId, draft.slideIndex)

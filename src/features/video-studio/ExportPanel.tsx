@@ -12,12 +12,14 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import { percentText } from '../../models/core/display-values.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { outdatedCaptionSlides } from '../../models/video/captions/followed-captions.ts'
 import { captionWarnings, resolveCaptions } from '../../models/video/captions/resolved-captions.ts'
 import { estimateBytes, type PreflightIssue, preflight } from '../../models/video/export-plan.ts'
+import { isSameFilm } from '../../models/video/join-films.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
 import { formatTimecode } from '../../models/video/timeline-operations.ts'
 import {
@@ -31,8 +33,14 @@ import {
 export type ExportRun =
   | { phase: 'idle' }
   | { phase: 'running'; progress: ExportProgress }
-  | { phase: 'done'; result: FinishedExport }
+  | { phase: 'done'; result: FinishedExport; exported: ExportedFilm }
   | { phase: 'error'; message: string }
+
+/** What an export began with. */
+export interface ExportedFilm {
+  project: VideoProject
+  slides: readonly Slide[]
+}
 
 const MOST_ISSUES = 4
 
@@ -75,6 +83,12 @@ export function ExportPanel({
     return (
       <div className="video-export">
         <Finished result={run.result} onLost={onLost} />
+        {!showsSame(run.exported, { project, slides }) && (
+          <>
+            <p role="status">{t('Danach wurde noch etwas geändert, was diesem Video fehlt.')}</p>
+            <Button onClick={onStart}>{t('Noch einmal exportieren')}</Button>
+          </>
+        )}
       </div>
     )
   }
@@ -103,6 +117,14 @@ export function ExportPanel({
       )}
     </div>
   )
+}
+
+/** Beats are measured anew at any time, and the slides' own timing follows the film's. */
+function showsSame(one: ExportedFilm, other: ExportedFilm): boolean {
+  const heard = ({ project }: ExportedFilm) => ({ ...project, audio: { ...project.audio, beats: null } })
+  const drawn = ({ slides }: ExportedFilm) =>
+    slides.map(({ title, body, image, design, layers }) => ({ title, body, image, design, layers }))
+  return isSameFilm(heard(one), heard(other)) && deepEqual(drawn(one), drawn(other))
 }
 
 function ExportOptions({

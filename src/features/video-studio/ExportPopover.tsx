@@ -47,7 +47,7 @@ export function ExportPopover({
         isCancelled: () => own.isCancelled,
         onProgress: (progress) => own.isCancelled || setRun({ phase: 'running', progress }),
       })
-      if (!own.isCancelled) setRun({ phase: 'done', result })
+      if (!own.isCancelled) setRun({ phase: 'done', result, exported: { project, slides: look.slides } })
     } catch (error) {
       if (!own.isCancelled && !wasCancelled(error)) setRun({ phase: 'error', message: messageOf(error) })
     }

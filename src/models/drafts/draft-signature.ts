@@ -99,22 +99,20 @@ function storedText(slide: JsonRecord): string {
   }
   const { design, layers } = slide
   const parts = [
-    isRecord(design) ? remembered(partTexts, design, () => sortedJson(storedDesign(design))) : design,
-    Array.isArray(layers) ? remembered(partTexts, layers, () => storedLayers(layers)) : '[]',
+    isRecord(design) ? remembered(partTexts, design, () => sortedJson(storedPart(design))) : design,
+    Array.isArray(layers) ? remembered(partTexts, layers, () => sortedJson(storedPart(layers))) : '[]',
   ]
   return `${sortedJson(form)}${parts.join('')}`
 }
 
-function storedDesign(design: JsonRecord): unknown {
+/** A design or the layers of a slide in the one form that is stored; all else as it is. */
+export function storedPart(part: unknown): unknown {
+  if (Array.isArray(part)) return normalizeClientLayers(part).map(withRoundedNumbers)
   try {
-    return normalizeReferenceDesign(design)
+    return isRecord(part) ? normalizeReferenceDesign(part) : part
   } catch {
-    return design
+    return part
   }
-}
-
-function storedLayers(layers: unknown[]): string {
-  return sortedJson(normalizeClientLayers(layers).map(withRoundedNumbers))
 }
 
 function withRoundedNumbers(layer: object): JsonRecord {

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
+import { normalizeClientLayer } from '../slide/layers.ts'
 import { joinEdits } from './join-edits.ts'
 
 const slide = (title: string, body = '', more = {}) => ({ title, body, design: null, layers: [], ...more })
+const text = (id: string, words: string, more = {}) => normalizeClientLayer({ id, text: words, ...more })!
 const base = { title: 'Tea', caption: '', slides: [slide('One'), slide('Two')] }
 
 const joined = [
@@ -49,6 +51,14 @@ const joined = [
       lateImages: { 'job:1': '/media/two.png' },
     },
     gives: { slides: [slide('One')] },
+  },
+  {
+    name: 'elements of one slide',
+    mine: { slides: [slide('One', '', { layers: [text('a', 'Mine')] }), slide('Two')] },
+    theirs: { slides: [slide('One', '', { layers: [text('b', 'Theirs')] }), slide('Two')] },
+    gives: {
+      slides: [slide('One', '', { layers: [text('b', 'Theirs'), text('a', 'Mine')] }), slide('Two')],
+    },
   },
   {
     name: 'the same words',
@@ -99,11 +109,73 @@ test('whoever takes back a slide of their own leaves the one that another has ad
   ])
 })
 
-test('whoever takes back a word leaves those that another has written beside it since', () => {
-  const titled = (title: string) => ({ ...base, slides: [slide(title)] })
-  const undone = (theirs: string) =>
-    joinEdits({ base: titled('Tea at noon'), mine: titled('Tea'), theirs: titled(theirs), mineWins: 'undo' })
-  expect(undone('Green Tea at noon').slides).toEqual([slide('Green Tea')])
-  expect(undone('Tea at noon, always').slides).toEqual([slide('Tea, always')])
-  expect(undone('Coffee').slides).toEqual([slide('Tea')])
+const BLUE = '[[#0a84ff|Tea]] at noon'
+const undone = [
+  {
+    name: 'words before',
+    before: 'Tea',
+    after: 'Tea at noon',
+    theirs: 'Green Tea at noon',
+    gives: 'Green Tea',
+  },
+  {
+    name: 'words after',
+    before: 'Tea',
+    after: 'Tea at noon',
+    theirs: 'Tea at noon, always',
+    gives: 'Tea, always',
+  },
+  {
+    name: 'words on both sides',
+    before: 'My tea',
+    after: 'My hot tea',
+    theirs: 'Oh! My hot tea 🍵',
+    gives: 'Oh! My tea 🍵',
+  },
+  {
+    name: 'words beside coloured ones',
+    before: 'Tea at noon',
+    after: BLUE,
+    theirs: `Green ${BLUE}`,
+    gives: 'Green Tea at noon',
+  },
+  { name: 'colours', before: 'Tea', after: 'Tea at noon', theirs: BLUE, gives: '[[#0a84ff|Tea]]' },
+  { name: 'signs of two halves', before: '🍵', after: '🍵🍰', theirs: '👩‍🍳🍵🍰', gives: '👩‍🍳🍵' },
+  {
+    name: 'words without spaces between',
+    before: '朝のお茶',
+    after: '朝のお茶です',
+    theirs: '今朝のお茶です',
+    gives: '今朝のお茶',
+  },
+  { name: 'nothing in its own place', before: 'Tea', after: 'Tea at noon', theirs: 'Coffee', gives: 'Tea' },
+]
+for (const { name, before, after, theirs, gives } of undone) {
+  test(`whoever takes back words leaves what another has written since: ${name}`, () => {
+    const written = (words: string) => ({
+      ...base,
+      slides: [slide(words, '', { layers: [text('a', words)] })],
+    })
+    const versions = { base: written(after), mine: written(before), theirs: written(theirs) }
+    expect(joinEdits({ ...versions, mineWins: 'undo' }).slides).toEqual(written(gives).slides)
+  })
+}
+
+test('whoever takes back a move leaves what another has done to other elements, and to this one', () => {
+  const designed = (layers: object[], design: object) => ({
+    ...base,
+    slides: [slide('Tea', '', { layers, design })],
+  })
+  const [moved, other] = [text('a', 'A', { x: 0.2 }), text('b', 'B')]
+  const joined = joinEdits({
+    base: designed([moved, other], { titleX: 0.2, titleFontSize: 40 }),
+    mine: designed([text('a', 'A'), other], { titleX: 0.1, titleFontSize: 40 }),
+    theirs: designed([text('a', 'New', { x: 0.2, color: '#ff0000' }), text('c', 'C')], {
+      titleX: 0.2,
+      titleFontSize: 60,
+    }),
+    mineWins: 'undo',
+  })
+  const layers = [text('a', 'New', { color: '#ff0000' }), text('c', 'C')]
+  expect(joined.slides).toEqual(designed(layers, { titleX: 0.1, titleFontSize: 60 }).slides)
 })

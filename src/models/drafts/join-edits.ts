@@ -1,5 +1,8 @@
-import { type JsonRecord, recordOf } from '../core/json.ts'
-import { draftSignature, type SignedDraft, slideText } from './draft-signature.ts'
+import { deepEqual } from '../core/deep-values.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { MAX_LAYERS } from '../slide/layers.ts'
+import { draftSignature, type SignedDraft, slideText, storedPart } from './draft-signature.ts'
+import { joinWords } from './join-words.ts'
 
 /** What people edit of a draft as a whole. */
 export const EDITED_FIELDS = [
@@ -209,38 +212,60 @@ function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins
       isSameDraft({ slides: [{ [field]: one }] }, { slides: [{ [field]: another }] }),
     )
     if (joined[field] !== BOTH_CHANGED) continue
-    if (!mineWins) return null
-    const words = mineWins === 'undo' && joinWords({ base: before[field], mine: own, theirs: other[field] })
-    joined[field] = words || own
+    const [was, mine, theirs] = [before[field], own, other[field]].map(storedPart)
+    joined[field] = joinPart({ base: was, mine, theirs }, mineWins)
+    if (joined[field] === BOTH_CHANGED) return null
   }
   return joined
 }
 
-/** Colours are marked in brackets, which must stay whole, as must signs of two halves. */
-const PLAIN = /^[^[\]{}<>\ud800-\udfff]*$/
-
-/** Both changes of a text when they lie apart. */
-function joinWords({ base, mine, theirs }: Versions<unknown>): string | null {
-  const isPlain = (text: unknown): text is string => typeof text === 'string' && PLAIN.test(text)
-  if (!isPlain(base) || !isPlain(mine) || !isPlain(theirs)) return null
-  const [first, last] = [changeOf(base, mine), changeOf(base, theirs)].sort((a, b) => a.start - b.start)
-  if (!first || !last || first.end > last.start) return null
-  return (
-    base.slice(0, first.start) +
-    first.text +
-    base.slice(first.end, last.start) +
-    last.text +
-    base.slice(last.end)
-  )
+/** What both changed of one part of a slide: its elements, and the traits of each. */
+function joinPart(versions: Versions<unknown>, mineWins: MineWins): unknown {
+  return joinLayers(versions, mineWins) ?? joinTraits(versions, mineWins) ?? decide(versions, mineWins)
 }
 
-function changeOf(base: string, edited: string): { start: number; end: number; text: string } {
-  const shorter = Math.min(base.length, edited.length)
-  let start = 0
-  while (start < shorter && base[start] === edited[start]) start++
-  let same = 0
-  while (same < shorter - start && base.at(-1 - same) === edited.at(-1 - same)) same++
-  return { start, end: base.length - same, text: edited.slice(start, edited.length - same) }
+function decide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
+  if (!mineWins) return BOTH_CHANGED
+  const areTexts = typeof base === 'string' && typeof mine === 'string' && typeof theirs === 'string'
+  return areTexts && mineWins === 'undo' ? joinWords({ base, mine, theirs }) : mine
+}
+
+/** The elements of a slide, which their ids tell apart. */
+function joinLayers({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
+  if (!Array.isArray(base) || !Array.isArray(mine) || !Array.isArray(theirs)) return null
+  const [before, own, other] = [base, mine, theirs].map(
+    (layers) => new Map<unknown, unknown>(layers.map((layer) => [recordOf(layer).id, layer])),
+  )
+  const isKept = (id: unknown) => own!.has(id) && before!.has(id)
+  const isArranged = !deepEqual([...own!.keys()].filter(isKept), [...before!.keys()].filter(isKept))
+  const ids = new Set(isArranged ? [...own!.keys(), ...other!.keys()] : [...other!.keys(), ...own!.keys()])
+  const layers = [...ids].map((id) => {
+    const versions = { base: before!.get(id), mine: own!.get(id), theirs: other!.get(id) }
+    const layer = join(versions, deepEqual)
+    return layer === BOTH_CHANGED ? (joinTraits(versions, mineWins) ?? decide(versions, mineWins)) : layer
+  })
+  const joined = layers.filter((layer) => layer !== undefined)
+  if (joined.includes(BOTH_CHANGED)) return BOTH_CHANGED
+  return joined.length > MAX_LAYERS ? decide({ base, mine, theirs }, mineWins) : joined
+}
+
+/** Where an element lies is one trait: half of one place and half of another may lie outside the slide. */
+const PLACE = /^(title|body|text|)(x|y|width|height)$/i
+
+function joinTraits({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
+  if (!isRecord(base) || !isRecord(mine) || !isRecord(theirs)) return null
+  const keys = [...new Set([base, mine, theirs].flatMap(Object.keys))]
+  const traitOf = (key: string) => PLACE.exec(key)?.[1] ?? `.${key}`
+  const joined = keys.map((key): [string, unknown] => {
+    const trait = keys.filter((other) => traitOf(other) === traitOf(key))
+    const isSame = (one: JsonRecord, other: JsonRecord) =>
+      trait.every((part) => deepEqual(one[part], other[part]))
+    const from = join({ base, mine, theirs }, isSame)
+    if (from !== BOTH_CHANGED) return [key, from[key]]
+    return [key, decide({ base: base[key], mine: mine[key], theirs: theirs[key] }, mineWins)]
+  })
+  if (joined.some(([, value]) => value === BOTH_CHANGED)) return BOTH_CHANGED
+  return Object.fromEntries(joined.filter(([, value]) => value !== undefined))
 }
 
 /** Whether the service would store the same. */

@@ -12,6 +12,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { changesConnected } from '../../../clients/live-events.ts'
 import { useAnotherTry } from '../../../clients/use-another-try.ts'
@@ -160,7 +161,8 @@ function useStageScale(stage: RefObject<HTMLElement | null>): number {
   useLayoutEffect(() => {
     const element = stage.current!
     const measure = () => setWidth(element.clientWidth)
-    const observer = new ResizeObserver(measure)
+    // Whoever comes back from the video studio never sees the slide without its texts.
+    const observer = new ResizeObserver(() => flushSync(measure))
     observer.observe(element)
     measure()
     return () => observer.disconnect()
