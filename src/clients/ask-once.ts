@@ -6,6 +6,8 @@ import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts
 
 interface AskOnceOptions extends Omit<JsonRequestOptions, 'headers'> {
   mostTries?: number
+  /** Only what was wished for before, also by the page before this one: nothing new is begun. */
+  takesUp?: boolean
 }
 
 const KEY = 'radarez:unanswered-wishes'
@@ -45,7 +47,7 @@ function keepWishes(): void {
 export async function askOnce<Answer = JsonRecord>(
   path: string,
   body: unknown,
-  { mostTries, workspaceId = activeWorkspaceId(), ...options }: AskOnceOptions = {},
+  { mostTries, takesUp, workspaceId = activeWorkspaceId(), ...options }: AskOnceOptions = {},
 ): Promise<Answer> {
   const wish = JSON.stringify([workspaceId, path, body])
 
@@ -78,8 +80,9 @@ export async function askOnce<Answer = JsonRecord>(
       return await ask(earlier)
     } catch (error) {
       // That try has failed in the meantime; this is a new one.
-      if (!wasRefused(error)) throw error
+      if (takesUp || !wasRefused(error)) throw error
     }
   }
+  if (takesUp) throw new AppError('Anfrage fehlgeschlagen.')
   return ask(requestId())
 }

@@ -5,7 +5,7 @@ import { setActiveWorkspace } from './workspace-scope.ts'
 
 let page: EventTarget & { hidden: boolean }
 let answers: (JobAnswer | 'offline' | 'busy' | 404 | 409)[]
-let requests: { url: string; body: unknown; at: number; brand: string | null }[]
+let requests: { url: string; body: unknown; at: number; brand: string | null; name: string | null }[]
 let start: number
 
 function storage(): Storage {
@@ -29,7 +29,8 @@ beforeEach(() => {
   vi.stubGlobal('fetch', async (url: URL, { body, headers }: RequestInit = {}) => {
     const sent = body ? JSON.parse(String(body)) : null
     const brand = new Headers(headers).get(WORKSPACE_HEADER)
-    requests.push({ url: `${url.pathname}${url.search}`, body: sent, at: Date.now() - start, brand })
+    const name = new Headers(headers).get('X-Radarez-Request')
+    requests.push({ url: `${url.pathname}${url.search}`, body: sent, at: Date.now() - start, brand, name })
     // The last answer stands until the test gives another.
     const answer = answers.length > 1 ? answers.shift()! : answers[0]!
     if (answer === 'offline') throw new TypeError('Failed to fetch')
@@ -115,6 +116,29 @@ test('a finished creation hands over its draft once', async () => {
   follower.retry()
   await vi.advanceTimersByTimeAsync(5000)
   expect(delivered).toEqual([draft])
+})
+
+test('a creation whose answer got lost is asked for by the same name, and one that runs is found by itself', async () => {
+  vi.stubGlobal('EventSource', LiveEvents)
+  const creation = (idea: string) => ({ job: { id: 'c1', status: 'running', idea } })
+  answers = ['offline']
+  const follower = createJobFollower('public-adapt')
+  const close = follower.open()
+  const tried = follower.start({ idea: 'tea' })
+  await vi.advanceTimersByTimeAsync(10_000)
+  await tried
+  expect(follower.getState().error).toContain('nicht doppelt')
+  answers = [creation('coffee'), creation('tea')]
+  for (const job of [null, { id: 'c1' }]) {
+    stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+    await vi.advanceTimersByTimeAsync(0)
+    expect(follower.getState().job).toEqual(job && expect.objectContaining(job))
+  }
+  const begun = requests.filter(({ body }) => body !== null)
+  expect(begun.length).toBeGreaterThan(1)
+  expect(new Set(begun.map(({ name }) => name)).size).toBe(1)
+  close()
+  follower.clear()
 })
 
 test('stopping a search names its keyword, and goes on following when that fails', async () => {

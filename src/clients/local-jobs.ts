@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord, recordOf, recordsOf } from '../models/core/j
 import { textForm } from '../models/core/text.ts'
 import { isOpenCreation } from '../models/creation/creation-job.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
+import { askOnce } from './ask-once.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { followWork } from './follow-work.ts'
 import { apiRequest } from './json-request.ts'
@@ -68,6 +69,18 @@ export async function localRequest(
 ): Promise<JobAnswer> {
   return (await requestJob(kind, { body, jobId, workspaceId })).answer
 }
+
+/** Pictures cost money: one whose answer got lost is begun once, though it may have ended before the next try. */
+export const beginCreation = (wish: JsonRecord, workspaceId: string): Promise<JobAnswer> =>
+  askOnce<JobAnswer>('public-adapt', wish, {
+    workspaceId,
+    timeoutMs: REQUEST_TIMEOUT_MS,
+    fetchImpl: lastingFetch,
+  })
+
+const isWishedFor = (job: LocalJob | null | undefined, wish: JsonRecord): boolean =>
+  isOpenCreation(job) &&
+  ['storyboardId', 'sourceId', 'idea'].every((field) => textForm(job?.[field]) === textForm(wish[field]))
 
 interface JobRequest {
   body?: JsonRecord | null
@@ -144,6 +157,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   let refusal = ''
   // The search that had to end first: with it, the refusal is over.
   let inTheWay = ''
+  let lastWish: JsonRecord = {}
 
   /** Whoever pressed it may have put the phone away. */
   const unheardStop = () => unheardStops().find(({ jobId }) => jobId === state.job?.id)?.body
@@ -229,8 +243,12 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     else if (jobId) dropStop(jobId)
     // The answer of an earlier search must never stand for a new one.
     update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
+    if (fresh) lastWish = body ?? {}
     try {
-      const { answer } = await requestJob(kind, { body, workspaceId })
+      const answer =
+        fresh && kind === 'public-adapt'
+          ? await beginCreation(lastWish, workspaceId)
+          : (await requestJob(kind, { body, workspaceId })).answer
       if (stop) dropStop(jobId)
       if (version !== ownVersion) return undefined
       // It may end anew.
@@ -316,6 +334,8 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     try {
       const answer = await runningJob(kind, workspaceId)
       if (version !== ownVersion) return
+      // Another creation, or none any more: the next try tells what became of this one.
+      if (kind === 'public-adapt' && !isWishedFor(answer?.job, lastWish)) return
       refusal = answer?.job ? '' : NOTHING_RUNS
       if (answer?.job) {
         accept(answer)
@@ -351,7 +371,7 @@ function repeatStops(followedId?: string): void {
 }
 
 async function runningJob(kind: LocalJobKind, workspaceId: string): Promise<JobAnswer | null> {
-  if (kind === 'public-adapt') return localRequest(kind, {}, undefined, workspaceId)
+  if (kind === 'public-adapt') return localRequest(kind, null, undefined, workspaceId)
   const { searches } = await apiRequest<{ searches?: unknown }>('research/searches', undefined, {
     workspaceId,
   })

@@ -5,6 +5,7 @@ import type { StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
+import type { lastingFetch } from './workspace-scope.ts'
 
 interface CallOptions {
   signal?: AbortSignal
@@ -12,6 +13,7 @@ interface CallOptions {
   keepalive?: boolean
   /** The active brand when absent. */
   workspaceId?: string
+  fetchImpl?: typeof lastingFetch
 }
 
 async function storyboardRequest(
@@ -30,11 +32,10 @@ async function storyboardRequest(
 const pathOf = (id: string) => `storyboards/${encodeURIComponent(id)}`
 
 export function planStoryboard(
-  kind: StoryboardKind,
-  brief: JsonRecord,
-  { signal, ...options }: JsonRecord & CallOptions = {},
+  wish: { kind: StoryboardKind; brief: JsonRecord; options: JsonRecord },
+  options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
-  return storyboardRequest('storyboards', { kind, brief, options }, { signal }, askOnce)
+  return storyboardRequest('storyboards', wish, options, askOnce)
 }
 
 /** The brand's newest open storyboard, or the one that a draft was built from. */

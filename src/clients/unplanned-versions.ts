@@ -19,6 +19,14 @@ export function unplannedVersion(postId: string): UnplannedVersion {
   return read().find((version) => version.postId === postId) ?? {}
 }
 
+/** The captured post of an own version, or the idea as it was typed. */
+export const planOrigin = ({ sourceId, topic }: StoryboardBrief): string => sourceId || `idea:${topic}`
+
+/** What the first plan is made from. */
+export function unplannedBrief(brief: StoryboardBrief): StoryboardBrief {
+  return { ...brief, ...unplannedVersion(planOrigin(brief)).brief }
+}
+
 export function keepUnplanned(postId: string, change: UnplannedVersion): void {
   write([{ ...unplannedVersion(postId), ...change, postId }, ...without(postId)].slice(0, MOST))
 }

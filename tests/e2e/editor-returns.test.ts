@@ -144,8 +144,23 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await page.getByTitle('Restore this version').last().click()
   await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
 
+  // A phone loads the page anew by itself: a picture that was ordered before still finds its slide, and is made once.
+  await page.unroute('**/api/agent/slide-image')
+  const names: (string | undefined)[] = []
+  const { promise: made, resolve: make } = Promise.withResolvers<void>()
+  await page.route('**/api/agent/slide-image', async (route) => {
+    if (names.push(route.request().headers()['x-radarez-request']) > 1) return route.continue()
+    await route.fetch()
+    make()
+  })
+  await slide(page, 1).click()
+  await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
+  await makePicture.click()
+  await made
   await page.reload()
   await onSlide(page, 'title').waitFor()
+  await expect.poll(async () => (await slidesOf(morning))[0].image).toMatch(/^\/media\//)
+  expect(new Set(names).size).toBe(1)
   await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
 }, 60_000)
 

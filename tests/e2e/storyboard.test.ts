@@ -90,3 +90,37 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   expect(await title.inputValue()).toBe('Von mir')
   expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
 })
+
+test('whoever looks elsewhere while a storyboard is written comes back to it, and later to the own words', async () => {
+  service = await startService()
+  const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  let plans = 0
+  await page.route('**/api/storyboards', async (route) => {
+    plans += 1
+    const response = await route.fetch()
+    await written
+    await route.fulfill({ response })
+  })
+  const elsewhereAndBack = async () => {
+    await page
+      .getByRole('navigation', { name: 'Navigation' })
+      .getByRole('button', { name: 'Entdecken' })
+      .click()
+    await page.waitForURL(/discover/)
+    await page.goBack()
+  }
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Drei Fehler beim Kaffeekochen, die ich gemacht habe')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Storyboard planen' }).click()
+  await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
+  await elsewhereAndBack()
+  write()
+  const title = page.getByRole('textbox', { name: 'Text auf Slide 2' })
+  await title.fill('Von mir')
+  await elsewhereAndBack()
+  expect(await title.inputValue()).toBe('Von mir')
+  expect(plans).toBe(1)
+})

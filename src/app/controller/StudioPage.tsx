@@ -6,6 +6,7 @@ import { MissingPictures } from '../../features/creation/MissingPictures.tsx'
 import { TranslationNotice } from '../../features/drafts/TranslationNotice.tsx'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import StudioEditor from '../../screens/studio/StudioEditor.tsx'
 import {
   AdaptationProgress,
@@ -18,12 +19,21 @@ import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { hasUnsavedEdits } from '../open-draft/open-draft.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { useAppState } from './app-store.ts'
-import type { AppController } from './app-types.ts'
+import type { AppController, StoryboardScreen } from './app-types.ts'
 import { useStudioView } from './studio-view.ts'
 import { useBrandFacts } from './use-brand-facts.ts'
 import { useBrandPart } from './use-brand-part.ts'
 
 const NO_ASSETS: JsonRecord[] = []
+
+/** Whoever looks elsewhere comes back to what was planned and written, not to where it began. */
+function keepForReturn(app: AppController, left: StoryboardScreen | null, record: PublicStoryboard): void {
+  app.update(({ creation }) =>
+    left && creation.storyboard === left
+      ? { creation: { ...creation, storyboard: { ...left, record, brief: record.brief } } }
+      : {},
+  )
+}
 
 /** The editor, a running creation, a remix beside its source, or a storyboard. */
 export default function StudioPage({ app }: { app: AppController }) {
@@ -45,6 +55,7 @@ export default function StudioPage({ app }: { app: AppController }) {
             initialRecord={creation.storyboard.record}
             options={creation.storyboard.options}
             source={creation.storyboard.source}
+            onLeave={(record) => keepForReturn(app, creation.storyboard, record)}
             onBuild={commands.buildStoryboard}
             onOpenBuilt={commands.openBuiltStoryboard}
             onBack={commands.leaveStoryboard}

@@ -1,6 +1,5 @@
 import { type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
-import { localRequest } from '../../clients/local-jobs.ts'
-import { untilAnswered } from '../../clients/until-answered.ts'
+import { beginCreation, localRequest } from '../../clients/local-jobs.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -232,8 +231,7 @@ async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<
   let count = 0
   for (const body of bodies) {
     try {
-      // The service begins each once, however often it is asked.
-      await untilAnswered(() => localRequest('public-adapt', body, undefined, app.workspace.id))
+      await beginCreation(body, app.workspace.id)
       count += 1
     } catch (error) {
       app.commands.fail(error)

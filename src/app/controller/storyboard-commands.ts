@@ -1,6 +1,9 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
+import { joinPlan } from '../../clients/lasting-plans.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import { readLatestStoryboard } from '../../clients/storyboard-client.ts'
+import { unplannedBrief } from '../../clients/unplanned-versions.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
@@ -8,7 +11,7 @@ import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { cardText } from '../../models/storyboard/card-text.ts'
-import { storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import { normalizeBrief, storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
@@ -115,13 +118,19 @@ async function planStoryboard(
     // What was planned may say something else by now.
     asked: [brief.topic, brief.slideCount, brief.language],
   }
-  const signal = AbortSignal.timeout(LOOK_LIMIT_MS)
-  const open = await readLatestStoryboard({ kind: 'create' }, { signal }).catch(() => null)
+  const wish = { kind: 'create', brief: unplannedBrief(normalizeBrief(brief, 'create')), options } as const
+  const workspaceId = app.workspace.id
+  const road = { workspaceId, fetchImpl: lastingFetch, signal: AbortSignal.timeout(LOOK_LIMIT_MS) }
+  const open = await readLatestStoryboard({ kind: 'create' }, road).catch(() => null)
+  const known = open && areSameChoices(open.options, options) && open.status !== 'building' ? open : null
   const { draft, page } = app.get()
-  if (draft.editor !== editor || page !== state.page) return
+  if (draft.editor !== editor || page !== state.page || workspaceId !== activeWorkspaceId()) {
+    // It is planned all the same, and waits for the way back.
+    if (!known) joinPlan(wish, workspaceId).catch(() => {})
+    return
+  }
   // Whoever went back a step finds the plan again, with all that was written there.
-  if (open && areSameChoices(open.options, options) && open.status !== 'building')
-    return app.commands.resumeStoryboard(open)
+  if (known) return app.commands.resumeStoryboard(known)
   openStoryboard({ kind: 'create', record: null, brief, options, source: null })
 }
 

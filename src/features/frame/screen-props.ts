@@ -182,6 +182,8 @@ export interface StoryboardViewProps {
   initialRecord: PublicStoryboard | null
   options: JsonRecord
   source: ReferencePost | null
+  /** With the storyboard as it is by now. */
+  onLeave: (storyboard: PublicStoryboard) => void
   /** Starts the creation of an approved storyboard and leaves the screen; fails when it can't. */
   onBuild: (storyboard: PublicStoryboard) => Promise<void>
   /** Shows the slideshow that another window makes of it. */

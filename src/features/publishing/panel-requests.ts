@@ -1,3 +1,4 @@
+import type { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { isUnreachable } from '../../clients/workspace-scope.ts'
@@ -27,9 +28,13 @@ export async function publicationRequest<Answer>(path: string, body?: object): P
 }
 
 /** A request about texts and preferences. */
-export async function panelRequest<Answer>(path: string, body?: object): Promise<Answer> {
+export async function panelRequest<Answer>(
+  path: string,
+  body?: object,
+  request: typeof askOnce = apiRequest,
+): Promise<Answer> {
   try {
-    return await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body) })
+    return await request<Answer>(path, body, { timeoutMs: timeoutFor(body) })
   } catch (error) {
     if (!gotNoReply(error)) throw error
     throw new AppError('Anfrage fehlgeschlagen.', { status: 0, cause: error })

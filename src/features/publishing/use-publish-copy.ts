@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { askOnce } from '../../clients/ask-once.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import {
   legacyPublishCopyView,
@@ -35,7 +36,7 @@ async function loadCopy(draftId: string): Promise<PublishCopyView> {
 
 async function writeCopy(draftId: string): Promise<PublishCopyView> {
   try {
-    return await panelRequest<PublishCopyView>(copyPath(draftId), { force: true })
+    return await panelRequest<PublishCopyView>(copyPath(draftId), { force: true }, askOnce)
   } catch (error) {
     if (!isRefusedRoute(error)) throw error
     return legacyPublishCopyView(

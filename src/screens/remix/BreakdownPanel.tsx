@@ -2,6 +2,7 @@ import './OriginalPreview.css'
 import { Sparkles } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
+import { askOnce } from '../../clients/ask-once.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -71,7 +72,7 @@ export function BreakdownPanel({
     setProblem(null)
     try {
       const failure = 'Die Analyse ist fehlgeschlagen.'
-      const { breakdown } = await apiRequest<BreakdownAnswer>(path, { language: locale, force }, { failure })
+      const { breakdown } = await askOnce<BreakdownAnswer>(path, { language: locale, force }, { failure })
       if (!signal?.aborted) setKnown({ breakdown, fresh: true })
     } catch (error) {
       if (!signal?.aborted) setProblem(failureFields(error))

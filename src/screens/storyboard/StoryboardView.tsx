@@ -61,6 +61,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
       record: props.initialRecord,
       options,
       onBuild: props.onBuild,
+      onLeave: props.onLeave,
     }),
   )
   const state = useSyncExternalStore(session.subscribe, session.getState)
@@ -270,7 +271,8 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
 function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps['kind']): void {
   useEffect(() => {
     const { record, brief } = session.getState()
-    if (kind === 'create' && !record && brief.topic.trim().length >= IDEA_MIN_LENGTH) void session.plan()
+    const isNewIdea = kind === 'create' && !record && brief.topic.trim().length >= IDEA_MIN_LENGTH
+    if (isNewIdea || session.isPlanned()) void session.plan()
     session.enter()
     window.addEventListener('pagehide', session.leave)
     window.addEventListener('online', session.saveNow)

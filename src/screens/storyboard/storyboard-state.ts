@@ -1,13 +1,13 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
+import { isPlanned, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
 import {
   approveStoryboard,
   discardStoryboard,
-  planStoryboard,
   readStoryboard,
   regenerateStoryboardCard,
   saveStoryboard,
 } from '../../clients/storyboard-client.ts'
-import { dropUnplanned, keepUnplanned, unplannedVersion } from '../../clients/unplanned-versions.ts'
+import { dropUnplanned, keepUnplanned, planOrigin, unplannedBrief } from '../../clients/unplanned-versions.ts'
 import {
   dropStoryboard,
   joinKept,
@@ -15,7 +15,7 @@ import {
   keptStoryboard,
   showStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
-import { activeWorkspaceId, UNREACHABLE } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
 import { AppError, isRefused, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
@@ -51,6 +51,8 @@ export interface StoryboardSession {
   setBrief(change: Partial<StoryboardBrief>): void
   resetBrief(): void
   plan(): Promise<void>
+  /** Its first plan was begun before this screen was left the last time. */
+  isPlanned(): boolean
   /** The cards after an edit; saved shortly after. */
   edit(change: (cards: PublicCard[]) => PublicCard[]): void
   rewriteCard(id: string): Promise<void>
@@ -61,7 +63,7 @@ export interface StoryboardSession {
   saveNow(): void
   /** Shows what another window has stored. */
   follow(): Promise<void>
-  /** Saves what waits and ends a running plan. Edits still go out while the page closes. */
+  /** Saves what waits. Edits still go out while the page closes, and a plan goes on. */
   leave(): void
 }
 
@@ -71,6 +73,7 @@ interface SessionOptions {
   record: PublicStoryboard | null
   options: JsonRecord
   onBuild: (storyboard: PublicStoryboard) => Promise<void>
+  onLeave?: (storyboard: PublicStoryboard) => void
 }
 
 const SAVE_PAUSE_MS = 700
@@ -104,16 +107,19 @@ export function createStoryboardSession({
   record,
   options,
   onBuild,
+  onLeave,
 }: SessionOptions): StoryboardSession {
   const listeners = new Set<() => void>()
   const workspaceId = activeWorkspaceId()
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
-  /** The captured post of an own version, or the idea as it was typed. */
-  const origin = brief.sourceId || `idea:${brief.topic}`
-  const added = record ? undefined : unplannedVersion(origin).brief
+  const origin = planOrigin(brief)
   let state: StoryboardState = {
-    brief: kept ? { ...kept.brief, slideCount: brief.slideCount } : { ...brief, ...added },
+    brief: kept
+      ? { ...kept.brief, slideCount: brief.slideCount }
+      : record
+        ? { ...brief }
+        : unplannedBrief(brief),
     record,
     cards,
     busy: '',
@@ -125,7 +131,8 @@ export function createStoryboardSession({
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | null = null
-  let planning: AbortController | null = null
+  /** The plan that this screen waits for. */
+  let planning: PlanWish | null = null
 
   function update(change: Partial<StoryboardState>): void {
     // What helped against the last error helps against no other.
@@ -248,18 +255,23 @@ export function createStoryboardSession({
     }
   }
 
-  async function plan(): Promise<void> {
-    planning?.abort()
-    const ended = new AbortController()
-    planning = ended
-    clearTimeout(timer)
-    const earlier = state.record
+  function planWish(): PlanWish {
     const isOwnTopic = kind === 'remix' && options.mode !== 'faithful'
     const wishes = isOwnTopic ? { ...options, highlight: state.brief.topic.slice(0, 300) } : options
+    return { kind, brief: state.brief, options: wishes }
+  }
+
+  async function plan(): Promise<void> {
+    const wish = planWish()
+    planning = wish
+    clearTimeout(timer)
+    const earlier = state.record
     update({ busy: 'plan', error: '' })
     try {
-      const planned = await planStoryboard(kind, state.brief, { ...wishes, signal: ended.signal })
-      if (ended.signal.aborted || !planned) return
+      const planned = await joinPlan(wish, workspaceId)
+      // Whoever comes back to it finds it.
+      if (planning !== wish || !planned) return
+      takePlan(wish, workspaceId)
       update({ record: planned, cards: planned.slides, brief: planned.brief, saving: 'saved', busy: '' })
       showStoryboard(planned.id)
       dropUnplanned(origin)
@@ -267,10 +279,9 @@ export function createStoryboardSession({
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
       discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
-      if (!ended.signal.aborted) {
-        update({ ...failed(error), busy: '' })
-        if (state.saving === 'pending') scheduleSave()
-      }
+      if (planning !== wish) return
+      update({ ...failed(error), busy: '' })
+      if (state.saving === 'pending') scheduleSave()
     }
   }
 
@@ -287,6 +298,7 @@ export function createStoryboardSession({
     },
     resetBrief: () => state.record && update({ brief: state.record.brief }),
     plan,
+    isPlanned: () => !state.record && isPlanned(planWish(), workspaceId),
 
     edit(change) {
       const cards = change(state.cards)
@@ -302,7 +314,8 @@ export function createStoryboardSession({
         const { record: current, cards } = state
         if (!saved || !current) return
         const index = cards.findIndex((card) => card.id === id)
-        const answer = await regenerateStoryboardCard(current.id, index)
+        const road = { workspaceId, fetchImpl: lastingFetch }
+        const answer = await regenerateStoryboardCard(current.id, index, road)
         if (answer) take(answer, cards)
       }),
 
@@ -319,6 +332,7 @@ export function createStoryboardSession({
     enter() {
       showStoryboard(state.record?.id)
       if (state.saving !== 'saved') scheduleSave()
+      else void follow()
     },
 
     saveNow() {
@@ -329,9 +343,10 @@ export function createStoryboardSession({
     follow,
 
     leave() {
-      planning?.abort()
+      planning = null
       clearTimeout(timer)
       showStoryboard(undefined)
+      if (state.record) onLeave?.(state.record)
       if (state.saving === 'saved') return keepOnlyBrief()
       keep()
       void send(true)

@@ -1,5 +1,3 @@
-import { askOnce } from '../../clients/ask-once.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -13,14 +11,12 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { CHANGED_MEANWHILE } from './ai-actions.ts'
-import { addSticker, showPhoto, withTexts } from './deck-operations.ts'
+import { addSticker, withTexts } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
+import { orderPicture } from './slide-pictures.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
 
-const IMAGE_TIMEOUT_MS = 240_000
-/** A minute, in which a phone that wakes finds its network again: the picture is paid for. */
-const PATIENT_TRIES = 30
 const CAPTION_LENGTH = 3000
 const LOGO_WIDTH = 0.26
 
@@ -92,23 +88,9 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       const asked = deck.slides()[index]!
       deck.goTo(index)
       report(t('Erstelle ein neues Bild für Slide {n} …', { n: index + 1 }))
-      const failure = 'Das Bild konnte nicht erstellt werden.'
-      // A phone that sleeps while it is made loses the connection, not the picture.
-      const { url: image } = await askOnce<{ url?: string }>(
-        'agent/slide-image',
-        { prompt: trimmed(prompt) },
-        { timeoutMs: IMAGE_TIMEOUT_MS, failure, fetchImpl: lastingFetch, mostTries: PATIENT_TRIES },
-      )
-      if (!image) throw new AppError(failure)
-      let now = index
-      const answered = await deck.answerSlide(asked, (current, at) => {
-        now = at
-        // A picture that was chosen meanwhile is the newer wish.
-        return current.image === asked.image ? showPhoto({ ...current, image }) : current
-      })
-      // Its slide has gone. Nobody should pay for another one.
-      if (!answered) throw new AppError('Bild in deiner Bildsammlung gespeichert.')
-      return { slide: now + 1, image }
+      const order = { editor: host.props().editor, prompt: trimmed(prompt) }
+      const made = await orderPicture(deck, asked, order)
+      return { slide: made.index + 1, image: made.image }
     },
     async 'editor.addSlide'({ position, title, body, logo, logoUrl }, report) {
       const count = deck.slides().length

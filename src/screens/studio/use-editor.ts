@@ -22,6 +22,7 @@ import type { Editor, EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 import { knownChannels, readPublishChannels, savePublishChannels } from './publish-channels.ts'
 import { readSafeZone } from './safe-zone-choice.ts'
+import { takeUpPictures } from './slide-pictures.ts'
 import { undoLabel } from './undo-label.ts'
 import { useCriticHandoff } from './use-critic-handoff.ts'
 import { useDeckChecks } from './use-deck-checks.ts'
@@ -169,6 +170,7 @@ export function useEditorOf(
   )
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
+  useEffect(() => takeUpPictures(deck, context), [deck, context])
   usePageWish('studio', (wish) => {
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
     if (wanted !== null && wanted !== draftId) return false

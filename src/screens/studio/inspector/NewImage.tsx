@@ -12,7 +12,8 @@ import { failureFields } from '../../../models/ai/recovery.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
 import { showFailure } from '../ai-actions.ts'
 import { useEditor } from '../editor-state.ts'
-import { createLastingState, useLastingState } from '../lasting-state.ts'
+import { useLastingState } from '../lasting-state.ts'
+import { pictureWishes } from '../slide-pictures.ts'
 
 const IMAGE_STYLE_CHOICES = [
   { value: 'reference', label: 'Wie diese Vorlage' },
@@ -24,9 +25,6 @@ const IMAGE_STYLE_CHOICES = [
 
 type ImageStyleChoice = (typeof IMAGE_STYLE_CHOICES)[number]['value']
 
-/** A picture that is being made, or why it could not. */
-const wishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
-
 /** Makes a new picture for the slide, in a style and after an idea that can be changed first. */
 export function NewImage(): JSX.Element {
   const { t } = useLocale()
@@ -34,7 +32,7 @@ export function NewImage(): JSX.Element {
   const [style, setStyle] = useState<ImageStyleChoice>('reference')
   const [news, setNews] = useState('')
   const { slideKeys } = props.editor
-  const wish = useLastingState(wishes, slideKeys, slideKey)
+  const wish = useLastingState(pictureWishes, slideKeys, slideKey)
   const making = wish !== null && !wish.problem
   const shownKey = useRef<number | null>(null)
   useEffect(() => {
@@ -53,15 +51,15 @@ export function NewImage(): JSX.Element {
     commands.updateSlide({ imagePrompt: briefFor(choice) })
   }
   const make = async () => {
-    wishes.set(slideKeys, slideKey, { problem: null })
+    pictureWishes.set(slideKeys, slideKey, { problem: null })
     try {
       // As the assistant does it: the picture finds its slide, wherever that goes meanwhile.
       const order = { slide: props.slideIndex + 1, prompt: idea }
       await agentSurface('editor')?.apply('editor.replaceImage', order)
-      wishes.set(slideKeys, slideKey, null)
+      pictureWishes.set(slideKeys, slideKey, null)
     } catch (error) {
       const problem = failureFields(error)
-      wishes.set(slideKeys, slideKey, { problem })
+      pictureWishes.set(slideKeys, slideKey, { problem })
       // Whoever looks elsewhere would wait for it.
       if (shownKey.current !== slideKey) showFailure(problem.errorDetail, problem.recovery)
     }

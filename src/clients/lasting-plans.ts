@@ -1,0 +1,62 @@
+import { AppError } from '../models/core/app-error.ts'
+import type { JsonRecord } from '../models/core/json.ts'
+import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
+import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
+import { planStoryboard, readStoryboard } from './storyboard-client.ts'
+import { planOrigin } from './unplanned-versions.ts'
+import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
+
+export interface PlanWish {
+  kind: StoryboardKind
+  brief: StoryboardBrief
+  options: JsonRecord
+}
+
+interface Plan {
+  wish: string
+  storyboard: Promise<PublicStoryboard | null>
+  end: () => void
+}
+
+/** By brand and origin. Each goes on while its person looks elsewhere, and waits here until somebody takes it. */
+const plans = new Map<string, Plan>()
+
+const placeOf = (wish: PlanWish, workspaceId: string) => `${workspaceId} ${planOrigin(wish.brief)}`
+const wordsOf = ({ kind, brief, options }: PlanWish) => JSON.stringify([kind, brief, options])
+
+export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): boolean =>
+  plans.get(placeOf(wish, workspaceId))?.wish === wordsOf(wish)
+
+/** Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. */
+export async function joinPlan(
+  wish: PlanWish,
+  workspaceId = activeWorkspaceId(),
+): Promise<PublicStoryboard | null> {
+  if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId)
+  const planned = await plans.get(placeOf(wish, workspaceId))?.storyboard
+  // It may have been opened another way since.
+  const stored = planned && (await readStoryboard(planned.id, { workspaceId }).catch(notFound))
+  return stored?.status === 'draft' || stored?.status === 'approved' ? stored : begin(wish, workspaceId)
+}
+
+/** Its storyboard is on the screen. */
+export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
+  void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
+
+function begin(wish: PlanWish, workspaceId: string): Promise<PublicStoryboard | null> {
+  const place = placeOf(wish, workspaceId)
+  plans.get(place)?.end()
+  const ended = new AbortController()
+  const { kind, brief, options } = wish
+  const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch }
+  const storyboard = planStoryboard({ kind, brief, options }, road)
+  const plan = { wish: wordsOf(wish), storyboard, end: () => ended.abort() }
+  plans.set(place, plan)
+  storyboard.catch(() => plans.get(place) === plan && plans.delete(place))
+  return storyboard
+}
+
+function notFound(error: unknown): null {
+  if (error instanceof AppError && error.status === 404) return null
+  throw error
+}

@@ -1,0 +1,126 @@
+import { askOnce } from '../../clients/ask-once.ts'
+import { activeWorkspaceId, lastingFetch, scopedStorage } from '../../clients/workspace-scope.ts'
+import { failureFields } from '../../models/ai/recovery.ts'
+import { AppError } from '../../models/core/app-error.ts'
+import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { randomUuid } from '../../models/core/random-uuid.ts'
+import { slideText } from '../../models/drafts/draft-signature.ts'
+import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
+import { showFailure } from './ai-actions.ts'
+import { showPhoto } from './deck-operations.ts'
+import { createLastingState } from './lasting-state.ts'
+import type { OpenDeck } from './open-deck.ts'
+
+const TIMEOUT_MS = 240_000
+/** A minute, in which a phone that wakes finds its network again: the picture is paid for. */
+const PATIENT_TRIES = 30
+const KEY = 'radarez:ordered-pictures'
+const FAILURE = 'Das Bild konnte nicht erstellt werden.'
+const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
+
+/** A picture that is being made, or why it could not. */
+export const pictureWishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
+
+/** What a page that is loaded anew, as phones do by themselves, has to know of a picture on its way. */
+interface Order extends JsonRecord {
+  draftId: string
+  slide: string
+  prompt: string
+  page: string
+}
+
+const THIS_PAGE = randomUuid()
+
+interface PictureOrder {
+  editor: EditorContext
+  prompt: string
+  /** Only one that was ordered before. */
+  takesUp?: boolean
+}
+
+/** Has a picture made for a slide, which gets it wherever it is by then. Answers with the slide's place. */
+export async function orderPicture(
+  deck: OpenDeck,
+  asked: Slide,
+  { editor, prompt, takesUp }: PictureOrder,
+): Promise<{ index: number; image: string }> {
+  const orders = ordersOf(activeWorkspaceId())
+  const order = editor.draftId
+    ? { draftId: editor.draftId, slide: slideText(asked), prompt, page: THIS_PAGE }
+    : null
+  if (order) orders.keep(order)
+  try {
+    const image = await makePicture(prompt, takesUp)
+    let index = -1
+    const answered = await deck.answerSlide(asked, (current, at) => {
+      index = at
+      // A picture that was chosen meanwhile is the newer wish.
+      return current.image === asked.image ? showPhoto({ ...current, image }) : current
+    })
+    // Its slide has gone. Nobody should pay for another one.
+    if (!answered) throw new AppError(KEPT)
+    return { index, image }
+  } finally {
+    if (order) orders.drop(order)
+  }
+}
+
+async function makePicture(prompt: string, takesUp?: boolean): Promise<string> {
+  // A phone that sleeps while it is made loses the connection, not the picture.
+  const road = { timeoutMs: TIMEOUT_MS, failure: FAILURE, fetchImpl: lastingFetch, mostTries: PATIENT_TRIES }
+  const { url } = await askOnce<{ url?: string }>('agent/slide-image', { prompt }, { ...road, takesUp })
+  if (!url) throw new AppError(FAILURE)
+  return url
+}
+
+/** Waits for the pictures that were ordered for a slideshow before the page was loaded anew. */
+export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
+  const orders = ordersOf(activeWorkspaceId())
+  const isLeft = ({ draftId, page }: Order) => draftId === editor.draftId && page !== THIS_PAGE
+  for (const order of orders.read().filter(isLeft)) {
+    const slides = deck.slides()
+    const index = slides.findIndex((slide) => slideText(slide) === order.slide)
+    const { prompt } = order
+    orders.drop(order)
+    const slide = slides[index]
+    const key = slide && editor.slideKeys.follow(slides)[index]
+    if (key !== undefined) pictureWishes.set(editor.slideKeys, key, { problem: null })
+    const work = slide
+      ? orderPicture(deck, slide, { editor, prompt, takesUp: true })
+      : makePicture(prompt, true).then(() => showFailure(KEPT, null))
+    work.then(
+      () => key !== undefined && pictureWishes.set(editor.slideKeys, key, null),
+      (error) => {
+        const problem = failureFields(error)
+        if (key !== undefined) pictureWishes.set(editor.slideKeys, key, { problem })
+        showFailure(problem.errorDetail, problem.recovery)
+      },
+    )
+  }
+}
+
+function ordersOf(workspaceId: string) {
+  const storage = () => scopedStorage(sessionStorage, workspaceId)
+  const isSame = (one: Order, other: Order) =>
+    one.draftId === other.draftId && one.slide === other.slide && one.prompt === other.prompt
+  function read(): Order[] {
+    try {
+      return recordsOf(JSON.parse(storage().getItem(KEY) ?? '[]')) as Order[]
+    } catch {
+      return []
+    }
+  }
+  function write(orders: Order[]): void {
+    try {
+      storage().setItem(KEY, JSON.stringify(orders))
+    } catch {
+      // After a reload, it waits among the brand's pictures.
+    }
+  }
+  return {
+    read,
+    keep: (order: Order) => write([...read().filter((other) => !isSame(other, order)), order]),
+    drop: (order: Order) => write(read().filter((other) => !isSame(other, order))),
+  }
+}
