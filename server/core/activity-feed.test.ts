@@ -48,6 +48,39 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   ])
 })
 
+const stopped = { state: 'failed', error: { code: 'cancelled' }, startedAt: minutesAgo(9) }
+test.each([
+  { run: { state: 'generating', startedAt: minutesAgo(9) }, shows: [['adaptation-job:c1', 'cancelled']] },
+  { run: stopped, shows: [['adaptation-job:c1', 'cancelled']] },
+  // Its creation is not the one that was stopped last time.
+  {
+    run: { state: 'generating', startedAt: minutesAgo(1) },
+    shows: [
+      ['automation-run:r1', 'running'],
+      ['adaptation-job:c1', 'cancelled'],
+    ],
+  },
+  {
+    run: stopped,
+    runId: 'gone',
+    shows: [
+      ['automation-run:r1', 'cancelled'],
+      ['adaptation-job:c1', 'cancelled'],
+    ],
+  },
+])(
+  "an automation's slideshow has one ticket, and its owner's stop is no failure: $shows",
+  ({ run, runId, shows }) => {
+    const items = feed({
+      'adaptation-job': [
+        { id: 'c1', status: 'cancelled', automation: { runId: runId ?? 'r1' }, updatedAt: minutesAgo(5) },
+      ],
+      'automation-run': [{ id: 'r1', ...run, updatedAt: minutesAgo(0) }],
+    })
+    expect(items.map(({ id, status }) => [id, status])).toEqual(shows)
+  },
+)
+
 test('post texts that nobody is writing any more are shown as interrupted', () => {
   const [item] = feed({ 'copy-job': [{ id: 'd1', status: 'running', updatedAt: minutesAgo(2) }] })
   expect(item).toMatchObject({

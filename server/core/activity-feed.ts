@@ -129,7 +129,12 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
       workItem(workKind, workKind.read?.(record, readers) ?? record),
     ),
   )
-  const runs = recent('automation-run', ({ state }) => runStates.includes(String(state))).map((run) =>
+  const creations = list('adaptation-job').filter((job) => belongsToWorkspace(job, workspaceId))
+  /** It only follows its creation, which has a ticket and says more. */
+  const isTold = ({ id, startedAt }: JsonRecord) =>
+    creations.some((job) => recordOf(job.automation).runId === id && stampOf(job) >= String(startedAt ?? ''))
+  const isShown = (run: JsonRecord) => runStates.includes(String(run.state)) && !isTold(run)
+  const runs = recent('automation-run', isShown).map((run) =>
     runItem(
       run,
       list('automation').find(({ id }) => id === run.automationId),
@@ -192,7 +197,6 @@ const runStates = ['generating', 'ready', 'failed', 'cancelled']
 function runItem(run: JsonRecord, automation: JsonRecord | undefined): ActivityItem {
   const error = recordOf(run.error)
   const unified = runStatus(String(run.state), String(error.code))
-  const shortStates = { ready: 'completed', failed: 'failed', cancelled: 'cancelled' } as const
   return {
     id: `automation-run:${run.id}`,
     kind: 'automation-run',
@@ -201,7 +205,7 @@ function runItem(run: JsonRecord, automation: JsonRecord | undefined): ActivityI
     route: run.draftId ? 'studio' : 'plan',
     label: 'Automation',
     title: clipText(String(run.hook || run.topic || automation?.name || 'Automation'), 100),
-    status: shortStates[run.state as keyof typeof shortStates] ?? 'running',
+    status: shortStatus(unified),
     unified,
     message: clipText(String(error.message ?? ''), 350),
     updatedAt: stampOf(run),
@@ -211,7 +215,8 @@ function runItem(run: JsonRecord, automation: JsonRecord | undefined): ActivityI
 }
 
 function runStatus(state: string, errorCode: string): StatusRecord {
-  if (state === 'cancelled') return makeStatus('cancelled', { label: 'Von dir abgebrochen' })
+  if (state === 'cancelled' || errorCode === 'cancelled')
+    return makeStatus('cancelled', { label: 'Von dir abgebrochen' })
   if (state === 'ready') return makeStatus('succeeded', { label: 'Entwurf bereit' })
   if (state === 'generating') return makeStatus('running', { detail: 'Entwurf wird erstellt' })
   const needsPerson = ['ai-key', 'topics-exhausted', 'no-photos'].includes(errorCode)

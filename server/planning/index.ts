@@ -45,6 +45,7 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
     publisher,
     shortOf,
     assertWished: (...wish) => automations.assertWished(...wish),
+    automaticPosts: (workspaceId) => automations.automaticPosts(workspaceId),
   })
   const claims = createScheduleClaims(scheduler)
   const fallbackPhotos = createFallbackPhotos({ store, starterDraft })

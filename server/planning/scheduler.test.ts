@@ -16,12 +16,14 @@ let claims: ScheduleClaims
 let clock: number
 /** Posts whose slideshow has been edited since its review. */
 let edited: string[]
+let automatic: { slotAt: string; channels: string[] }[]
 
 const minute = 60_000
 const brand = { workspaceId: 'main' }
 
 beforeEach(() => {
   edited = []
+  automatic = []
   clock = Date.parse('2026-12-23T08:00:00Z')
   folder = mkdtempSync(join(tmpdir(), 'radarez-schedule-'))
   store = openDocumentStore({ file: join(folder, 'library.sqlite') })
@@ -31,6 +33,7 @@ beforeEach(() => {
     store,
     shortOf: () => null,
     now: () => clock,
+    automaticPosts: () => automatic,
     publisher: {
       schedule(id, { scheduledAt, mode }) {
         if (id === 'refused') throw new Error('Zuerst die konkrete Vorschau vorbereiten.')
@@ -220,6 +223,10 @@ test('an account gets no more posts a day than its limit, in its own zone', () =
   expect(() => plan('c', 180, { timezone: 'Europe/Berlin' })).toThrow('Tageslimit für diesen Tag erreicht.')
   const next = scheduler.nextFreeSlot({ ...brand, publicationId: 'c', timezone: 'Europe/Berlin' })
   expect(next).toEqual({ slotAt: '2026-12-24T08:00:00.000Z', reason: null })
+  // An automation will have posted there by itself.
+  automatic = [{ slotAt: '2026-12-24T08:00:00.000Z', channels: ['tiktok', 'instagram'] }]
+  const free = scheduler.nextFreeSlot({ ...brand, publicationId: 'c', timezone: 'Europe/Berlin' })
+  expect(free.slotAt).toBe('2026-12-24T17:00:00.000Z')
 })
 
 test.each([

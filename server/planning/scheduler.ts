@@ -60,6 +60,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
   }
   /** Refuses a time for what an automation has prepared, if its owner no longer wants it so. */
   assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
+  /** Posts that automations will plan by themselves, but have not yet. */
+  automaticPosts?: (workspaceId: string) => readonly { slotAt: string; channels: readonly string[] }[]
   now?: () => number
 }
 
@@ -73,6 +75,7 @@ export function createScheduler({
   publisher,
   shortOf,
   assertWished,
+  automaticPosts = () => [],
   now = Date.now,
 }: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
@@ -412,10 +415,12 @@ export function createScheduler({
     if (!first) return { slotAt: null, reason: 'no-rhythm' as const }
     const zone = validTimeZone(timezone) ? timezone : first.timezone
     sweep(workspaceId)
+    const planned = jobs().filter(
+      (job) => job.workspaceId === workspaceId && ACTIVE_STATES.includes(job.state),
+    )
     const taken = new Set(
-      jobs()
-        .filter((job) => job.workspaceId === workspaceId && ACTIVE_STATES.includes(job.state))
-        .filter((job) => job.channels.some((channel) => wanted.includes(channel)))
+      [...planned, ...automaticPosts(workspaceId)]
+        .filter(({ channels }) => channels.some((channel) => wanted.includes(channel)))
         .map(({ slotAt }) => Date.parse(slotAt)),
     )
     const from = Math.max(after, now() + 60_000)

@@ -76,6 +76,7 @@ export default {
   'Eine andere Erstellung lief': 'Another creation was running',
   'Der Look fehlt': 'The look is missing',
   'Sammlung war leer, Startfotos verwendet': 'Collection was empty, used starter photos',
+  'Letzter Lauf von dir gestoppt': 'Last run stopped by you',
   'Letzter Lauf fehlgeschlagen: {reason}': 'Last run failed: {reason}',
   // What still blocks starting the automation
   'Wähle mindestens ein Thema': 'Add at least one topic',

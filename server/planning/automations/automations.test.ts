@@ -197,6 +197,23 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
   expect(states().at(-1)).toEqual(['19:00', 'queued', null])
 })
 
+test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
+  saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
+  server.schedulePass()
+  await server.processPass()
+  store.put('adaptation-job', { id: 'job', status: 'cancelled' })
+  await server.processPass()
+  await server.processPass()
+  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual([
+    ['failed', 'Kaffee kochen'],
+    ['generating', 'Früh aufstehen'],
+  ])
+  store.put('adaptation-job', { id: 'job', status: 'completed', draftId: 'd' })
+  await server.processPass()
+  const { automations } = (await ask('GET', '')).body
+  expect(automations).toMatchObject([{ nextTopic: 'Kaffee kochen' }])
+})
+
 test('a lost connection is tried again three times, a refusal is not', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()

@@ -2,6 +2,8 @@ import type { JsonRecord } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { AutomationRun } from '../../../src/models/planning/automation.ts'
+import type { ApprovalItem } from '../../../src/models/planning/automation-views.ts'
+import { autopilotState } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
@@ -44,6 +46,8 @@ export interface Automations {
   cancelRun(id: string, workspaceId: string): JsonRecord
   /** Refuses a time for a post of a run that its owner no longer wants so. */
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
+  /** Drafts that will get their time by themselves. */
+  automaticPosts(workspaceId: string): ApprovalItem[]
   /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
   awaitRunAgain(id: string, jobId: string): void
   routes: RouteHandler
@@ -122,6 +126,12 @@ export function createAutomations({
     assertWished(runId, publication, slotAt) {
       wish.assertWished(runs.owned(runId, publication.workspaceId ?? 'main'), publication, slotAt)
     },
+    automaticPosts: (workspaceId) =>
+      approvals
+        .approvals(workspaceId)
+        .filter(
+          ({ delivery, autopilotRun }) => autopilotState({ delivery, autopilot: autopilotRun }).preparing,
+        ),
     awaitRunAgain: runs.followAgain,
     routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),
   }

@@ -30,15 +30,21 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     return [...history.topics, ...history.hooks, ...waiting.flatMap(({ topic }) => topic || [])]
   }
 
+  /** Whoever goes on with a draft that had stopped would otherwise have two about the same. */
+  const stoppedTopics = ({ id }: Automation): string[] =>
+    runs.ofAutomation(id).flatMap(({ state, topic }) => (state === 'failed' && topic) || [])
+
   function listedTopic(automation: Automation): string | null {
     const { topics, history } = automation
-    return pickTopic(byLastUse(topics.list, history.topics), usedBy(automation))
+    const list = byLastUse(topics.list, history.topics)
+    const used = usedBy(automation)
+    return pickTopic(list, [...used, ...stoppedTopics(automation)]) ?? pickTopic(list, used)
   }
 
   async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
     const { mode } = automation.topics
     if (mode === 'list') return listedTopic(automation)
-    const used = usedBy(automation)
+    const used = [...usedBy(automation), ...stoppedTopics(automation)]
     const request = { automation, workspace, avoid: used.slice(-AVOIDED) }
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
     const topic = seeds.length > 0 ? pickTopic(await generator.ideas({ ...request, seeds }), used) : null

@@ -53,7 +53,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const { job } = useSyncExternalStore(creationJob.subscribe, creationJob.getState)
   const { items, finished, dismissFinished, readSoon } = useActivityFeed(workspace.id)
   const rules = useActivityRules()
-  const now = useMinutes()
+  const now = useClock(items.some(({ kind, status }) => kind === 'job' && status === 'running'))
   const [marks, setMarks] = useState(() => readMarks(workspace.id))
   const [action, setAction] = useState({ running: '', error: '' })
   const [panelOpen, setPanelOpen] = useState(false)
@@ -200,11 +200,11 @@ function keepSame(known: Map<string, StatusRecord>, draftId: string, status: Sta
 }
 
 /** Ages and stalled searches move on without news from the service. */
-function useMinutes(): number {
+function useClock(isSearching: boolean): number {
   const [now, setNow] = useState(Date.now)
   useEffect(() => {
-    const clock = setInterval(() => setNow(Date.now()), 60_000)
+    const clock = setInterval(() => setNow(Date.now()), isSearching ? 10_000 : 60_000)
     return () => clearInterval(clock)
-  }, [])
+  }, [isSearching])
   return now
 }

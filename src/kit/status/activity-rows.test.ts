@@ -56,6 +56,11 @@ test('a running search stalls after four minutes without progress, one that wait
     status: { values: { count: 4 } },
   })
   expect(built.tickets.map(({ key }) => key)).toEqual(['job:a', 'job:c', 'job:b'])
+  // It has lost its worker, and says the same as the page of searches.
+  expect(built.all.find(({ key }) => key === 'job:a')?.status).toMatchObject({
+    state: 'waiting',
+    label: 'Suche unterbrochen',
+  })
 })
 
 test('a failed search gives way to a newer one, a hidden notice comes back when its state changes', () => {

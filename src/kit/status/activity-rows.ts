@@ -5,7 +5,7 @@ import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isSettledSince, postSteps } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
-
+import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { type ChannelStatusRecord, publicationStatus } from '../../models/status/publication-status.ts'
 import {
@@ -13,6 +13,7 @@ import {
   type CreationJobFields,
   creationStatus,
   isActiveState,
+  makeStatus,
   needsAttention,
 } from '../../models/status/status.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
@@ -209,12 +210,13 @@ function publicationTime({ updatedAt, youtube, createdAt, planned }: ListedPubli
   return Math.max(...[updatedAt, youtube?.updatedAt, createdAt, missedAt].map(readTime))
 }
 
-/** A template search that has not moved for minutes asks to be restarted. */
+/** A template search of which nothing is heard has stopped, and after some minutes asks to be restarted. */
 export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   const { kind, status, signature } = row
   const limitMs = stallsAfterMs[status.state]
   const ageMs = now - (row.updatedAt || row.startedAt)
-  if (kind !== 'job' || !limitMs || ageMs <= limitMs || status.reason === 'creation') return row
+  if (kind !== 'job' || !limitMs || ageMs < SILENT_RESEARCH_MS || status.reason === 'creation') return row
+  if (ageMs <= limitMs) return { ...row, status: silentStatus(status) }
   const stalled = `${signature}|stalled`
   return {
     ...row,
@@ -233,6 +235,13 @@ export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
     signatures: [stalled],
     notify: true,
   }
+}
+
+function silentStatus(status: StatusRecord): StatusRecord {
+  if (status.state === 'running') {
+    return makeStatus('waiting', { label: 'Suche unterbrochen', detail: SILENT_RESEARCH.running })
+  }
+  return status.detail === WAITS_FOR_PROGRAM ? status : { ...status, detail: SILENT_RESEARCH.pending }
 }
 
 /** Merges all running and recent work of a brand into what the activity center shows. */

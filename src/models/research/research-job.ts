@@ -37,6 +37,13 @@ export const SILENT_RESEARCH_MS = 90_000
 /** What a search says while nobody is there who could read pages for it. German. */
 export const WAITS_FOR_PROGRAM = 'Recherche vorgemerkt. Öffne die Mac-App, um die Suche zu starten.'
 
+/** What a silent search waits for. German. */
+export const SILENT_RESEARCH = {
+  running:
+    'Sie geht von selbst weiter, sobald das Recherche-Fenster wieder da ist. Deine Treffer sind gespeichert.',
+  pending: 'Sie startet, sobald das Recherche-Fenster frei ist.',
+} as const
+
 const OF_THE_NETWORK =
   /fetch failed|failed to fetch|network error|econnreset|econnrefused|connection closed|timed out/i
 

@@ -2,7 +2,7 @@ import type { TextValues } from '../../locales/translate.ts'
 import { type JsonRecord, listOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { textForm } from '../../models/core/text.ts'
-import { researchFailure, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
+import { researchFailure, SILENT_RESEARCH, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 
 export type ResearchKind = 'research' | 'link' | 'capture'
 export type ResearchTone = 'run' | 'idle' | 'warn' | 'err' | 'ok'
@@ -186,9 +186,7 @@ function wordingOf(
   switch (status) {
     case 'pending': {
       const waitsForProgram = recordsOf(job.events).at(-1)?.text === WAITS_FOR_PROGRAM
-      const next = isSilent
-        ? 'Sie startet, sobald das Recherche-Fenster frei ist.'
-        : 'Das Recherche-Fenster startet gleich.'
+      const next = isSilent ? SILENT_RESEARCH.pending : 'Das Recherche-Fenster startet gleich.'
       return {
         tone: isSilent || waitsForProgram ? 'idle' : 'run',
         title: isSilent ? 'Suche wartet' : runningTitle[kind],
@@ -201,7 +199,7 @@ function wordingOf(
         return {
           tone: 'idle',
           title: 'Suche unterbrochen',
-          text: 'Sie geht von selbst weiter, sobald das Recherche-Fenster wieder da ist. Deine Treffer sind gespeichert.',
+          text: SILENT_RESEARCH.running,
           isOpen: true,
         }
       }

@@ -24,7 +24,7 @@ import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
 import { PostingTimesEditor, PostingTimesPanel } from './PostingTimes.tsx'
 import { monthAndYear, weekdayAndTime } from './plan-dates.ts'
-import { hasOpenTime, needsYouItems } from './plan-states.ts'
+import { approvalProgress, hasOpenTime, needsYouItems } from './plan-states.ts'
 import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { isProgramOpen, usePlan } from './use-plan.ts'
@@ -67,7 +67,8 @@ export default function PlanView({
 
   const jobs = schedule?.jobs ?? []
   const rhythms = schedule?.rhythms ?? []
-  const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms })
+  const automatic = approvals.filter((draft) => approvalProgress(draft).preparing).map(({ slotAt }) => slotAt)
+  const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms, automatic })
   const ready = readyToPlan(publications, jobs)
   const needsYou = needsYouItems({ approvals, jobs, publications })
   const stuck = needsYou.flatMap((item) => (item.kind === 'post' ? [item.job] : []))

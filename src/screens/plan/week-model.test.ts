@@ -32,9 +32,11 @@ test('a day offers the posting times at which nothing waits, once for all their 
       job({ id: 'late', state: 'failed', slotAt: '2026-12-21T23:30:00.000Z' }),
       job({ id: 'gone', state: 'cancelled', slotAt: '2026-12-22T17:00:00.000Z' }),
     ],
+    automatic: ['2026-12-21T14:00:00.000Z'],
     rhythms: [
       rhythm({ times: ['09:00', '18:00'] }),
       rhythm({ channel: 'instagram', times: ['18:00'] }),
+      rhythm({ channel: 'instagram', times: ['15:00'], weekdays: [1] }),
       rhythm({ channel: 'youtube', times: ['12:00'], enabled: false }),
     ],
   })

@@ -52,12 +52,21 @@ interface WeekFacts {
   start: Date
   jobs?: readonly ScheduleJob[]
   rhythms?: readonly PostingRhythm[]
+  /** Times at which an automation posts by itself. */
+  automatic?: readonly string[]
   now?: Date
 }
 
 const bySlot = (a: ScheduleJob, b: ScheduleJob) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0)
 
-export function weekColumns({ start, jobs = [], rhythms = [], now = new Date() }: WeekFacts): DayColumn[] {
+export function weekColumns({
+  start,
+  jobs = [],
+  rhythms = [],
+  automatic = [],
+  now = new Date(),
+}: WeekFacts): DayColumn[] {
+  const automaticTimes = new Set(automatic.map((at) => Date.parse(at)))
   const byDay = Map.groupBy(
     jobs.filter(({ state }) => state !== 'cancelled'),
     ({ slotAt }) => new Date(slotAt).toDateString(),
@@ -68,7 +77,9 @@ export function weekColumns({ start, jobs = [], rhythms = [], now = new Date() }
     const taken = own
       .filter(({ state }) => ACTIVE_STATES.includes(state))
       .map(({ slotAt }) => localTime(new Date(slotAt)))
-    const free = freeTimes(day, rhythms, now).filter(({ time }) => !taken.includes(time))
+    const free = freeTimes(day, rhythms, now).filter(
+      ({ time, at }) => !taken.includes(time) && !automaticTimes.has(Date.parse(at)),
+    )
     return { day, jobs: own, free, today: sameDay(day, now) }
   })
 }

@@ -1,4 +1,4 @@
-import { Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
+import { CircleSlash, Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useState } from 'react'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
 import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
@@ -191,9 +191,14 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   }
   const failure = lastFailureLine(automation, t)
   if (lastFailure && failure) {
+    const isStopped = lastFailure.code === 'cancelled'
     return (
-      <p className="automation-line" data-tone="err" role="alert">
-        <Icon icon={TriangleAlert} size={14} />
+      <p
+        className="automation-line"
+        data-tone={isStopped ? undefined : 'err'}
+        role={isStopped ? 'status' : 'alert'}
+      >
+        <Icon icon={isStopped ? CircleSlash : TriangleAlert} size={14} />
         <span>
           {failure}{' '}
           <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>

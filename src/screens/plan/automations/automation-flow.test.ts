@@ -169,6 +169,8 @@ test('a card tells of the last automatic post and of the last failure', () => {
   expect(line({ status: 'handled' })).toBeNull()
   const lastFailure = { runId: '', code: 'new-code', message: '', at: '' }
   expect(lastFailureLine({ lastFailure })).toBe('Letzter Lauf fehlgeschlagen: Nicht erstellt')
+  const stopped = { ...lastFailure, code: 'cancelled' }
+  expect(lastFailureLine({ lastFailure: stopped })).toBe('Letzter Lauf von dir gestoppt')
 })
 
 test('a test run that was skipped reads as called off', () => {

@@ -289,6 +289,7 @@ export function lastFailureLine(
 ): string | null {
   if (!lastFailure) return null
   const { code, message } = lastFailure
+  if (code === 'cancelled') return t('Letzter Lauf von dir gestoppt')
   const isVague = !FAILURE_TEXT[code] || code === 'creation-blocked' || code === 'error'
   const reason = isVague && message ? message : failureText(code)
   return t('Letzter Lauf fehlgeschlagen: {reason}', { reason: t(reason) })
