@@ -7,7 +7,7 @@ import { expect, test } from 'vitest'
 import { startService } from '../../tests/support/start-service.ts'
 
 /** All that the service looks at is how it begins. */
-const smallestPicture = 'data:image/png;base64,iVBORw0KGgoAAAA='
+const smallestPicture = `data:image/png;base64,${btoa('\x89PNG\r\n\x1a\n\0\0\0\0IEND')}`
 
 test('a service killed in the middle of 1,000 saves and uploads keeps every one it has confirmed', async () => {
   const data = await mkdtemp(join(tmpdir(), 'radarez-crash-'))

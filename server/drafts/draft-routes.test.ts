@@ -1,5 +1,6 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
@@ -210,6 +211,25 @@ describe('an uploaded picture', () => {
     const small = await fetch(`${service.url}${body.url}?w=360`)
     expect(small.headers.get('Content-Type')).toBe('image/webp')
   })
+
+  test.each(['jpeg', 'png', 'webp'] as const)(
+    'is taken whole, and refused when the end of its %s is missing',
+    async (type) => {
+      const background = { r: 200, g: 90, b: 20 }
+      const noise = { type: 'gaussian', mean: 128, sigma: 30 } as const
+      let bytes = await sharp({ create: { width: 90, height: 120, channels: 3, background, noise } })
+        .toFormat(type)
+        .toBuffer()
+      if (type === 'jpeg') {
+        // Cameras put a small picture before the picture.
+        const small = Buffer.from([0xff, 0xe1, 0, 6, 0xff, 0xd8, 0xff, 0xd9])
+        bytes = Buffer.concat([bytes.subarray(0, 2), small, bytes.subarray(2)])
+      }
+      const send = (sent: Buffer) => upload(`data:image/${type};base64,${sent.toString('base64')}`)
+      expect((await send(bytes)).status).toBe(201)
+      expect((await send(bytes.subarray(0, bytes.length / 2))).body.error).toContain('incomplete')
+    },
+  )
 
   test('that is none, too large or for nobody is refused', async () => {
     const before = readdirSync(join(service.data, 'media'))

@@ -4,7 +4,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { imageTypeOf } from '../core/image-type.ts'
+import { imageTypeOf, isCutShort } from '../core/image-type.ts'
 import { json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { readPictureRequest } from '../core/sent-picture.ts'
@@ -25,6 +25,7 @@ export function createImageUploadRoute({ store, brands, media, now }: ImageUploa
     const { type, bytes } = picture
     const workspaceId = brands.workspaceFor(workspaceFromRequest(request, input)).id
     if (imageTypeOf(bytes) !== type) throw new AppError('Ungültige Bilddatei.')
+    if (isCutShort(bytes)) throw new AppError('Die Bilddatei ist unvollständig.')
 
     const id = randomUUID()
     const asset = {

@@ -172,6 +172,7 @@ export default {
   'Nur PNG, JPEG und WebP sind erlaubt.': 'Only PNG, JPEG and WebP are allowed.',
   'Es sind zu viele auf einmal. Wähle sie noch einmal aus.': 'There are too many at once. Choose them again.',
   'Ungültige Bilddatei.': 'Invalid image file.',
+  'Die Bilddatei ist unvollständig.': 'The image file is incomplete.',
   'Endpunkt nicht gefunden.': "This request isn't known.",
   'Methode nicht erlaubt.': 'Method not allowed.',
   'Vorschau fehlt.': 'The preview is missing.',

@@ -33,14 +33,25 @@ function Screen({ isShown }: { isShown: boolean }) {
   return isShown && task.job && <RemixCompare task={task} source={null} {...ways} />
 }
 
-test('whoever comes back to a finished version sees what was rewritten since', async () => {
+test('whoever comes back to a finished version sees what is, and what was, rewritten since', async () => {
   let stored = finished(0)
-  vi.stubGlobal('fetch', async () => Response.json(stored))
+  const { promise: rewritten, resolve: rewrite } = Promise.withResolvers<void>()
+  vi.stubGlobal('fetch', async (address: string) => {
+    if (!String(address).endsWith('rewrite')) return Response.json(stored)
+    await rewritten
+    return Response.json({ ...stored.remix, results: [{ index: 0, ok: true }] })
+  })
   const { rerender } = await render(<Screen isShown />)
   const notice = page.getByText(/Schreib sie neu/)
   await expect.element(notice).toBeInTheDocument()
+  const button = page.getByRole('button', { name: /neu schreiben/ })
+  await button.click()
+  await rerender(<Screen isShown={false} />)
+  await rerender(<Screen isShown />)
+  await expect.element(button).toHaveAttribute('aria-busy', 'true')
   await rerender(<Screen isShown={false} />)
   stored = finished()
+  rewrite()
   await rerender(<Screen isShown />)
   await expect.element(notice).not.toBeInTheDocument()
 })

@@ -3,6 +3,7 @@ import { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { RemixCompareProps } from '../../features/frame/screen-props.ts'
 import { failureFields } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
@@ -13,7 +14,11 @@ import type { RemixDetails } from '../../models/remix/remix-details.ts'
 import { slideList } from '../../models/remix/remix-labels.ts'
 import { remixSampleRoles } from '../../models/remix/remix-preview.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { changeWork, useOngoingWork, workOn } from './ongoing-work.ts'
 import { remixSampleSlide } from './remix-sample-slide.ts'
+
+/** Another brand may be opened meanwhile. */
+const road = { fetchImpl: lastingFetch }
 
 type Texts = Pick<RemixDetails, 'variants' | 'similarity'>
 
@@ -46,12 +51,9 @@ export function useComparison({
   const [rewritten, setRewritten] = useState<(Texts & { since: typeof task.result }) | null>(null)
   const [changedDraft, setChangedDraft] = useState<Draft | null>(null)
   const [tabs, setTabs] = useState<{ jobId: string; chosen?: number; selected?: number }>({ jobId: '' })
-  const [locks, setLocks] = useState<Readonly<Record<string, ReadonlySet<number>>>>({})
-  const [busy, setBusy] = useState<'' | 'rewrite' | 'variant'>('')
-  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
-  const [regenerating, setRegenerating] = useState<ReadonlySet<number>>(new Set())
 
   const jobId = job.id ?? ''
+  const { busy, regenerating, problem, locks } = useOngoingWork(jobId)
   const texts: Texts =
     rewritten?.since === task.result ? rewritten : { variants: [], similarity: null, ...remix }
   const own = tabs.jobId === jobId ? tabs : { jobId }
@@ -91,8 +93,9 @@ export function useComparison({
       variant === selected ? [[index, reason ?? 'similar'] as const] : [],
     ),
   )
-  const lockKey = `${jobId}:${selected}`
-  const locked = locks[lockKey] ?? new Set(positions.filter((index) => !flags.has(index)))
+  const locked = locks[selected] ?? new Set(positions.filter((index) => !flags.has(index)))
+  const lock = (slides: ReadonlySet<number>) =>
+    changeWork(jobId, { locks: { ...workOn(jobId).locks, [selected]: slides } })
   const unlocked = positions.filter((index) => !locked.has(index) && written[index])
   const canEdit = written.length > 0 && (isFinished || (remix?.textStatus === 'complete' && draft === null))
 
@@ -108,14 +111,13 @@ export function useComparison({
 
   async function run(work: 'rewrite' | 'variant', action: () => Promise<void>): Promise<void> {
     if (busy) return
-    setBusy(work)
-    setProblem(null)
+    changeWork(jobId, { busy: work, problem: null })
     try {
       await action()
     } catch (error) {
-      setProblem(failureFields(error))
+      changeWork(jobId, { problem: failureFields(error) })
     } finally {
-      setBusy('')
+      changeWork(jobId, { busy: '' })
     }
   }
 
@@ -146,7 +148,7 @@ export function useComparison({
     toggleLock(index: number): void {
       const next = new Set(locked)
       if (!next.delete(index)) next.add(index)
-      setLocks({ ...locks, [lockKey]: next })
+      lock(next)
     },
 
     chooseVariant: () =>
@@ -160,7 +162,7 @@ export function useComparison({
     rewrite: () =>
       run('rewrite', async () => {
         const body = { jobId, variant: selected, slides: unlocked }
-        const answer = await askOnce<RewriteAnswer>('remix/rewrite', body)
+        const answer = await askOnce<RewriteAnswer>('remix/rewrite', body, road)
         const { variants, similarity, results } = answer
         setRewritten({ variants, similarity, since: task.result })
         if (answer.draftUpdated && answer.draft) {
@@ -168,7 +170,7 @@ export function useComparison({
           setOwn({ chosen: selected, selected })
         }
         const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
-        setLocks({ ...locks, [lockKey]: new Set(positions.filter((index) => !failed.includes(index))) })
+        lock(new Set(positions.filter((index) => !failed.includes(index))))
         notify(
           failed.length > 0
             ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
@@ -182,21 +184,18 @@ export function useComparison({
       }),
 
     async regenerate(index: number): Promise<void> {
+      const { regenerating } = workOn(jobId)
       if (regenerating.has(index)) return
-      setRegenerating((last) => new Set(last).add(index))
-      setProblem(null)
+      changeWork(jobId, { regenerating: new Set([...regenerating, index]), problem: null })
       try {
-        const answer = await askOnce<{ draft: Draft | null }>('remix/image', { jobId, index })
+        const answer = await askOnce<{ draft: Draft | null }>('remix/image', { jobId, index }, road)
         if (answer.draft) setChangedDraft(answer.draft)
         notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
       } catch (error) {
-        setProblem(failureFields(error))
+        changeWork(jobId, { problem: failureFields(error) })
       } finally {
-        setRegenerating((last) => {
-          const next = new Set(last)
-          next.delete(index)
-          return next
-        })
+        const others = [...workOn(jobId).regenerating].filter((other) => other !== index)
+        changeWork(jobId, { regenerating: new Set(others) })
       }
     },
   }
