@@ -148,7 +148,10 @@ function useTimeout({
 export function ToastAnnouncer(): JSX.Element {
   const { t } = useLocale()
   const newest = useToastStack().at(-1)
-  const text = newest && [withoutKeys(t(newest.message, newest.values)), newest.name ?? (newest.title && t(newest.title))]
+  const text = newest && [
+    withoutKeys(t(newest.message, newest.values)),
+    newest.name ?? (newest.title && t(newest.title)),
+  ]
   const spoken = text ? text.filter(Boolean).join(' · ') : ''
   const urgent = newest?.tone === 'error'
   return (
