@@ -4,6 +4,7 @@ import { type FocusEvent, type JSX, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { useClearOfButtons } from './clear-of-buttons.ts'
+import { isTouchScreen } from './floating/media-queries.ts'
 import { Icon } from './Icon.tsx'
 import { IconButton } from './IconButton.tsx'
 import { useModalOpen } from './modal-stack.ts'
@@ -49,6 +50,9 @@ export function ToastHost(): JSX.Element | null {
   )
 }
 
+/** "Changed · ⌘Z to undo" tells a finger only what has changed. */
+const withoutKeys = (text: string) => (isTouchScreen() ? text.replace(/ · [^·]*⌘[^·]*$/, '') : text)
+
 export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
   const { t } = useLocale()
   const { id, token, duration, tone, message, values, title, action } = toast
@@ -79,7 +83,7 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
         <ToneMark tone={tone} />
       </span>
       <span className="toast-text">
-        {t(message, values)}
+        {withoutKeys(t(message, values))}
         {subject && <span className="toast-title"> · {subject}</span>}
       </span>
       <span className="toast-buttons">
@@ -144,7 +148,10 @@ function useTimeout({
 export function ToastAnnouncer(): JSX.Element {
   const { t } = useLocale()
   const newest = useToastStack().at(-1)
-  const text = newest && [t(newest.message, newest.values), newest.name ?? (newest.title && t(newest.title))]
+  const text = newest && [
+    withoutKeys(t(newest.message, newest.values)),
+    newest.name ?? (newest.title && t(newest.title)),
+  ]
   const spoken = text ? text.filter(Boolean).join(' · ') : ''
   const urgent = newest?.tone === 'error'
   return (

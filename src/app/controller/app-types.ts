@@ -205,6 +205,8 @@ export interface MessageCommands {
 
 export interface BrandCommands {
   refresh(signal?: AbortSignal): Promise<BrandState>
+  /** Something that this window still shows is gone: it reads what there is, soon and without a word. */
+  catchUp(): void
   /** From now on the state holds this part, too. Components call `useBrandPart`. */
   needPart(part: BrandPart): void
   /** A whole slideshow; while the service is away, as this window saw it last. */

@@ -30,6 +30,10 @@ export function createBrandCommands(app: AppController): BrandCommands {
     return state
   }
 
+  function catchUp(): void {
+    refresh().catch(() => {})
+  }
+
   function remember(draft: Draft): Draft {
     seen.delete(draft.id)
     seen.set(draft.id, draft)
@@ -44,15 +48,17 @@ export function createBrandCommands(app: AppController): BrandCommands {
       if (parts.has(part)) return
       parts.add(part)
       // A failed read is repeated from time to time, with this part.
-      if (app.get().brandState) refresh().catch(() => {})
+      if (app.get().brandState) catchUp()
     },
+    catchUp,
     async readDraft(id) {
       try {
         return remember(await readDraft(id, app.workspace.id))
       } catch (error) {
-        const isRefused = error instanceof AppError && error.status
+        const status = error instanceof AppError && error.status
         const known = seen.get(id)
-        if (known && !isRefused) return known
+        if (known && !status) return known
+        if (status === 404) catchUp()
         throw error
       }
     },

@@ -76,6 +76,7 @@ export function createTrashCommands(app: AppController): TrashCommands {
         return true
       } catch (error) {
         commands.fail(error)
+        if (error instanceof AppError && error.status === 404) commands.catchUp()
         return false
       } finally {
         running = false

@@ -15,8 +15,10 @@ export function usePublicationEvents(app: AppController): void {
       commands.resetEditor()
       if (isEditing) return commands.changePage('workspace')
       // Sent from there, over whatever page: one step back still leads to it.
-      if (app.get().publicationId === publicationId) return
-      commands.changePage('published-library')
+      const { publicationId: shown } = app.get()
+      if (shown === publicationId) return
+      // A new attempt is one step from the earlier one, too.
+      if (!shown) commands.changePage('published-library')
       await commands.showPublicationResult(publicationId)
     }
     const listener = (event: Event) => void started(event)

@@ -48,7 +48,9 @@ export function NothingFound(props: NothingFoundProps): JSX.Element | null {
     )
   }
   if (matches > 0 && found === 0) return <Filtered {...props} />
-  if (scope === 'search' && !research.job && !research.appliedQuery.trim()) {
+  // All topics together are about none.
+  const hasTopic = scope !== 'all' && research.appliedQuery.trim() !== ''
+  if (found === 0 && !hasTopic) {
     return (
       <DiscoverEntry
         title={t('Sieh, was in deiner Nische funktioniert')}

@@ -116,10 +116,11 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
 /** Three ways to begin on a slide that has nothing yet. */
 function EmptySlide(): JSX.Element | null {
   const { t } = useLocale()
-  const { props, slide, state, canAddLayer, commands } = useEditor()
+  const { props, slide, state, selectedId, canAddLayer, commands } = useEditor()
   const isEmpty =
     !slide.title.trim() && !slide.body.trim() && !slide.image && !slide.layers.some((layer) => layer.visible)
-  if (!isEmpty || state.cropDraft || state.editingId) return null
+  // A chosen text that is still empty lies below them.
+  if (!isEmpty || selectedId || state.cropDraft || state.editingId) return null
   return (
     <div className="canvas-empty">
       <Button icon={Type} disabled={!canAddLayer} onClick={() => commands.addText()}>

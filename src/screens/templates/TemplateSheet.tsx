@@ -1,6 +1,7 @@
 import { Pencil, Sparkles } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { templatePreviewDeck } from '../../features/starter/template-preview-deck.ts'
 import type { PreviewDeck } from '../../features/templates/format-preview.ts'
 import { openTemplateExample } from '../../features/templates/open-template-example.ts'
@@ -88,7 +89,9 @@ export function TemplateSheet({
               {t('Beispiel öffnen')}
             </Button>
           </span>
-          <Button onClick={() => onUse('automation')}>{t('Für Automation')}</Button>
+          {mayAsk('automations') && (
+            <Button onClick={() => onUse('automation')}>{t('Für Automation')}</Button>
+          )}
           <Button look="primary" icon={Sparkles} onClick={() => onUse('create')}>
             {t('Mit meiner Idee erstellen')}
           </Button>

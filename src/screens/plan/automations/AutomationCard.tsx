@@ -1,8 +1,8 @@
 import { CircleSlash, Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
 import { type JSX, useState } from 'react'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
-import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../../clients/may-ask.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
@@ -112,8 +112,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
         )}
       </div>
       <div className="automation-actions">
-        {/* Its templates, photos and times are with the computer. */}
-        {!runsOnPhone() && (
+        {mayAsk(`automations/${automation.id}/update`) && (
           <Button size="compact" disabled={isBusy} onClick={onEdit}>
             {t('Bearbeiten')}
           </Button>

@@ -6,9 +6,9 @@ import {
   automationInput,
 } from '../../../clients/automations-client.ts'
 import { requestAutopilotCheck } from '../../../clients/autopilot-client.ts'
-import { runsOnPhone } from '../../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../../clients/may-ask.ts'
 import { usePageWish } from '../../../clients/page-wishes.ts'
 import { userTimeZone } from '../../../clients/user-time-zone.ts'
 import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
@@ -116,7 +116,7 @@ export function AutomationsSection({
               'Eine Automation bereitet zu deinen Postingzeiten neue Beiträge vor. Du prüfst sie hier und bestätigst den Termin.',
             )}
           </p>
-          {!runsOnPhone() && (
+          {mayAsk('automations') && (
             <Button busy={isOpening} onClick={() => void startNew(null)}>
               {t('Automation erstellen')}
             </Button>
