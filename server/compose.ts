@@ -125,7 +125,7 @@ export function compose(core: ServiceCore) {
   })
   const ai = createAi({
     core,
-    credentials: createProviderCredentialStore(),
+    credentials: createProviderCredentialStore({ store }),
     workspaceFor: brands.workspaceFor,
     connections: { publisher: publishing.availability, research: research.bridgeStatus },
     photos: { ...planning.photos, draw: collections.draw, legible: (slides) => decks.legible(slides) },

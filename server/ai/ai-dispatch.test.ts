@@ -58,7 +58,7 @@ const plan: ChatGPTPlan = {
 
 function dispatch(tasks: Partial<AiTasks> = {}) {
   const details = () => Promise.reject(new Error('Not asked here.'))
-  const credentials = { get: async () => FAKE_KEY, markTested: vi.fn(), details }
+  const credentials = { get: async () => FAKE_KEY, markTested: vi.fn(), lastTest: () => null, details }
   return createAiDispatch({
     data,
     router: withChatGPTRoute(createAiRouter({ credentials }), plan),

@@ -4,17 +4,21 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
-import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 
 const routeProviders = fileURLToPath(new URL('../../tests/support/route-providers.ts', import.meta.url))
 
 let fakes: FakeProviders
 let service: RunningService
+let environment: Record<string, string>
 beforeAll(async () => {
   fakes = await startFakeProviders()
-  service = await startService({
-    env: { FAKE_PROVIDERS: fakes.url, NODE_OPTIONS: `--import=${routeProviders}`, RADAREZ_AI_STUB: '' },
-  })
+  environment = {
+    FAKE_PROVIDERS: fakes.url,
+    NODE_OPTIONS: `--import=${routeProviders}`,
+    RADAREZ_AI_STUB: '',
+  }
+  service = await startService({ env: environment })
 })
 afterAll(async () => {
   await service.stop()
@@ -85,6 +89,42 @@ test('a slideshow is written with the user’s own key', async () => {
     body: { ai: true, topic: 'Bread', slideCount: 2 },
   })
   expect(plan).toMatchObject({ status: 200, body: { engine: 'openai', slides: [{ title: 'Bread' }, {}] } })
+  await keys({ provider: 'openai', action: 'remove' })
+})
+
+test('a key that its provider refused is still named after a restart, until it works again or is replaced', async () => {
+  await keys({ provider: 'openai', apiKey: FAKE_KEY })
+  await prefer({ textProvider: 'openai' })
+  const write = () =>
+    service.request('/api/studio/generate', { body: { ai: true, topic: 'Bread', slideCount: 2 } })
+  const state = async () => {
+    const { validated, lastTestedAt } = (await service.request('/api/ai/credentials')).body.statuses.openai
+    return lastTestedAt && (validated ? 'works' : 'refused')
+  }
+  fakes.behave = () => ({ status: 401, code: 'invalid_api_key' })
+  await write()
+  expect(await state()).toBe('refused')
+  service = await restarted(service, environment)
+  expect(await state()).toBe('refused')
+
+  fakes.behave = () => 'good'
+  await write()
+  expect(await state()).toBe('works')
+
+  // Its refusal comes when another key has taken its place.
+  const asked = Promise.withResolvers<void>()
+  const replaced = Promise.withResolvers<void>()
+  fakes.behave = () => {
+    asked.resolve()
+    return { status: 401, code: 'invalid_api_key', until: replaced.promise }
+  }
+  const late = write()
+  await asked.promise
+  await keys({ provider: 'openai', apiKey: `${FAKE_KEY}-new` })
+  replaced.resolve()
+  await late
+  expect(await state()).toBeNull()
+  fakes.behave = () => 'good'
   await keys({ provider: 'openai', action: 'remove' })
 })
 

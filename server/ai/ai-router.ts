@@ -1,7 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { deepFreeze } from '../../src/models/core/deep-freeze.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import type { KeyProvider, ProviderCredentialStore } from '../core/provider-credentials.ts'
+import type { KeyProvider, KeyTest, ProviderCredentialStore } from '../core/provider-credentials.ts'
 import type { CodexRoute } from './ai-speed.ts'
 import { routedModelError } from './chatgpt/chatgpt-errors.ts'
 import type { ChatGPTPlan, PlanImageRequest, PlanTextRequest } from './chatgpt/chatgpt-plan.ts'
@@ -84,7 +84,7 @@ interface KeyTestOptions extends Pick<ProviderCallOptions, 'fetchImpl' | 'timeou
 }
 
 interface AiRouterOptions {
-  credentials: Pick<ProviderCredentialStore, 'get' | 'markTested' | 'details'>
+  credentials: Pick<ProviderCredentialStore, 'get' | 'markTested' | 'lastTest' | 'details'>
   request?: typeof requestStructured
   image?: typeof requestImage
   testCredential?: typeof testProviderCredential
@@ -132,10 +132,15 @@ export function createAiRouter({
       if (writesOnly) {
         if (!refusal.writes) credentials.markTested(entry.id, true, true)
         refusal.writes = true
-      } else if (refused.delete(entry.id)) credentials.markTested(entry.id, true)
+      } else {
+        refused.delete(entry.id)
+        if (isRefused(credentials.lastTest(entry.id), use)) credentials.markTested(entry.id, true)
+      }
       return answer
     } catch (error) {
-      if (error instanceof ProviderHttpError && error.providerStatus === 401) {
+      const isRefusal = error instanceof ProviderHttpError && error.providerStatus === 401
+      // It may have been replaced since this began.
+      if (isRefusal && (await credentials.get(entry.id).catch(() => apiKey)) === apiKey) {
         refused.set(entry.id, { apiKey, use })
         credentials.markTested(entry.id, false)
       }
@@ -190,6 +195,9 @@ export function createAiRouter({
     },
   }
 }
+
+const isRefused = (test: KeyTest | null, use: KeyUse) =>
+  Boolean(test) && (test?.writesOnly ? use === 'pictures' : test?.valid === false)
 
 const noCredential: ProviderStatus['credential'] = {
   configured: false,

@@ -2,7 +2,7 @@ import { planDraws } from '../../src/models/ai/chatgpt-status.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { KeyTest, ProviderCredentialStore } from '../core/provider-credentials.ts'
+import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createAiChoice } from './ai-choice.ts'
@@ -79,14 +79,7 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     refusedSignIn: refusedSignIn(store),
     ...followSignIn(store, routing.settle),
   })
-  const router = withChatGPTRoute(createAiRouter({ credentials: { ...credentials, markTested } }), chatgpt)
-
-  /** Every open window hears what became of a key. */
-  function markTested(provider: string, valid = true, writesOnly = false): KeyTest {
-    const test = credentials.markTested(provider, valid, writesOnly)
-    store.put('ai-connection', { id: provider, ...test })
-    return test
-  }
+  const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
 
   async function connected(): Promise<Connected> {
     const [keys, { signedIn, plan }] = await Promise.all([

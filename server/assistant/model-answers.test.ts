@@ -31,7 +31,7 @@ beforeEach(async () => {
   store = openDocumentStore({ file: ':memory:' })
   store.put('settings', { id: 'main', textProvider: 'openai', textModel: 'gpt-6-astra' })
   const details = () => Promise.reject(new Error('Not asked here.'))
-  const credentials = { get: async () => FAKE_KEY, markTested: vi.fn(), details }
+  const credentials = { get: async () => FAKE_KEY, markTested: vi.fn(), lastTest: () => null, details }
   const { generateSelected: generate } = createAiDispatch({
     data: '',
     router: createAiRouter({ credentials }),

@@ -151,6 +151,28 @@ for (const { name, prepare, port, says, when = true } of troubles) {
   })
 }
 
+test.runIf(canMount)(
+  'a disk that turns read-only is named, and taken again once it is writable',
+  async () => {
+    const service = await startService()
+    const aDraft = { body: { id: 'tides', slides: [{ title: 'Ebbe', body: '' }] }, locale: 'de' } as const
+    execFileSync('mount', ['--bind', service.data, service.data])
+    try {
+      execFileSync('mount', ['-o', 'remount,bind,ro', service.data])
+      const refused = await service.request('/api/drafts', aDraft)
+      expect(refused).toMatchObject({
+        status: 500,
+        body: { error: expect.stringMatching(/schreibgeschützt/) },
+      })
+      expect((await service.request('/api/state')).body.drafts).toEqual([])
+    } finally {
+      execFileSync('umount', ['--lazy', service.data])
+    }
+    expect((await service.request('/api/drafts', aDraft)).status).toBe(200)
+    await service.stop()
+  },
+)
+
 test.runIf(canMount)('on a full disk, what is stored still shows', async () => {
   const data = await mkdtemp(join(tmpdir(), 'radarez-full-'))
   execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=3m', 'tmpfs', data])

@@ -5,7 +5,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows, type DocumentRows } from './document-rows.ts'
 import { takeLogOver } from './library-log.ts'
-import { forgetLibrary, rememberLibrary, requireLibrary } from './library-place.ts'
+import { forgetLibrary, rememberLibrary, requireWritableLibrary } from './library-place.ts'
 import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
 import { parseDocument } from './parse-document.ts'
 import { soundDocument } from './sound-document.ts'
@@ -182,7 +182,7 @@ export function openDocumentStore({
   }
 
   function runWrite(kind: string, write: () => void, length = 0): void {
-    if (!transaction) requireLibrary(file)
+    if (!transaction) requireWritableLibrary(file)
     charactersInLog += length
     logRest ??= setTimeout(emptyLog, LOG_REST_MS).unref()
     if (!DURABLE_KINDS.has(kind)) write()
@@ -261,7 +261,7 @@ export function openDocumentStore({
   function runTransaction<T>(work: () => T, durable: boolean): T {
     const state = { durable, sawDurableWrite: false }
     let result: T
-    requireLibrary(file)
+    requireWritableLibrary(file)
     // Waits for other writers now: after a first read, SQLite would refuse the first write at once.
     database.exec('BEGIN IMMEDIATE')
     transaction = state

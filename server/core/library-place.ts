@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { accessSync, constants, existsSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 
@@ -23,6 +23,16 @@ export function requireLibrary(path: string): void {
     if (path.startsWith(join(dirname(library), '/')) && !existsSync(library)) {
       throw Object.assign(new Error(`The library is no longer in its place: ${library}`), { code: 'EIO' })
     }
+  }
+}
+
+/** For writes. A disk may turn read-only at any time, of which SQLite speaks as of one that is unplugged. */
+export function requireWritableLibrary(library: string): void {
+  requireLibrary(library)
+  try {
+    accessSync(library, constants.W_OK)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EROFS') throw error
   }
 }
 

@@ -1,4 +1,5 @@
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import type { DocumentStore } from './document-store.ts'
 import { CUSTOMER_AI_SERVICE, createKeychain } from './secure-credentials.ts'
 
 const keyProviders = ['openai', 'anthropic', 'gemini', 'deepseek', 'qwen', 'elevenlabs'] as const
@@ -13,7 +14,7 @@ export interface KeyTest {
 
 export interface KeyDetails {
   configured: boolean
-  /** True when the stored key passed its last test since the service started. */
+  /** True when the stored key passed its last test since the service started. Refusals outlast it. */
   validated: boolean
   lastTestedAt: string | null
   writesOnly?: true
@@ -26,21 +27,26 @@ export interface ProviderCredentialStore {
   set(provider: string, key: string): Promise<{ provider: KeyProvider; configured: true }>
   remove(provider: string): Promise<{ provider: KeyProvider; configured: false }>
   markTested(provider: string, valid?: boolean, writesOnly?: boolean): KeyTest
+  /** What became of the stored key when it was last used. */
+  lastTest(provider: string): KeyTest | null
   details(): Promise<Record<KeyProvider, KeyDetails>>
   /** Only whether a key is stored. */
   configured(): Promise<Record<KeyProvider, boolean>>
 }
 
 interface ProviderCredentialOptions {
+  /** Keeps refusals for the next start. Every open window hears what became of a key. */
+  store?: Pick<DocumentStore, 'get' | 'put' | 'removeDoc'>
   keychain?: typeof createKeychain
   now?: () => string
 }
 
 export function createProviderCredentialStore({
+  store,
   keychain = createKeychain,
   now = () => new Date().toISOString(),
 }: ProviderCredentialOptions = {}): ProviderCredentialStore {
-  const tests = new Map<KeyProvider, KeyTest>()
+  const tests = new Map(keyProviders.map((provider) => [provider, keptRefusal(provider)]))
   /** Whether there is a key. A look that failed is not remembered. */
   const known = new Map<KeyProvider, Promise<boolean>>()
   const entryOf = (provider: KeyProvider) => keychain({ service: CUSTOMER_AI_SERVICE, account: provider })
@@ -57,6 +63,25 @@ export function createProviderCredentialStore({
       if (known.get(provider) === looking) known.delete(provider)
     })
     return looking
+  }
+
+  function keptRefusal(provider: KeyProvider): KeyTest | null {
+    const kept = store?.get<KeyTest>('ai-connection', provider)
+    if (!kept?.testedAt || (kept.valid && !kept.writesOnly)) return null
+    const { valid, testedAt, writesOnly } = kept
+    return { valid, testedAt, ...(writesOnly && { writesOnly }) }
+  }
+
+  function note(provider: KeyProvider, test: KeyTest | null): void {
+    const before = tests.get(provider)
+    tests.set(provider, test)
+    try {
+      if (test) store?.put('ai-connection', { id: provider, ...test })
+      else if (before) store?.removeDoc('ai-connection', provider)
+    } catch (error) {
+      // On a full disk, what the provider answered still counts.
+      console.error('What became of a key is known until the next start only:', messageOf(error))
+    }
   }
 
   async function eachProvider<T>(read: (provider: KeyProvider, configured: boolean) => T) {
@@ -79,21 +104,22 @@ export function createProviderCredentialStore({
       const provider = knownProvider(name)
       await entryOf(provider).set(key)
       known.set(provider, Promise.resolve(true))
-      tests.delete(provider)
+      note(provider, null)
       return { provider, configured: true }
     },
     async remove(name) {
       const provider = knownProvider(name)
       await entryOf(provider).remove()
       known.set(provider, Promise.resolve(false))
-      tests.delete(provider)
+      note(provider, null)
       return { provider, configured: false }
     },
     markTested(name, valid = true, writesOnly = false) {
       const test: KeyTest = { valid: valid === true, testedAt: now(), ...(writesOnly && { writesOnly }) }
-      tests.set(knownProvider(name), test)
+      note(knownProvider(name), test)
       return test
     },
+    lastTest: (name) => tests.get(knownProvider(name)) ?? null,
     details: () =>
       eachProvider((provider, configured) => {
         const test = configured ? tests.get(provider) : undefined

@@ -68,7 +68,7 @@ beforeEach(async () => {
     return 'good'
   }
   const details = () => Promise.reject(new Error('Not asked here.'))
-  const credentials = { get: async () => FAKE_KEY, markTested: vi.fn(), details }
+  const credentials = { get: async () => FAKE_KEY, markTested: vi.fn(), lastTest: () => null, details }
   generate = createAiDispatch({
     data,
     router: createAiRouter({ credentials }),

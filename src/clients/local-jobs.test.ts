@@ -1,12 +1,14 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
-import { createJobFollower, type JobAnswer, STOPS_LATER } from './local-jobs.ts'
+import { createJobFollower, type JobAnswer, STOPS_LATER, STOPS_ONCE_STORED } from './local-jobs.ts'
 import { setActiveWorkspace } from './workspace-scope.ts'
 
 let page: EventTarget & { hidden: boolean }
 let answers: (JobAnswer | 'offline' | 'busy' | 404 | 409)[]
 let requests: { url: string; body: unknown; at: number; brand: string | null; name: string | null }[]
 let start: number
+/** Nothing can be stored, not even a stop. */
+let isFull: boolean
 
 function storage(): Storage {
   const entries = new Map<string, string>()
@@ -21,6 +23,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   start = Date.now()
   answers = []
+  isFull = false
   requests = []
   page = Object.assign(new EventTarget(), { hidden: false })
   vi.stubGlobal('document', page)
@@ -31,6 +34,7 @@ beforeEach(() => {
     const brand = new Headers(headers).get(WORKSPACE_HEADER)
     const name = new Headers(headers).get('X-Radarez-Request')
     requests.push({ url: `${url.pathname}${url.search}`, body: sent, at: Date.now() - start, brand, name })
+    if (isFull && sent) return Response.json({ error: 'Kein Speicherplatz.' }, { status: 507 })
     // The last answer stands until the test gives another.
     const answer = answers.length > 1 ? answers.shift()! : answers[0]!
     if (answer === 'offline') throw new TypeError('Failed to fetch')
@@ -181,6 +185,26 @@ test('a stop that the service never heard of is asked for once it is back', asyn
   expect(follower.getState()).toMatchObject({ job: { status: 'cancelled' }, error: '' })
   const stops = requests.filter(({ body }) => (body as { action?: string } | null)?.action === 'cancel')
   expect(stops).toHaveLength(2)
+  follower.clear()
+})
+
+test('a stop that a full disk refuses is repeated until it takes it, and says so all the while', async () => {
+  answers = [search('running')]
+  const follower = createJobFollower('public-adapt')
+  await follower.start({ idea: 'tea' })
+  const words = new Set<string>()
+  answers = Array.from({ length: 40 }, () => search('running'))
+  const stops = () => requests.filter(({ body }) => (body as { action?: string } | null)?.action === 'cancel')
+  isFull = true
+  await follower.cancel()
+  follower.subscribe(() => words.add(follower.getState().error))
+  await vi.advanceTimersByTimeAsync(11_000)
+  expect([stops().length, [...words]]).toEqual([3, [STOPS_ONCE_STORED]])
+  isFull = false
+  answers = [...answers.slice(0, 6), search('cancelled')]
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(stops()).toHaveLength(4)
+  expect(follower.getState()).toMatchObject({ job: { status: 'cancelled' }, error: '' })
   follower.clear()
 })
 

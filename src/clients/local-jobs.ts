@@ -42,9 +42,15 @@ const FINAL_STATUSES = new Set(['done', 'completed', 'needsReview', 'blocked', '
 const RECONNECTING =
   'Verbindung zum Mac unterbrochen. Wir verbinden uns automatisch erneut; dein Auftrag bleibt gespeichert.'
 export const STOPS_LATER = 'Verbindung unterbrochen. Sobald sie zurück ist, wird gestoppt.'
+/** The service heard it, but its disk is full or write-protected. */
+export const STOPS_ONCE_STORED = 'Gerade lässt sich nichts speichern. Sobald das wieder geht, wird gestoppt.'
+const STOP_AGAIN_MS = 5000
 const NOTHING_RUNS = 'Es wurde nichts gestartet. Versuche es noch einmal.'
 const NOT_STARTED =
   'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.'
+
+/** It may do it at another time: whoever wished for it needs not ask again. */
+const couldNot = (error: unknown) => error instanceof AppError && Number(error.status) >= 500
 
 export function terminal(status: unknown): boolean {
   return FINAL_STATUSES.has(String(status))
@@ -155,6 +161,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   let stopPolling = () => {}
   // Why the last request was refused: it holds until the next one, whatever is heard of the job meanwhile.
   let refusal = ''
+  let stopsAgainAt = 0
   // The search that had to end first: with it, the refusal is over.
   let inTheWay = ''
   let lastWish: JsonRecord = {}
@@ -173,6 +180,11 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
   function accept(answer: JobAnswer): void {
     const job = answer.job?.id ? answer.job : null
     if (job?.id === inTheWay && terminal(job.status)) refusal = ''
+    if (job && refusal === STOPS_ONCE_STORED && terminal(job.status)) {
+      // It has ended without its stop.
+      refusal = ''
+      dropStop(job.id)
+    }
     if (job) memory.write(job)
     else memory.forget()
     update({ job, result: answer, error: refusal })
@@ -198,7 +210,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
         }
         if (!terminal(lastJob.status)) {
           const stop = unheardStop()
-          if (stop && !state.submitting) void start(stop)
+          if (stop && !state.submitting && Date.now() >= stopsAgainAt) void start(stop)
           return 'again'
         }
         // It may be started again elsewhere.
@@ -236,13 +248,14 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
     const ownVersion = version
     stopPolling()
     const fresh = !body || !(body.jobId || body.action)
-    refusal = ''
     const jobId = textForm(body?.jobId)
     const stop = body?.action === 'cancel' ? { kind, workspaceId, jobId, body } : null
+    // While it is repeated, what keeps it from happening goes on showing.
+    if (!stop || !unheardStop()) refusal = ''
     if (stop) keepStop(stop)
     else if (jobId) dropStop(jobId)
     // The answer of an earlier search must never stand for a new one.
-    update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: '' })
+    update({ ...(fresh ? { job: null, result: null } : {}), submitting: true, error: refusal })
     if (fresh) lastWish = body ?? {}
     try {
       const answer =
@@ -251,6 +264,7 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
           : (await requestJob(kind, { body, workspaceId })).answer
       if (stop) dropStop(jobId)
       if (version !== ownVersion) return undefined
+      refusal = ''
       // It may end anew.
       if (answer.job && !terminal(answer.job.status)) delivered.delete(answer.job.id)
       accept(answer)
@@ -259,15 +273,18 @@ export function createJobFollower(kind: LocalJobKind): JobFollower {
       return answer
     } catch (error) {
       const reason = error instanceof AppError && error.status ? error.message : ''
-      if (stop && reason) dropStop(jobId)
+      const stopsLater = stop !== null && couldNot(error)
+      if (stopsLater) stopsAgainAt = Date.now() + STOP_AGAIN_MS
+      else if (stop && reason) dropStop(jobId)
       if (version !== ownVersion) return undefined
       // That a job can't be stopped any more shows by itself.
-      if (!stop) refusal = reason
+      if (stop) refusal = stopsLater ? STOPS_ONCE_STORED : ''
+      else refusal = reason
       const other = error instanceof AppError ? (recordOf(error.details.job) as LocalJob) : null
       inTheWay = (kind === 'public-research' && fresh && other?.id) || ''
       // Here it can be stopped.
       if (inTheWay) accept({ job: other })
-      else update({ error: reason || (stop ? STOPS_LATER : NOT_STARTED) })
+      else update({ error: refusal || reason || (stop ? STOPS_LATER : NOT_STARTED) })
       if (!fresh || inTheWay) poll()
       return undefined
     } finally {
@@ -365,7 +382,7 @@ function repeatStops(followedId?: string): void {
     if (jobId === followedId) continue
     requestJob(kind, { body, workspaceId }).then(
       () => dropStop(jobId),
-      (error) => error instanceof AppError && error.status && dropStop(jobId),
+      (error) => error instanceof AppError && error.status && !couldNot(error) && dropStop(jobId),
     )
   }
 }

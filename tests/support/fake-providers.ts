@@ -21,7 +21,18 @@ export type Behaviour =
   | 'cut'
   | 'flood'
   | 'elsewhere'
-  | { status: number; code?: string; reason?: string; retryAfter?: string; detail?: string; message?: string }
+  | Refusal
+
+interface Refusal {
+  status: number
+  code?: string
+  reason?: string
+  retryAfter?: string
+  detail?: string
+  message?: string
+  /** So long the provider thinks about it. */
+  until?: Promise<unknown>
+}
 
 export interface ProviderRequest {
   host: string
@@ -70,7 +81,10 @@ export async function startFakeProviders(): Promise<FakeProviders> {
     if (behaviour === 'elsewhere')
       return void response.writeHead(307, { Location: `${url}/a.example/` }).end()
     if (behaviour === 'slow') await pause(300)
-    if (typeof behaviour === 'object') return fail(response, behaviour)
+    if (typeof behaviour === 'object') {
+      await behaviour.until
+      return fail(response, behaviour)
+    }
     if (behaviour === 'garbage') return void response.end('<html>Bad gateway')
     const provider = Object.hasOwn(providers, request.host) ? providers[request.host] : undefined
     if (!provider) return fail(response, { status: 404 })
@@ -128,7 +142,7 @@ async function flood(response: ServerResponse): Promise<void> {
 
 function fail(
   response: ServerResponse,
-  { status, code, reason, retryAfter, detail, message = 'No.' }: Exclude<Behaviour, string>,
+  { status, code, reason, retryAfter, detail, message = 'No.' }: Refusal,
 ): void {
   if (retryAfter) response.setHeader('Retry-After', retryAfter)
   response.writeHead(status, { 'Content-Type': 'application/json' })

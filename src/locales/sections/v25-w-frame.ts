@@ -64,6 +64,8 @@ export default {
   ' · {v0} abgeschlossene Aufträge': ' · {v0} completed jobs',
   // Local jobs and the phone's substitute of the desktop bridge
   'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.': "Your Mac can't be reached right now. Trying again won't start the job twice.",
+  'Erstellung wird gestoppt': 'Stopping',
+  'Gerade lässt sich nichts speichern. Sobald das wieder geht, wird gestoppt.': 'Nothing can be saved right now. It will be stopped once that works again.',
   'Verbindung unterbrochen. Sobald sie zurück ist, wird gestoppt.': 'Connection lost. It will be stopped once it is back.',
   'Verbindung zum Mac unterbrochen. Wir verbinden uns automatisch erneut; dein Auftrag bleibt gespeichert.': 'Lost connection to the Mac. Reconnecting automatically — your job is still saved.',
   'Der Mac konnte den Auftrag nicht annehmen.': "Your Mac couldn't accept the job.",

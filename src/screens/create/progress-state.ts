@@ -1,4 +1,4 @@
-import { STOPS_LATER } from '../../clients/local-jobs.ts'
+import { STOPS_LATER, STOPS_ONCE_STORED } from '../../clients/local-jobs.ts'
 import type { LocalJobTask } from '../../clients/use-local-job.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { imageLimitTitle } from '../../kit/help-tips.ts'
@@ -79,6 +79,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
 
   function title(): string {
     if (isLimitOpen) return imageLimitTitle(job.imageLimit)
+    if (hasJob && task.error === STOPS_ONCE_STORED) return 'Erstellung wird gestoppt'
     if (isUnreachable && hasJob) return 'Verbindung wird geprüft'
     if (isStopped) return 'Erstellung gestoppt'
     if (status === 'needsReview') return 'Dein Entwurf ist bereit'
@@ -127,7 +128,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   function news(): TranslatableText | null {
     if (isUnreachable) {
       // Without a job there is no status: what the service said is all there is to know.
-      const isKnown = hasJob && task.error !== STOPS_LATER
+      const isKnown = hasJob && task.error !== STOPS_LATER && task.error !== STOPS_ONCE_STORED
       return line(isKnown ? 'Der Status ist gerade nicht abrufbar.' : task.error)
     }
     if (isTrashed) return line('Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.')
