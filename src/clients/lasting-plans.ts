@@ -39,7 +39,7 @@ export async function joinPlan(
   return stored?.status === 'draft' || stored?.status === 'approved' ? stored : begin(wish, workspaceId)
 }
 
-/** Its storyboard is on the screen. */
+/** Its storyboard is on the screen, or why there is none. */
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
@@ -50,9 +50,9 @@ function begin(wish: PlanWish, workspaceId: string): Promise<PublicStoryboard | 
   const { kind, brief, options } = wish
   const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch }
   const storyboard = planStoryboard({ kind, brief, options }, road)
-  const plan = { wish: wordsOf(wish), storyboard, end: () => ended.abort() }
-  plans.set(place, plan)
-  storyboard.catch(() => plans.get(place) === plan && plans.delete(place))
+  plans.set(place, { wish: wordsOf(wish), storyboard, end: () => ended.abort() })
+  // A failure waits here, too: nobody pays for another try that they didn't ask for.
+  storyboard.catch(() => {})
   return storyboard
 }
 

@@ -9,21 +9,32 @@ import { usePresetFollowing } from './use-preset-following.ts'
 afterEach(() => void vi.useRealTimers())
 
 test.each([
-  { brief: 'one that nobody has touched', slideCount: 6, gives: [7] },
-  { brief: 'one that somebody comes back to', slideCount: 9, gives: [] },
-])('an idea chooses the number of slides of $brief: $gives', async ({ slideCount, gives }) => {
-  vi.useFakeTimers()
-  const setIdeaSlideCount = vi.fn()
-  const setters = { setFormat: vi.fn(), setCreatorOptions: vi.fn(), setGenerateImages: vi.fn() }
-  const options = normalizeCreatorOptions({})
-  const props = {
-    ...{ format: DEFAULT_CREATOR_FORMAT, template: null, ai: true, ideaSlideCount: slideCount },
-    ...{ ...setters, setIdeaSlideCount },
-  } as unknown as CreateBriefProps
-  const choices = { ...options, format: props.format, photos: 'ai', slideCount, preset: undefined }
-  const suggestion = suggestStylePreset('5 Fehler beim Brotbacken')
-  expect(suggestion).not.toBeNull()
-  await renderHook(() => usePresetFollowing({ props, isFresh: true, options, choices, suggestion }))
-  await vi.advanceTimersByTimeAsync(2000)
-  expect(setIdeaSlideCount.mock.calls.flat()).toEqual(gives)
-})
+  { brief: 'one that nobody has touched', slideCount: 6, generateImages: true, gives: [7] },
+  { brief: 'one that somebody comes back to', slideCount: 9, generateImages: true, gives: [] },
+  { brief: 'one that wants no pictures', slideCount: 6, generateImages: false, gives: [] },
+])(
+  'an idea chooses the number of slides of $brief: $gives',
+  async ({ slideCount, generateImages, gives }) => {
+    vi.useFakeTimers()
+    const setIdeaSlideCount = vi.fn()
+    const setters = { setFormat: vi.fn(), setCreatorOptions: vi.fn(), setGenerateImages: vi.fn() }
+    const options = normalizeCreatorOptions({})
+    const props = {
+      ...{ format: DEFAULT_CREATOR_FORMAT, template: null, ai: true, ideaSlideCount: slideCount },
+      generateImages,
+      ...{ ...setters, setIdeaSlideCount },
+    } as unknown as CreateBriefProps
+    const choices = {
+      ...options,
+      format: props.format,
+      photos: generateImages ? 'ai' : 'text',
+      slideCount,
+      preset: undefined,
+    }
+    const suggestion = suggestStylePreset('5 Fehler beim Brotbacken')
+    expect(suggestion).not.toBeNull()
+    await renderHook(() => usePresetFollowing({ props, isFresh: true, options, choices, suggestion }))
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(setIdeaSlideCount.mock.calls.flat()).toEqual(gives)
+  },
+)

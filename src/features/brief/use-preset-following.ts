@@ -30,7 +30,7 @@ const signatureOf = ({ format, style, mood, photos, slideCount, preset = '' }: C
 
 /** Also when somebody comes back to a brief that was left. */
 function isUntouched(
-  { format, ideaSlideCount }: CreateBriefProps,
+  { format, ideaSlideCount, generateImages }: CreateBriefProps,
   { preset, style, mood, photos }: CreatorOptions,
 ): boolean {
   return (
@@ -39,7 +39,9 @@ function isUntouched(
     format === DEFAULT_CREATOR_FORMAT &&
     style === 'ugc' &&
     mood === 'natural' &&
-    !photos
+    !photos &&
+    // Whoever wants texts alone pays for no pictures.
+    generateImages
   )
 }
 

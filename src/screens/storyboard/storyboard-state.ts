@@ -280,6 +280,7 @@ export function createStoryboardSession({
       discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
       if (planning !== wish) return
+      takePlan(wish, workspaceId)
       update({ ...failed(error), busy: '' })
       if (state.saving === 'pending') scheduleSave()
     }
