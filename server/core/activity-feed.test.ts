@@ -52,6 +52,11 @@ const stopped = { state: 'failed', error: { code: 'cancelled' }, startedAt: minu
 test.each([
   { run: { state: 'generating', startedAt: minutesAgo(9) }, shows: [['adaptation-job:c1', 'cancelled']] },
   { run: stopped, shows: [['adaptation-job:c1', 'cancelled']] },
+  // Gone on with, it waits for its turn.
+  {
+    run: { state: 'generating', startedAt: minutesAgo(1), pendingJobId: 'c1' },
+    shows: [['adaptation-job:c1', 'cancelled']],
+  },
   // Its creation is not the one that was stopped last time.
   {
     run: { state: 'generating', startedAt: minutesAgo(1) },
