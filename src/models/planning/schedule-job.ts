@@ -16,6 +16,9 @@ export type ScheduleState = (typeof SCHEDULE_STATES)[number]
 /** In these a job keeps its slot and its publication for itself. */
 export const ACTIVE_STATES: readonly ScheduleState[] = Object.freeze(['scheduled', 'sending', 'missed'])
 
+/** So far ahead a post can be planned. */
+export const LONGEST_AHEAD_MS = 30 * 86_400_000
+
 export interface ScheduleError {
   code: string
   /** German. */
