@@ -32,6 +32,7 @@ test('one piece of work is one ticket, and only what a person waits for is shown
         updatedAt: new Date(0).toISOString(),
         events: [{ at: minutesAgo(3), text: 'Neu gestartet.' }],
       },
+      { id: 'of a campaign', keyword: 'Tee', status: 'pending', createdAt: minutesAgo(1) },
       { id: 'old', status: 'done', updatedAt: minutesAgo(25 * 60) },
     ],
     'mobile-command': [

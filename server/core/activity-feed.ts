@@ -89,8 +89,9 @@ const workKinds: readonly WorkKind[] = [
     label: 'Vorlagensuche',
     route: 'discover',
     status: researchStatus,
-    // Captures for a creation are part of that creation's ticket.
-    shows: (job) => !job.adaptationId,
+    // Captures for a creation are part of that creation's ticket. What nobody has asked for here waits for the button of
+    // the browser extension.
+    shows: (job) => !job.adaptationId && (job.status !== 'pending' || job.userInitiated === true),
   },
   {
     kind: 'adaptation-job',
