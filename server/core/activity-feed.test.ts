@@ -32,6 +32,7 @@ test('one piece of work is one ticket, and only what a person waits for is shown
         updatedAt: new Date(0).toISOString(),
         events: [{ at: minutesAgo(3), text: 'Neu gestartet.' }],
       },
+      { id: 'of a campaign', keyword: 'Tee', status: 'pending', createdAt: minutesAgo(1) },
       { id: 'old', status: 'done', updatedAt: minutesAgo(25 * 60) },
     ],
     'mobile-command': [
@@ -52,6 +53,11 @@ const stopped = { state: 'failed', error: { code: 'cancelled' }, startedAt: minu
 test.each([
   { run: { state: 'generating', startedAt: minutesAgo(9) }, shows: [['adaptation-job:c1', 'cancelled']] },
   { run: stopped, shows: [['adaptation-job:c1', 'cancelled']] },
+  // Gone on with, it waits for its turn.
+  {
+    run: { state: 'generating', startedAt: minutesAgo(1), pendingJobId: 'c1' },
+    shows: [['adaptation-job:c1', 'cancelled']],
+  },
   // Its creation is not the one that was stopped last time.
   {
     run: { state: 'generating', startedAt: minutesAgo(1) },

@@ -89,8 +89,9 @@ const workKinds: readonly WorkKind[] = [
     label: 'Vorlagensuche',
     route: 'discover',
     status: researchStatus,
-    // Captures for a creation are part of that creation's ticket.
-    shows: (job) => !job.adaptationId,
+    // Captures for a creation are part of that creation's ticket. What nobody has asked for here waits for the button of
+    // the browser extension.
+    shows: (job) => !job.adaptationId && (job.status !== 'pending' || job.userInitiated === true),
   },
   {
     kind: 'adaptation-job',
@@ -131,8 +132,12 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
   )
   const creations = list('adaptation-job').filter((job) => belongsToWorkspace(job, workspaceId))
   /** It only follows its creation, which has a ticket and says more. */
-  const isTold = ({ id, startedAt }: JsonRecord) =>
-    creations.some((job) => recordOf(job.automation).runId === id && stampOf(job) >= String(startedAt ?? ''))
+  const isTold = ({ id, pendingJobId, startedAt }: JsonRecord) =>
+    creations.some((job) =>
+      pendingJobId
+        ? job.id === pendingJobId
+        : recordOf(job.automation).runId === id && stampOf(job) >= String(startedAt ?? ''),
+    )
   const isShown = (run: JsonRecord) => runStates.includes(String(run.state)) && !isTold(run)
   const runs = recent('automation-run', isShown).map((run) =>
     runItem(

@@ -66,6 +66,13 @@ test('the source of a post is the strongest one that was found on its day', () =
   setUp()
   const { id, token } = campaign.claim().run!
   store.put('job', { id: 'job', keyword: 'morning routine', status: 'done', completedAt: clock })
+  store.put('job', {
+    id: 'of another brand',
+    workspaceId: 'other',
+    keyword: 'morning routine',
+    status: 'done',
+    completedAt: clock,
+  })
   const files = (count: number) =>
     Array.from({ length: count }, (_, index) => ({ url: `/media/${index}.jpg` }))
   const post = (name: string, fields: JsonRecord) =>
@@ -80,6 +87,7 @@ test('the source of a post is the strongest one that was found on its day', () =
   post('liked', { views: 9000, likes: 5000 })
   post('seen', { views: 10_000 })
   post('long', { views: 90_000, files: files(11) })
+  post('theirs', { workspaceId: 'other', views: 90_000, raw: { researchJobId: 'of another brand' } })
   post('video', { views: 90_000, url: 'https://www.tiktok.com/@a/video/1' })
   post('yesterday', { views: 90_000, observedAt: '2026-10-25T08:00:00Z' })
   expect(campaign.chooseSource(id, { token, jobId: 'other' }).reason).toBe('no-qualified-source')

@@ -6,6 +6,7 @@ import { type ContentLanguage, normalizeContentLanguage } from '../../src/models
 import { AUTOMATION_CHANNELS } from '../../src/models/planning/automation.ts'
 import { dayKey, validTimeZone, zonedParts } from '../../src/models/planning/time-zones.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import { secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { CampaignBrief } from './campaign-product.ts'
@@ -287,7 +288,9 @@ export function createCampaignAutopilot({
     chooseSource(id: string, input: JsonRecord) {
       const run = authorized(id, input.token)
       const day = berlinDay(run.createdAt)
-      const eligible = store.list('job').filter(({ status, keyword, completedAt, updatedAt, createdAt }) => {
+      // What other brands have searched for is theirs.
+      const own = store.list('job').filter((job) => belongsToWorkspace(job, LEGACY_WORKSPACE_ID))
+      const eligible = own.filter(({ status, keyword, completedAt, updatedAt, createdAt }) => {
         const isDone = status === 'done' || status === 'completed'
         return (
           isDone && keyword === run.plan.keyword && berlinDay(completedAt || updatedAt || createdAt) === day

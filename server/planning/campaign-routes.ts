@@ -147,6 +147,7 @@ export function createCampaignRoutes(options: CampaignRoutesOptions): RouteHandl
     const plain = (text: unknown) => textForm(text).trim().toLocaleLowerCase()
     const known = store
       .list<ResearchJob>('job')
+      .filter((job) => belongsToWorkspace(job, LEGACY_WORKSPACE_ID))
       .find((job) => UNFINISHED.includes(job.status) && job.keyword && plain(job.keyword) === plain(keyword))
     if (known) return known
     const at = new Date().toISOString()

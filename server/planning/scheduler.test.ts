@@ -183,6 +183,14 @@ test('a post that waited for its account goes out as soon as somebody signs in, 
   scheduler.publisher.cancel('lifted')
   clock += minute
   expect(signIn(), 'its owner has taken back its time').toEqual({ job: null, reason: 'none' })
+
+  const missed = plan('missed')
+  clock += 3 * 24 * 60 * minute
+  scheduler.sweep()
+  scheduler.confirmMissed(missed.id, brand)
+  fail(missed, claim().send?.claimToken, 'account-mismatch')
+  clock += minute
+  expect(signIn().send, 'its owner wants it sent now').toMatchObject({ publicationId: 'missed' })
 })
 
 test.each([

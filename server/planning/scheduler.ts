@@ -6,6 +6,7 @@ import type { AutomationChannel } from '../../src/models/planning/automation.ts'
 import { type PostingRhythm, rhythmSlots, validateRhythm } from '../../src/models/planning/posting-rhythm.ts'
 import {
   ACTIVE_STATES,
+  LONGEST_AHEAD_MS,
   type ScheduleError,
   type ScheduleJob,
   waitsForSignIn,
@@ -33,7 +34,6 @@ const QUEUE_LOOK_MS = 60_000
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
 const MAX_ATTEMPTS = 3
 const RUNNER_LOST_MS = 10 * 60_000
-const MONTH_MS = 30 * 86_400_000
 /** Failures that may pass by themselves, as long as nothing was uploaded. */
 const TRANSIENT_CODES = [
   'network',
@@ -100,7 +100,7 @@ export function createScheduler({
 
   function readSlot(value: unknown): number {
     const slot = Date.parse(textForm(value))
-    if (!(slot >= now() + 60_000 && slot <= now() + MONTH_MS)) throw new AppError(SLOT_RANGE)
+    if (!(slot >= now() + 60_000 && slot <= now() + LONGEST_AHEAD_MS)) throw new AppError(SLOT_RANGE)
     return slot
   }
 

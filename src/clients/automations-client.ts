@@ -14,6 +14,7 @@ import type {
   AutopilotScheduled,
 } from '../models/planning/automation-views.ts'
 import type { Workspace } from '../models/workspace/workspaces.ts'
+import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { requestId } from './workspace-scope.ts'
@@ -66,10 +67,11 @@ export const updateAutomation = (id: string, input: AutomationInput, basedOn?: A
 export const pauseAutomation = (id: string) => change(id, 'pause')
 export const resumeAutomation = (id: string) => change(id, 'resume')
 export const deleteAutomation = (id: string) => change<{ deleted: true }>(id, 'delete')
+/** Each draft may cost money. */
+const make = <Answer>(path: string) => askOnce<Answer>(`automations/${path}`, {}, { timeoutMs: TIMEOUT_MS })
 /** Makes one draft now. */
-export const runAutomation = (id: string) => change<{ run: AutomationRun }>(id, 'run')
-export const retryRun = (runId: string) =>
-  ask<AutomationRun>(`automations/runs/${encodeURIComponent(runId)}/retry`, {})
+export const runAutomation = (id: string) => make<{ run: AutomationRun }>(`${encodeURIComponent(id)}/run`)
+export const retryRun = (runId: string) => make<AutomationRun>(`runs/${encodeURIComponent(runId)}/retry`)
 
 interface NewAutomation {
   workspace?: Partial<Workspace>

@@ -51,6 +51,7 @@ export default {
   'Eine Automation bereitet zu deinen Postingzeiten neue Beiträge vor. Du prüfst sie hier und bestätigst den Termin.': 'An automation prepares new posts for your posting times. You review them here and confirm the time.',
   'Eine oder mehrere Vorlagen wechseln sich pro Beitrag ab. Ohne Vorlage bekommt jede Slide ein KI-Bild.': 'One or more templates take turns from post to post. Without a template, every slide gets an AI image.',
   'Fertige Entwürfe zu deinen Postingzeiten': 'Finished drafts at your posting times',
+  'Die gewählten Postingzeiten gibt es nicht mehr. Wähle unter „Bearbeiten“ neue.': 'The chosen posting times no longer exist. Choose new ones under “Edit.”',
   'Für diese Kanäle gibt es noch keine Postingzeiten.': 'There are no posting times for these channels yet.',
   'Jetzt einen Entwurf erstellen': 'Create a draft now',
   'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.': 'Running. The draft will appear at the top under “Needs you” in a moment.',

@@ -141,10 +141,19 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // Each slide is drawn and checked later on.
   for (let slides = 6; slides > 3; slides--) await button('Fewer slides').click()
   await button('Continue').click()
+  let isLost = false
+  await page.route('**/api/automations/*/run', async (route) => {
+    if (isLost) return route.continue()
+    isLost = true
+    await route.fetch()
+    await route.abort()
+  })
   await button('Start test run').click()
   await page.getByText('Done. This is your draft.').waitFor()
-  // Whoever only tries it has started nothing.
-  expect((await service.request('/api/automations')).body.automations).toMatchObject([{ status: 'paused' }])
+  // Whoever only tries it has started nothing, and one draft is made, though the answer got lost.
+  expect((await service.request('/api/automations')).body.automations).toMatchObject([
+    { status: 'paused', runs: [{ state: 'ready' }] },
+  ])
   await button('Start automation').click()
   await page.getByRole('switch', { name: 'Active' }).click()
   await page.getByRole('switch', { name: 'Paused' }).waitFor()

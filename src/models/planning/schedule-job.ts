@@ -16,6 +16,9 @@ export type ScheduleState = (typeof SCHEDULE_STATES)[number]
 /** In these a job keeps its slot and its publication for itself. */
 export const ACTIVE_STATES: readonly ScheduleState[] = Object.freeze(['scheduled', 'sending', 'missed'])
 
+/** So far ahead a post can be planned. */
+export const LONGEST_AHEAD_MS = 30 * 86_400_000
+
 export interface ScheduleError {
   code: string
   /** German. */
@@ -89,13 +92,15 @@ const SIGN_IN_WAIT_MS = 24 * 3_600_000
 
 /** Whether a post goes out as soon as its owner has signed in to its account. */
 export function waitsForSignIn(
-  { state, slotAt, lastError }: Pick<ScheduleJob, 'state' | 'slotAt' | 'lastError'>,
+  { state, slotAt, lastError, history }: Pick<ScheduleJob, 'state' | 'slotAt' | 'lastError' | 'history'>,
   now: number,
 ): boolean {
+  // "Send now" of a missed post is its owner's word for today.
+  const wantedAt = history.findLast(({ from, to }) => from === 'missed' && to === 'scheduled')?.at ?? ''
   return (
     state === 'failed' &&
     lastError?.preUpload === true &&
     SIGN_IN_CODES.includes(lastError.code) &&
-    now - Date.parse(slotAt) <= SIGN_IN_WAIT_MS
+    now - Math.max(Date.parse(slotAt), Date.parse(wantedAt) || 0) <= SIGN_IN_WAIT_MS
   )
 }

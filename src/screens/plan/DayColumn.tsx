@@ -7,7 +7,7 @@ import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
-import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { PlanStateChip } from './PlanStateChip.tsx'
@@ -66,6 +66,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
   }, [isOver])
   const { day, jobs, free, today } = column
   const isPast = !today && day.getTime() < Date.now()
+  const isClosed = isPast || day.getTime() > Date.now() + LONGEST_AHEAD_MS
   const hasForm = timeForm?.day.getTime() === day.getTime()
 
   const entries = [
@@ -91,7 +92,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       data-past={isPast || undefined}
       data-over={isOver || undefined}
       onDragOver={(event) => {
-        if (isPast || !carriesPost(event)) return
+        if (isClosed || !carriesPost(event)) return
         event.preventDefault()
         setIsOver(true)
       }}
@@ -106,7 +107,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       <ul>
         {entries.slice(0, limit).map(({ card }) => card)}
         {isAskedFor && entries.length === 0 && <li className="plan-note">{t('Noch nichts geplant.')}</li>}
-        {(carried || (isAskedFor && entries.length === 0 && shared.firstReady)) && !isPast && !hasForm && (
+        {(carried || (isAskedFor && entries.length === 0 && shared.firstReady)) && !isClosed && !hasForm && (
           <li>
             <button type="button" className="plan-free" onClick={() => onTimeForm({ day, post: carried })}>
               {carried ? t('Eigene Zeit') : t('{title} hier planen', { title: shared.firstReady })}

@@ -14,9 +14,11 @@ import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotRemedy } from '../../models/planning/autopilot-state.ts'
 import { whyUnsent } from '../../models/planning/schedule-job.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
+import { needsAttention } from '../../models/status/status.ts'
 import { AutopilotConsentDialog } from './automations/AutopilotConsentDialog.tsx'
 import { autopilotAvailable } from './automations/shared-pieces.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
@@ -149,7 +151,8 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
     return () =>
       onReviewApproval({ draftId, slotAt: isAhead ? slotAt : null, channels: renewal(post).channels })
   }
-  const { reason, values } = reasonOf(item)
+  const { reason, values, channel } = reasonOf(item)
+  const told = [channel && platformName(channel), t(reason, values)].filter(Boolean).join(': ')
   return (
     <Row
       picture={<PlanThumb src={post?.images?.[0]} />}
@@ -158,7 +161,7 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
           {title || titleOf(publicationId)}
         </button>
       }
-      line={`${slotTime(slotAt)} · ${t(reason, values)}`}
+      line={`${slotTime(slotAt)} · ${told}`}
       channels={channels}
     >
       {rowSteps(item).map((step, index, { length }) => (
@@ -191,9 +194,21 @@ async function signIn(post: ListedPublication | undefined, channel: string): Pro
   if (!post || !(await openPostAccount(post, channel))) showAccounts()
 }
 
-/** German. */
-function reasonOf({ job, post }: PostRowProps['item']): { reason: string; values?: TextValues } {
-  const { status } = publicationStatus(post)
+interface Reason {
+  /** German. */
+  reason: string
+  values?: TextValues
+  /** The only one of several that it holds for. */
+  channel?: string
+}
+
+function reasonOf({ job, post }: PostRowProps['item']): Reason {
+  const { status, channels } = publicationStatus(post)
   if (!post || status.state === 'uncertain') return { reason: whyUnsent(job) }
-  return { reason: status.reason || status.detail, values: status.values as TextValues }
+  const [first, ...others] = channels.filter((each) => needsAttention(each.status))
+  return {
+    reason: status.reason || status.detail,
+    values: status.values as TextValues,
+    channel: channels.length > 1 && others.length === 0 ? first?.channel : undefined,
+  }
 }

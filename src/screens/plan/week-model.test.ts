@@ -47,6 +47,16 @@ test('a day offers the posting times at which nothing waits, once for all their 
   expect(tuesday?.free).toEqual([{ ...evening, at: '2026-12-22T17:00:00.000Z' }])
 })
 
+test('no time is offered for which the service would refuse a post', () => {
+  const start = at('2027-01-18T00:00')
+  const days = weekColumns({
+    start,
+    now: at('2026-12-21T12:00'),
+    rhythms: [rhythm({ times: ['09:00', '18:00'] })],
+  })
+  expect(days.map(({ free }) => free.length)).toEqual([2, 2, 1, 0, 0, 0, 0])
+})
+
 test('ready to plan is what was reviewed for this program and has no time yet', () => {
   const ready = {
     status: 'ready',

@@ -1,6 +1,6 @@
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
-import { ACTIVE_STATES, type ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { ACTIVE_STATES, LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOvertaken, postState } from '../../models/publishing/post-steps.ts'
 
@@ -90,7 +90,8 @@ function freeTimes(day: Date, rhythms: readonly PostingRhythm[], now: Date): Fre
     if (enabled === false || !weekdays.includes(day.getDay())) continue
     for (const time of times) {
       const at = atTime(day, time)
-      if (at.getTime() <= now.getTime() + MINUTE_MS) continue
+      const aheadMs = at.getTime() - now.getTime()
+      if (aheadMs <= MINUTE_MS || aheadMs > LONGEST_AHEAD_MS) continue
       const known = byTime.get(time)
       if (known) known.channels.push(channel)
       else byTime.set(time, { time, at: at.toISOString(), channels: [channel] })

@@ -83,7 +83,11 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
           {isActive && slots.times.length === 0 && (
             <p className="automation-line" data-tone="warn">
               <Icon icon={TriangleAlert} size={14} />
-              {t('Für diese Kanäle gibt es noch keine Postingzeiten.')}
+              {t(
+                schedule.times.length > 0
+                  ? 'Die gewählten Postingzeiten gibt es nicht mehr. Wähle unter „Bearbeiten“ neue.'
+                  : 'Für diese Kanäle gibt es noch keine Postingzeiten.',
+              )}
             </p>
           )}
           {problem && (
