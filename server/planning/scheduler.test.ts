@@ -229,6 +229,24 @@ test('an account gets no more posts a day than its limit, in its own zone', () =
   expect(free.slotAt).toBe('2026-12-24T17:00:00.000Z')
 })
 
+test('brands that post to one account share its limit, also once it was connected again', () => {
+  const target = (profileId: string, expectedHandle = 'loma') => ({
+    accountTargets: { tiktok: { profileId, expectedHandle } },
+  })
+  const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [1], timezone: 'UTC', cap: 2 }
+  scheduler.saveRhythm('main', rhythm)
+  const sent = {
+    status: 'published',
+    channels: { tiktok: { status: 'published', completedAt: inMinutes(-5) } },
+  }
+  publication('kiln', { workspaceId: 'kiln', ...sent, ...target('of-kiln', '@Loma') })
+  publication('neighbour', { workspaceId: 'kiln', ...sent, ...target('of-neighbour', 'neighbour') })
+  publication('before', { ...target('earlier') })
+  plan('before')
+  publication('c', target('now'))
+  expect(() => plan('c')).toThrow('Tageslimit für diesen Tag erreicht.')
+})
+
 test.each([
   ['published', 'sent-manually'],
   ['uncertain', 'lifted'],
