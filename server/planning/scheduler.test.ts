@@ -112,6 +112,20 @@ test('a due post whose time is taken back while its accounts are checked stays a
   }
 })
 
+test('a due post whose page is reloaded while it looks at the accounts goes out at once, and never twice', () => {
+  const job = plan('a')
+  const askAnew = () => claims.claimAny({ runnerId: 'mac', isFree: true })
+  clock += 10 * minute
+  const before = askAnew().send
+  clock += minute
+  const after = askAnew().send
+  expect(after).toMatchObject({ publicationId: 'a' })
+  expect(() => fail(job, before?.claimToken)).toThrow('Termin nicht autorisiert.')
+  expect(jobOf(job)).toMatchObject({ state: 'sending', attempts: 1 })
+  publication('a', { status: 'publishing', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
+  expect(askAnew().reason).toBe('busy')
+})
+
 test('a publication that can no longer be read is not sent, and holds up no other', () => {
   plan('torn')
   plan('whole')
