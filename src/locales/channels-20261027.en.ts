@@ -30,6 +30,7 @@ export default {
   'TikTok ließ sich nicht laden. Es wurde nichts gesendet. Prüfe dein Internet und setze TikTok einzeln fort.': "TikTok couldn't be loaded. Nothing was sent. Check your internet and continue TikTok separately.",
   // Instagram adapter errors
   'Instagram hat den Beitrag vielleicht angenommen, aber nicht bestätigt. Sieh in deinem Profil nach; nicht erneut senden.': "Instagram may have accepted the post but didn't confirm it. Look at your profile; don't send it again.",
+  'Das Konto ist wieder angemeldet. Sieh nach, ob der Beitrag online ist.': 'The account is signed in again. Check whether the post is live.',
   'Das Konto ist wieder angemeldet. Der Beitrag kann weitergehen.': 'The account is signed in again. The post can go on.',
   'Instagram möchte eine neue Anmeldung oder eine Sicherheitsprüfung. Verbinde das Konto neu und setze Instagram dann einzeln fort.': 'Instagram wants a new sign-in or a security check. Reconnect the account, then continue Instagram separately.',
   'Im Instagram-Fenster ist nicht das gewählte Konto angemeldet. Verbinde das richtige Konto neu.': "The account signed in to the Instagram window isn't the selected one. Reconnect the right account.",

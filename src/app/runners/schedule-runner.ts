@@ -63,7 +63,7 @@ async function checkAccounts(
     if (!target) continue
     const { expectedHandle } = target
     const check = await inspect({ ...target, platform: channel, workspaceId, fresh: true }).catch(() => null)
-    if (!check) return { code: 'network', message: `${channel}: account check failed` }
+    if (!check || check.isUnclear) return { code: 'network', message: `${channel}: account check failed` }
     if (NEEDS_SIGN_IN.includes(check.status)) return { code: 'reauth', message: channel }
     const handle = accountHandle(check.handle)
     if (check.status === 'wrong-account' || !handle || handle !== accountHandle(expectedHandle)) {
