@@ -221,6 +221,19 @@ test('a sign-in that has ended since its page was loaded is noticed by a fresh l
   expect(await accounts.getAccountPreflight({})).toMatchObject({ profiles: [{ status: 'login-required' }] })
 })
 
+test('a fresh look relies on no page that is taken away meanwhile', async () => {
+  const { id: profileId } = await signedIn('loma')
+  platforms.treatments.set('loma', 'building')
+  await accounts.openAccountPage({ profileId }, 'https://www.tiktok.com/')
+  const earlier = accounts.inspectAccount({ profileId })
+  await new Promise((done) => setTimeout(done, 100))
+  platforms.treatments.clear()
+  const fresh = accounts.inspectAccount({ profileId, fresh: true })
+  stack.setBrowserVisible(false)
+  expect(await fresh).toMatchObject({ status: 'connected', handle: 'loma' })
+  await earlier
+})
+
 test('a publication finds the view of its account, and background checks give way', async () => {
   const { id: profileId } = await signedIn('loma')
   await accounts.preflightAccounts({ canWarm })

@@ -34,7 +34,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
   const preflight = createPreflight(options, results)
   const firstLoads = new Map<string, Promise<void>>()
   /** By profile id, with the version of the results that each began with. */
-  const looks = new Map<string, { version: number; check: Promise<AccountCheck> }>()
+  const looks = new Map<string, { version: number; isFresh: boolean; check: Promise<AccountCheck> }>()
   /** Which profile the user saw last; to be checked when they have left it. */
   let opened: AccountProfile | undefined
 
@@ -105,7 +105,7 @@ export function createAccountController(options: ControllerOptions): AccountCont
   function settle(profile: AccountProfile, found: Finding, version: number): AccountCheck {
     const check = checkOf(profile, found)
     // A page that was taken away knows less than whoever has looked since.
-    if (isInconclusive(found)) return results.recall(profile) ?? check
+    if (isInconclusive(found)) return results.recall(profile) ?? { ...check, isUnclear: true }
     if (results.versionOf(profile.id) === version) {
       results.remember(profile, check)
       // Whoever looked at an account for a reason of its own has found it out for everybody.
@@ -128,12 +128,13 @@ export function createAccountController(options: ControllerOptions): AccountCont
     })
     if (!profile) return notConnected(target)
     const running = looks.get(profile.id)
+    const isFresh = recordOf(target).fresh === true
+    const isEnough = running && (running.isFresh || !isFresh)
     // The page of an account that its user has left is given up with the first answer.
-    if (running && running.version === results.versionOf(profile.id)) return running.check
+    if (isEnough && running.version === results.versionOf(profile.id)) return running.check
     invalidate(profile)
     const version = results.versionOf(profile.id)
-    const isFresh = recordOf(target).fresh === true
-    const look = { version, check: isFresh ? lookAnew(profile, version) : lookAt(profile, version) }
+    const look = { version, isFresh, check: isFresh ? lookAnew(profile, version) : lookAt(profile, version) }
     looks.set(profile.id, look)
     try {
       return await look.check

@@ -258,6 +258,10 @@ export async function runChannelSteps(
     const address = addressOf(run.view)
     const isAway = leftComposer || (address !== '' && !address.includes('/tiktokstudio/upload'))
     if (!lastReceipt?.diagnostics.inProgress || leftComposer) {
+      await driver.check().catch((cause) => {
+        if (!/Anmeldung/.test(messageOf(cause))) return
+        throw new ChannelStop(SIGN_IN_AFTER_SUBMIT, { cause, autoConfirm: false })
+      })
       if (isTikTok && isAway) {
         const receipt = await confirmTikTok(null)
         if (receipt) return receipt
@@ -339,6 +343,8 @@ export async function runChannelSteps(
   )
 }
 
+const SIGN_IN_AFTER_SUBMIT =
+  'Die Plattform wollte nach dem letzten Klick eine neue Anmeldung. Bitte das Konto prüfen.'
 const NOTHING_SEEN = { lastReceipt: undefined, leftComposer: false, tail: '' }
 
 function isInstagramReel(files: readonly ApprovedFile[]): boolean {

@@ -5,7 +5,14 @@ import { reloadAfterCrash } from '../window/page-tools.ts'
 
 openChannelRoom()
 
-const stops: [name: string, treatment: Partial<FakeTikTok['treatment']>, stop: object, posts: number][] = [
+type Stop = [
+  name: string,
+  treatment: Partial<FakeTikTok['treatment']>,
+  stop: object,
+  posts: number,
+  clicks?: number,
+]
+const stops: Stop[] = [
   [
     'a platform that says nothing after the click',
     { afterPost: 'nothing' },
@@ -14,15 +21,22 @@ const stops: [name: string, treatment: Partial<FakeTikTok['treatment']>, stop: o
   ],
   ['no sound to choose', { isSilent: true }, { message: expect.stringContaining('auswählbarer Sound') }, 0],
   ['a session that has ended', { isSignedOut: true }, { message: expect.stringContaining('Anmeldung') }, 0],
+  [
+    'a session that ends with the last click',
+    { afterPost: 'login' },
+    { message: expect.stringContaining('neue Anmeldung'), details: { autoConfirm: false } },
+    0,
+    1,
+  ],
   ['a photo that got lost', { losesPhoto: true }, { message: expect.stringContaining('"count":1') }, 0],
 ]
-for (const [name, treatment, stop, posts] of stops) {
+for (const [name, treatment, stop, posts, clicks = posts] of stops) {
   test(`${name} ends the channel, and nothing is pressed again`, async () => {
     Object.assign(room.tiktok.treatment, treatment)
     const { receipt, phases } = post()
     await expect(receipt).rejects.toMatchObject(stop)
     expect(room.tiktok.posts).toHaveLength(posts)
-    expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(posts)
+    expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(clicks)
   }, 60_000)
 }
 test('a page that crashes right after the click leaves the post unclear, and gets no second one', async () => {

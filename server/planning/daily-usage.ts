@@ -3,6 +3,7 @@ import type { AutomationChannel } from '../../src/models/planning/automation.ts'
 import { DEFAULT_CAPS, type PostingRhythm } from '../../src/models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { dayKey } from '../../src/models/planning/time-zones.ts'
+import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -46,6 +47,20 @@ export function accountKey(publication: StoredPublication, channel: AutomationCh
   return `${channel}:${publication.accountTargets?.[channel]?.profileId || 'legacy'}`
 }
 
+/** Brands may share an account, and one that is connected again gets a new key. */
+function isSameAccount(
+  one: StoredPublication,
+  other: StoredPublication,
+  channel: AutomationChannel,
+): boolean {
+  const accountOf = ({ accountTargets, youtubeChannelId }: StoredPublication) =>
+    channel === 'youtube' ? youtubeChannelId : accountHandle(accountTargets?.[channel]?.expectedHandle)
+  const [account, otherAccount] = [accountOf(one), accountOf(other)]
+  if (account && account === otherAccount) return true
+  const isOwn = belongsToWorkspace(one, other.workspaceId)
+  return isOwn && accountKey(one, channel) === accountKey(other, channel)
+}
+
 export interface DailyUsageOptions {
   store: DocumentStore
   /** The state of a publication's Short. */
@@ -76,25 +91,31 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
     return state.completedAt ?? publication.startedAt ?? publication.completedAt ?? null
   }
 
-  function usage(channel: AutomationChannel, key: string, { workspaceId, at, zone, without }: Day): UsageRow {
+  /** What the account of a publication gets, from whichever brand. */
+  function usage(
+    publication: StoredPublication,
+    channel: AutomationChannel,
+    { workspaceId, at, zone, without }: Day,
+  ): UsageRow {
     const day = dayKey(at, zone)
     const isToday = (time: string | null) => {
       const instant = Date.parse(time ?? '')
       return !Number.isNaN(instant) && dayKey(instant, zone) === day
     }
-    const attempted = store
+    const posts = store
       .cachedList<StoredPublication>('publication')
-      .filter((publication) => belongsToWorkspace(publication, workspaceId))
-      .filter((publication) => accountKey(publication, channel) === key)
-      .filter((publication) => isToday(attemptedAt(publication, channel))).length
+      .filter((other) => plannedChannels(other).includes(channel))
+      .filter((other) => isSameAccount(publication, other, channel))
+    const attempted = posts.filter((post) => isToday(attemptedAt(post, channel))).length
+    const ids = new Set(posts.map(({ id }) => id))
     const planned = store
       .cachedList<ScheduleJob>('schedule-job')
-      .filter((job) => job.workspaceId === workspaceId && job.id !== without)
-      .filter(({ state }) => state === 'scheduled' || state === 'missed')
-      .filter((job) => job.channels.includes(channel) && job.accountKeys[channel] === key)
+      .filter(({ id, state }) => id !== without && (state === 'scheduled' || state === 'missed'))
+      .filter((job) => job.channels.includes(channel) && ids.has(job.publicationId))
       .filter(({ slotAt }) => isToday(slotAt)).length
     const cap = capFor(workspaceId, channel)
-    return { channel, accountKey: key, day, attempted, planned, used: attempted + planned, cap }
+    const used = attempted + planned
+    return { channel, accountKey: accountKey(publication, channel), day, attempted, planned, used, cap }
   }
 
   return {
@@ -106,9 +127,7 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
       day: Day,
       { countPlanned = true } = {},
     ): { rows: UsageRow[]; over: UsageRow | null; hint: 'over-cap' | 'near-cap' | null } {
-      const rows = plannedChannels(publication).map((channel) =>
-        usage(channel, accountKey(publication, channel), day),
-      )
+      const rows = plannedChannels(publication).map((channel) => usage(publication, channel, day))
       const over = rows.find((row) => (countPlanned ? row.used : row.attempted) >= row.cap) ?? null
       const isNear = rows.some(({ channel, used, cap }) => channel === 'tiktok' && used >= cap - 2)
       return { rows, over, hint: over ? 'over-cap' : isNear ? 'near-cap' : null }

@@ -18,6 +18,8 @@ const HEARTBEAT_MS = 60_000
 
 interface ClaimRequest {
   runnerId: unknown
+  /** True from whoever has no due post in hand. */
+  isFree?: unknown
   /** ISO-8601: an account was signed in then, and what waited for one is due. */
   signedInAt?: unknown
 }
@@ -40,6 +42,15 @@ export function createScheduleClaims(scheduler: Scheduler) {
       if (job.workspaceId !== workspaceId || !waitsForSignIn(job, now())) continue
       if ((job.lastError?.at ?? '') >= textForm(signedInAt)) continue
       move(job, 'scheduled', { confirmedAt: time(), retryAt: null, lastError: null, attempts: 0 })
+    }
+  }
+
+  /** A page that was reloaded, or whose report was lost, knows nothing of what it had claimed and not started. */
+  function takeBack(): void {
+    for (const job of jobs()) {
+      if (job.state !== 'sending' || publicationOf(job.publicationId)?.status !== 'ready') continue
+      if (now() - effectiveTime(job) > GRACE_MS) continue
+      move(job, 'scheduled', { claimToken: null, attempts: job.attempts - 1 })
     }
   }
 
@@ -101,6 +112,7 @@ export function createScheduleClaims(scheduler: Scheduler) {
     /** For a program that serves every brand: the platforms' pages are worked by one hand. */
     claimAny(request: ClaimRequest): Claim {
       const brands = [...new Set(jobs().map(({ workspaceId }) => workspaceId))].sort()
+      if (request.isFree === true) takeBack()
       for (const workspaceId of brands) scheduler.sweep(workspaceId)
       if (jobs().some(({ state }) => state === 'sending')) return { job: null, reason: 'busy' }
       for (const workspaceId of brands) {

@@ -33,7 +33,7 @@ export function createScheduleRoutes({
     if (path === '/api/schedule/jobs') return scheduler.create(input)
     if (path === '/api/schedule/claim') {
       return input.allWorkspaces === true
-        ? claims.claimAny({ runnerId, signedInAt })
+        ? claims.claimAny({ runnerId, signedInAt, isFree: input.isFree })
         : claims.claim({ workspaceId, runnerId, signedInAt })
     }
     const [, id = '', action] = JOB_ACTION.exec(path) ?? []

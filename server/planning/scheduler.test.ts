@@ -112,6 +112,20 @@ test('a due post whose time is taken back while its accounts are checked stays a
   }
 })
 
+test('a due post whose page is reloaded while it looks at the accounts goes out at once, and never twice', () => {
+  const job = plan('a')
+  const askAnew = () => claims.claimAny({ runnerId: 'mac', isFree: true })
+  clock += 10 * minute
+  const before = askAnew().send
+  clock += minute
+  const after = askAnew().send
+  expect(after).toMatchObject({ publicationId: 'a' })
+  expect(() => fail(job, before?.claimToken)).toThrow('Termin nicht autorisiert.')
+  expect(jobOf(job)).toMatchObject({ state: 'sending', attempts: 1 })
+  publication('a', { status: 'publishing', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
+  expect(askAnew().reason).toBe('busy')
+})
+
 test('a publication that can no longer be read is not sent, and holds up no other', () => {
   plan('torn')
   plan('whole')
@@ -235,6 +249,24 @@ test('an account gets no more posts a day than its limit, in its own zone', () =
   automatic = [{ slotAt: '2026-12-24T08:00:00.000Z', channels: ['tiktok', 'instagram'] }]
   const free = scheduler.nextFreeSlot({ ...brand, publicationId: 'c', timezone: 'Europe/Berlin' })
   expect(free.slotAt).toBe('2026-12-24T17:00:00.000Z')
+})
+
+test('brands that post to one account share its limit, also once it was connected again', () => {
+  const target = (profileId: string, expectedHandle = 'loma') => ({
+    accountTargets: { tiktok: { profileId, expectedHandle } },
+  })
+  const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [1], timezone: 'UTC', cap: 2 }
+  scheduler.saveRhythm('main', rhythm)
+  const sent = {
+    status: 'published',
+    channels: { tiktok: { status: 'published', completedAt: inMinutes(-5) } },
+  }
+  publication('kiln', { workspaceId: 'kiln', ...sent, ...target('of-kiln', '@Loma') })
+  publication('neighbour', { workspaceId: 'kiln', ...sent, ...target('of-neighbour', 'neighbour') })
+  publication('before', { ...target('earlier') })
+  plan('before')
+  publication('c', target('now'))
+  expect(() => plan('c')).toThrow('Tageslimit für diesen Tag erreicht.')
 })
 
 test.each([

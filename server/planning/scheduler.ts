@@ -437,14 +437,14 @@ export function createScheduler({
 
   function usageToday(workspaceId: string, zone: unknown): UsageRow[] {
     const day = { workspaceId, at: now(), zone: validTimeZone(zone) ? zone : 'UTC' }
-    const accounts = new Map<string, AutomationChannel>()
+    const accounts = new Map<string, [StoredPublication, AutomationChannel]>()
     for (const publication of store.cachedList<StoredPublication>('publication')) {
       if (!belongsToWorkspace(publication, workspaceId)) continue
       for (const channel of plannedChannels(publication)) {
-        accounts.set(accountKey(publication, channel), channel)
+        accounts.set(accountKey(publication, channel), [publication, channel])
       }
     }
-    return [...accounts].map(([key, channel]) => limits.usage(channel, key, day))
+    return [...accounts.values()].map(([publication, channel]) => limits.usage(publication, channel, day))
   }
 
   /** Everything that the calendar shows of a brand. */

@@ -21,7 +21,7 @@ export function checkAccountInspection(
   profile: AccountProfile,
 ): Verdict {
   const refuse = (code: AutopilotPauseCode): Verdict => ({ ok: false, code })
-  if (!inspection) return refuse('account-check')
+  if (!inspection || inspection.isUnclear) return refuse('account-check')
   switch (inspection.status) {
     case 'login-required':
     case 'verification-required':

@@ -16,6 +16,12 @@ const ACCOUNT_BACK: ChannelIssue = {
   message: 'Das Konto ist wieder angemeldet. Der Beitrag kann weitergehen.',
 }
 
+const ACCOUNT_BACK_TO_LOOK: ChannelIssue = {
+  code: 'account-back',
+  kind: 'unknown',
+  message: 'Das Konto ist wieder angemeldet. Sieh nach, ob der Beitrag online ist.',
+}
+
 /** When each account was last seen signed in. By name: one that was removed and connected again is the same. */
 const signedIn = new Map<string, number>()
 /** Nobody is signed in to these, or somebody else. */
@@ -65,7 +71,7 @@ async function look(workspaceId: string): Promise<void> {
 }
 
 const lacksAccount = (state: ListedChannel | null | undefined) =>
-  state?.status === 'blocked' && state.issue?.kind === 'reconnect'
+  (state?.status === 'blocked' || state?.status === 'uncertain') && state.issue?.kind === 'reconnect'
 const isAhead = ({ planned }: ListedPublication) => planned?.state === 'scheduled'
 
 /** A post with what is known of its accounts; the very same one where that is nothing new. */
@@ -79,7 +85,10 @@ function withAccounts(post: ListedPublication): ListedPublication {
   const back = channels
     .filter(({ state }) => lacksAccount(state))
     .filter(({ state, key }) => (signedIn.get(key) ?? 0) > Date.parse(state.updatedAt ?? ''))
-    .map(({ channel, state }) => [channel, { ...state, issue: ACCOUNT_BACK }])
+    .map(({ channel, state }) => {
+      const issue = state.status === 'blocked' ? ACCOUNT_BACK : ACCOUNT_BACK_TO_LOOK
+      return [channel, { ...state, issue }]
+    })
   const away = channels
     .filter(({ key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false))
     .map(({ channel }) => channel)

@@ -99,9 +99,9 @@ export const rescheduleJob = (jobId: string, slotAt: string) =>
 export const cancelJob = (jobId: string) => change(jobId, 'cancel')
 export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
 
-/** Takes the next due job of any brand. */
+/** Takes the next due job of any brand. Only for a page that has none in hand. */
 export const claimDueJob = (runnerId: string, signedInAt?: string) =>
-  ask('schedule/claim', { runnerId, signedInAt, allWorkspaces: true })
+  ask('schedule/claim', { runnerId, signedInAt, isFree: true, allWorkspaces: true })
 
 /** Goes to the brand that the claim named, not to the one on screen. */
 export const reportJob = (jobId: string, report: JsonRecord & { workspaceId: string }) =>

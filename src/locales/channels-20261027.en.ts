@@ -16,6 +16,8 @@ export default {
   'TikTok zeigt den KI-Schalter nicht. Wähle den KI-Hinweis in der Beschreibung.': "TikTok isn't showing the AI switch. Pick the AI notice in the description.",
   'Die Beschreibung ist für TikTok zu lang. Kürze sie und bereite den Beitrag neu vor.': 'The description is too long for TikTok. Shorten it and prepare the post again.',
   'Im TikTok-Fenster war noch eine alte Erfolgsmeldung offen. Es wurde nichts gesendet. Du kannst TikTok einzeln fortsetzen.': 'An old success message was still open in the TikTok window. Nothing was sent. You can continue TikTok separately.',
+  'Beim Senden wurde eine neue Anmeldung verlangt. Melde dich an und sieh im Konto nach, ob der Beitrag online ist, bevor du ihn erneut sendest.': 'A new sign-in was required while sending. Sign in and check the account for the post before you send it again.',
+  'Die Plattform wollte nach dem letzten Klick eine neue Anmeldung. Bitte das Konto prüfen.': 'The platform asked for a new sign-in after the last click. Please check the account.',
   'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.': "This post's saved pictures are missing. Nothing was sent. Open the draft and publish it from there.",
   'Das Konto heißt jetzt anders als bei der Freigabe.': 'The account has another name than when you approved this post.',
   'Das Konto heißt jetzt anders als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.': 'The account has another name than when you approved this post. Nothing was sent. Choose “Send again”, and the post goes to the current account.',
@@ -28,6 +30,7 @@ export default {
   'TikTok ließ sich nicht laden. Es wurde nichts gesendet. Prüfe dein Internet und setze TikTok einzeln fort.': "TikTok couldn't be loaded. Nothing was sent. Check your internet and continue TikTok separately.",
   // Instagram adapter errors
   'Instagram hat den Beitrag vielleicht angenommen, aber nicht bestätigt. Sieh in deinem Profil nach; nicht erneut senden.': "Instagram may have accepted the post but didn't confirm it. Look at your profile; don't send it again.",
+  'Das Konto ist wieder angemeldet. Sieh nach, ob der Beitrag online ist.': 'The account is signed in again. Check whether the post is live.',
   'Das Konto ist wieder angemeldet. Der Beitrag kann weitergehen.': 'The account is signed in again. The post can go on.',
   'Instagram möchte eine neue Anmeldung oder eine Sicherheitsprüfung. Verbinde das Konto neu und setze Instagram dann einzeln fort.': 'Instagram wants a new sign-in or a security check. Reconnect the account, then continue Instagram separately.',
   'Im Instagram-Fenster ist nicht das gewählte Konto angemeldet. Verbinde das richtige Konto neu.': "The account signed in to the Instagram window isn't the selected one. Reconnect the right account.",

@@ -202,6 +202,14 @@ export const neverSent: readonly ErrorEntry[] = [
   accountRenamed,
   picturesGone,
 ]
+/** Probably not sent, but only the account can tell. */
+export const signInAfterSend: ErrorEntry = {
+  code: 'sign-in-after-send',
+  kind: 'reconnect',
+  match: /nach dem letzten Klick eine neue Anmeldung/i,
+  message:
+    'Beim Senden wurde eine neue Anmeldung verlangt. Melde dich an und sieh im Konto nach, ob der Beitrag online ist, bevor du ihn erneut sendest.',
+}
 export const SECURITY_CHECK =
   /Anmeldung oder Sicherheitsprüfung|verification-required|captcha|security.?check|login-required/i
 export const WRONG_ACCOUNT =

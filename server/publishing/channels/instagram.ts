@@ -8,6 +8,7 @@ import {
   pastedUrlNormalizer,
   postUrlValidator,
   SECURITY_CHECK,
+  signInAfterSend,
   validateSlideshow,
   WRONG_ACCOUNT,
 } from './account-browser.ts'
@@ -18,6 +19,7 @@ const postUrl = postUrlValidator(capabilities)
 
 const errors: readonly ErrorEntry[] = [
   ...neverSent,
+  signInAfterSend,
   {
     code: 'not-confirmed',
     kind: 'unknown',

@@ -4,7 +4,7 @@ import { runDueJob } from './schedule-runner.ts'
 
 interface Scene {
   /** Who is signed in to TikTok. */
-  signedIn?: { status: string; handle: string | null } | Error
+  signedIn?: { status: string; handle: string | null; isUnclear?: true } | Error
   /** What the desktop program says to the start. */
   refusal?: { code: string | null; error: string }
   /** How long the computer slept while the account was looked at. */
@@ -66,6 +66,12 @@ const scenes: { what: string; scene: Scene; code?: string; starts: number }[] = 
     what: 'an account without a name',
     scene: { signedIn: { status: 'connected', handle: null } },
     code: 'account-mismatch',
+    starts: 0,
+  },
+  {
+    what: 'a page that was not built in time',
+    scene: { signedIn: { status: 'verification-required', handle: null, isUnclear: true } },
+    code: 'network',
     starts: 0,
   },
   { what: 'a check that fails', scene: { signedIn: new Error('gone') }, code: 'network', starts: 0 },

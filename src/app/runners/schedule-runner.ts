@@ -63,7 +63,7 @@ async function checkAccounts(
     if (!target) continue
     const { expectedHandle } = target
     const check = await inspect({ ...target, platform: channel, workspaceId, fresh: true }).catch(() => null)
-    if (!check) return { code: 'network', message: `${channel}: account check failed` }
+    if (!check || check.isUnclear) return { code: 'network', message: `${channel}: account check failed` }
     if (NEEDS_SIGN_IN.includes(check.status)) return { code: 'reauth', message: channel }
     const handle = accountHandle(check.handle)
     if (check.status === 'wrong-account' || !handle || handle !== accountHandle(expectedHandle)) {
@@ -132,6 +132,9 @@ export async function runDueJob({
   return { ran: true, job: answer, code: failure.code }
 }
 
+/** Also while another brand is opened: whoever asks for a due post has none in hand. */
+let isRunning = false
+
 interface ScheduleRunnerOptions {
   enabled: boolean
   workspaceId: string
@@ -144,16 +147,19 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
   useEffect(() => {
     if (!enabled || !runsInDesktop() || !desktopBridge()?.publishPublication) return
     let live = true
-    let running = false
     /** An account was signed in since the last look. */
     let signedInAt: string | undefined
     /** Profile ids, as far as we have been told. */
     const signedIn = new Set<string>()
     let timer: ReturnType<typeof setTimeout> | undefined
     async function run(): Promise<void> {
-      if (!live || running) return
-      running = true
+      if (!live) return
       clearTimeout(timer)
+      if (isRunning) {
+        timer = setTimeout(run, FIRST_RUN_MS)
+        return
+      }
+      isRunning = true
       const asked = signedInAt
       try {
         const result = await runDueJob({ desktop: desktopBridge(), workspaceId, signedInAt })
@@ -162,7 +168,8 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
       } catch {
         // The service is away, or has settled the job itself: the next run asks again.
       }
-      running = false
+      isRunning = false
+      clearTimeout(timer)
       if (live) timer = setTimeout(run, RUNNER_INTERVAL_MS)
     }
     const wake = () => {

@@ -47,6 +47,8 @@ export interface ChecklistRow {
   values: TextValues
   tone: 'blocker' | 'waiting' | 'warning'
   fix: PublishFix | null
+  /** Where the usual word for it would be wrong. */
+  fixLabel?: string
 }
 
 /** What the checklist shows: its own rows and the one of the design check. */

@@ -285,6 +285,7 @@ export function useCompose(options: ComposeOptions): Compose {
           values,
           tone: 'blocker',
           fix: limitFix(channel, code),
+          fixLabel: 'Anpassen',
         }),
       ),
   )

@@ -34,6 +34,8 @@ export type AccountCheck = {
   expectedHandle: string
   checkedAt: string
   error?: string
+  /** The page was not built in time, or was taken away: nobody knows who is signed in. */
+  isUnclear?: true
 }
 
 /** What is known about the accounts of a brand without asking again. */

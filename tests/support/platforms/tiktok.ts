@@ -16,8 +16,8 @@ export interface TikTokPost {
 export interface TikTokTreatment {
   /** Until the page says that all photos have arrived. */
   uploadMs: number
-  /** What follows the last click. */
-  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away'
+  /** What follows the last click. `login`: the session has ended, and nothing is taken. */
+  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away' | 'login'
   /** A picture that never comes keeps the page loading for ever. */
   hasLatePicture: boolean
   isSignedOut: boolean
@@ -90,7 +90,9 @@ export function createTikTok(): FakeTikTok {
     page(path, handle) {
       const { pathname, searchParams } = new URL(path, 'https://www.tiktok.com')
       if (pathname === '/late.png') return new Promise<never>(() => {})
-      if (pathname === '/fake/post') return take(searchParams, handle)
+      const isPost = pathname === '/fake/post'
+      treatment.isSignedOut ||= isPost && treatment.afterPost === 'login'
+      if (isPost && !treatment.isSignedOut) return take(searchParams, handle)
       if (treatment.isSignedOut) return '<form><input type="password"><button>Log in</button></form>'
       if (pathname === '/tiktokstudio/upload') return composer(handle, treatment)
       if (pathname === '/tiktokstudio/content') {
@@ -193,8 +195,9 @@ ${treatment.hasLatePicture ? '<img alt="" src="/late.png">' : ''}
   }
   const send = async () => {
     const values = new URLSearchParams({ caption: at('caption').innerText, title: at('title').value, photos: files.length, sound: chosen, ai: isLabelled })
-    await fetch('/fake/post?' + values)
+    const answer = await (await fetch('/fake/post?' + values)).text()
     files = []
+    if (answer !== 'taken') return location.assign('/login')
     if (treatment.afterPost === 'nothing') return
     location.href = treatment.afterPost === 'away' ? '/explore' : '/tiktokstudio/content'
   }

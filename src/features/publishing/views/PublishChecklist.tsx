@@ -76,7 +76,8 @@ function Fixes({ item, onFix }: { item: ChecklistItem; onFix: (fix: PublishFix) 
   const { t } = useLocale()
   const { fix } = item
   const secondary = 'secondary' in item ? item.secondary : null
-  const label = fix && fixLabels[fix.kind]
+  const ownLabel = 'fixLabel' in item ? item.fixLabel : undefined
+  const label = fix && (ownLabel ?? fixLabels[fix.kind])
   return (
     <>
       {secondary && (
