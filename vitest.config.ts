@@ -3,6 +3,7 @@ import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './scripts/find-browser.ts'
+import LongFirst from './scripts/long-first.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
@@ -17,6 +18,7 @@ const patience = {
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/summary-reporter.ts'],
+    sequence: { sequencer: LongFirst },
     projects: [
       {
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
@@ -66,11 +68,12 @@ export default defineConfig({
         test: {
           name: 'e2e',
           ...patience,
+          setupFiles: [...patience.setupFiles, path('./tests/support/close-windows.ts')],
           sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts'],
-          maxWorkers: 4,
+          maxWorkers: 5,
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

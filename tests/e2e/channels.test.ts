@@ -47,8 +47,7 @@ async function signIn(host: string, handle: string): Promise<void> {
 }
 
 test('the setup leads through two channels one after the other, and the brand posts with them', async () => {
-  await inApp(`localStorage.setItem('radarez:locale', 'en'); location.reload()`)
-  await program.opened()
+  await program.speak('en')
   await press('.setup-steps', '3')
   await press('.guided-connection', 'Start')
   // Its page is closed too early, and the step leads there again.

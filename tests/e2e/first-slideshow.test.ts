@@ -89,8 +89,7 @@ async function signIn(host: string, handle: string): Promise<void> {
 }
 
 test('from an empty folder to a slideshow of one’s own, live on two channels', async () => {
-  await inApp(`localStorage.setItem('radarez:locale', 'de'); location.reload()`)
-  await program.opened()
+  await program.speak('de')
   await write('.setup-wizard input', 'Loma')
   await press('Weiter')
   await press('Mit ChatGPT anmelden')

@@ -33,6 +33,16 @@ export async function newProfile(options?: BrowserContextOptions): Promise<Brows
   return (await browser).newContext(options)
 }
 
+/** Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. */
+export async function closeProfilesBut(kept: readonly BrowserContext[]): Promise<void> {
+  const profiles = await openProfiles()
+  await Promise.all(profiles.filter((profile) => !kept.includes(profile)).map((profile) => profile.close()))
+}
+
+export async function openProfiles(): Promise<readonly BrowserContext[]> {
+  return (await browser)?.contexts() ?? []
+}
+
 export async function closeBrowser(): Promise<void> {
   await (await browser)?.close()
   browser = undefined

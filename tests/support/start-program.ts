@@ -56,6 +56,8 @@ export interface RunningProgram {
   report: Promise<JsonRecord>
   /** Until the interface shows a brand. Before that, it takes a lost service for a failed start. */
   opened(): Promise<void>
+  /** Changes the language of the interface, which loads anew. */
+  speak(locale: 'de' | 'en'): Promise<void>
   ended: Promise<number | null>
   /** Runs the function inside the program, at the desk of its user. */
   atDesk<Values extends unknown[], Result>(
@@ -129,6 +131,16 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
       })
     })
   }
+  const inApp = (code: string) =>
+    atDesk(
+      ({ pageAt }, text) => pageAt((address) => address.startsWith('http:'))?.executeJavaScript(text),
+      code,
+    )
+  const showsBrand = (code = 'true') =>
+    vi.waitFor(
+      async () => expect(await inApp(`${code} && document.querySelector('nav button') !== null`)).toBe(true),
+      45_000,
+    )
   return {
     pid: program.pid ?? 0,
     port,
@@ -140,13 +152,13 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     atDesk,
     async opened() {
       expect(await report.promise).toMatchObject({ startupError: null })
-      const showsBrand = () =>
-        atDesk(({ pageAt }) =>
-          pageAt((address) => address.startsWith('http:'))?.executeJavaScript(
-            `document.querySelector('nav button') !== null`,
-          ),
-        )
-      await vi.waitFor(async () => expect(await showsBrand()).toBe(true), 45_000)
+      await showsBrand()
+    },
+    async speak(locale) {
+      const before = await inApp('performance.timeOrigin')
+      await inApp(`localStorage.setItem('radarez:locale', '${locale}'); location.reload()`)
+      // The page that is about to go still answers for a while.
+      await showsBrand(`performance.timeOrigin !== ${before}`)
     },
     descendants: () => descendantsOf(program.pid ?? 0),
     quit,

@@ -1,0 +1,24 @@
+import { BaseSequencer } from 'vitest/node'
+
+type TestFiles = Parameters<BaseSequencer['sort']>[0]
+
+/** The files that take longest. A fresh clone knows no times and begins with the largest files, which are others. */
+const longest = [
+  'server/creation/creation.test.ts',
+  'desktop/publisher/tiktok-steps.test.ts',
+  'server/creation/every-button.test.ts',
+  'desktop/publisher/sound-handover.test.ts',
+  'desktop/publisher/stopped-steps.test.ts',
+  'server/ai/chatgpt/chatgpt-generation.test.ts',
+]
+
+/** Begins with the longest test files, so that none of them still runs when all others are done. */
+export default class LongFirst extends BaseSequencer {
+  override async sort(files: TestFiles): Promise<TestFiles> {
+    const isLong = ({ moduleId }: TestFiles[number]) => longest.some((path) => moduleId.endsWith(`/${path}`))
+    const { long = [], others = [] } = Object.groupBy(await super.sort(files), (file) =>
+      isLong(file) ? 'long' : 'others',
+    )
+    return [...long, ...others]
+  }
+}
