@@ -70,8 +70,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       // What a phone may not do isn't offered there, or says so before anybody tries.
       const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
-      // The refusal itself may speak of what was sent.
-      const claim = fresh.find((text) => CLAIMS.test(text) && !refused.some((reply) => reply.includes(text)))
+      // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
+      if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
+      const claim = fresh.find((text) => CLAIMS.test(text))
       if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },
   }
