@@ -29,14 +29,14 @@ interface Doubt {
 /** What an earlier press may have caused as well, so that it counts only in a fresh window. */
 export function doubtIn(
   { kind, isChosen }: Control,
-  { cover, isDead, fresh, slow }: Pressed,
+  { cover, isDead, isTold, fresh, slow }: Pressed,
   { refused }: Visit,
   texts: readonly string[],
 ): Doubt | undefined {
   if (cover) return { kind: 'covered', detail: cover }
   if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
-  if (refused.length === 0 || fresh.length > 0 || refused.some(isBarred)) return undefined
+  if (refused.length === 0 || fresh.length > 0 || isTold || refused.some(isBarred)) return undefined
   // The same words stand there still.
   if (refused.every((reply) => texts.some((text) => text.length > 9 && reply.includes(text))))
     return undefined
@@ -70,8 +70,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       // What a phone may not do isn't offered there, or says so before anybody tries.
       const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
-      // The refusal itself may speak of what was sent.
-      const claim = fresh.find((text) => CLAIMS.test(text) && !refused.some((reply) => reply.includes(text)))
+      // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
+      if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
+      const claim = fresh.find((text) => CLAIMS.test(text))
       if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },
   }

@@ -51,8 +51,9 @@ export async function goBack(
   if (!isInside) return { kind: 'back-leaves', detail: `${before.hash} → ${after.hash} → out of the program` }
   await ask(page, 'untilStill', 150, 2000)
   let left = await ask(page, 'where')
-  // The first step back closes what lies over the page.
-  if (left.hash === after.hash && left.layers.length < after.layers.length) {
+  // The first steps back close what lies over the page, one after the other.
+  for (let open = after.layers.length; left.hash === after.hash && left.layers.length < open; ) {
+    open = left.layers.length
     await page.evaluate(() => history.back())
     await ask(page, 'untilStill', 150, 2000)
     left = await ask(page, 'where')

@@ -406,6 +406,19 @@ test.each(lists)(
   },
 )
 
+test('“Back” from another page leads to the video again', async () => {
+  const { page } = await openPage(`${service.url}/#library`)
+  await button(page, 'Tea first').click()
+  await button(page, 'Export').click()
+  await page.getByRole('menuitem', { name: /^Create video/ }).click()
+  const timeline = page.getByRole('region', { name: 'Timeline' })
+  await timeline.waitFor()
+  await button(page, 'Settings').click()
+  await timeline.waitFor({ state: 'detached' })
+  await page.goBack()
+  await timeline.waitFor()
+})
+
 test('an address typed in a used window opens its page, and “Back” leads to the one before', async () => {
   const { page } = await openPage(service.url)
   const heading = (name: RegExp) => page.getByRole('heading', { name, level: 1 })

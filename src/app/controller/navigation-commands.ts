@@ -105,10 +105,11 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   return {
     changePage: (target, move) => changePage(target, move),
     followRoute(route) {
-      const { page, draft } = app.get()
+      const { page } = app.get()
       if (route === 'video') {
-        if (page !== 'studio') return
-        if (draft.slides.length === 0) return replaceHash('studio')
+        // A step leads back to it, from wherever the window went.
+        if (page !== 'studio') changePage('studio', { history: 'none' })
+        if (app.get().draft.slides.length === 0) return replaceHash('studio')
         void app.autosaver.flush()
         return app.update({ videoOpen: true })
       }

@@ -11,14 +11,15 @@ export function usePublicationEvents(app: AppController): void {
     async function started(event: Event): Promise<void> {
       const { publicationId } = (event as CustomEvent<{ publicationId?: string }>).detail
       if (!publicationId || !(await commands.flushOpenDraft())) return
-      const isEditing = app.get().page === 'studio'
-      commands.resetEditor()
-      if (isEditing) return commands.changePage('workspace')
-      // Sent from there, over whatever page: one step back still leads to it.
-      const { publicationId: shown } = app.get()
+      const { page, publicationId: shown } = app.get()
+      // Sent from its result, over whatever page: one step back still leads there.
       if (shown === publicationId) return
       // A new attempt is one step from the earlier one, too.
-      if (!shown) commands.changePage('published-library')
+      if (!shown) {
+        commands.resetEditor()
+        if (page === 'studio') return commands.changePage('workspace')
+        commands.changePage('published-library')
+      }
       await commands.showPublicationResult(publicationId)
     }
     const listener = (event: Event) => void started(event)

@@ -65,16 +65,18 @@ export function FormatManager({
           }
         />
       )}
-      {isLoading && lastCount > 0 && (
+      {isLoading && lastCount !== null && lastCount > 0 && (
         <SkeletonDecks
           className="formats-loading"
           label={t('Vorlagen werden geladen …')}
           count={Math.min(lastCount, 4) as 1 | 2 | 3 | 4}
         />
       )}
-      {(formats?.length === 0 || (isLoading && lastCount === 0)) && (
+      {(formats?.length === 0 || (isLoading && !lastCount)) && (
         <EmptyState
-          className={isLoading ? 'formats-awaited' : undefined}
+          className={
+            isLoading ? `formats-awaited ${lastCount === null ? 'formats-uncounted' : ''}` : undefined
+          }
           art={null}
           title={t('Dein Stil, immer wieder')}
           text={t(

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { madeOnce } from '../../clients/made-once.ts'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import { activeWorkspaceId, scopedStorage } from '../../clients/workspace-scope.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
@@ -54,24 +55,29 @@ export interface FormatsState {
 const COUNT = 'radarez:own-templates'
 const device = () => scopedStorage(localStorage, activeWorkspaceId())
 
-/** How many the brand had when they were last read here: what loads takes up the room that they will need. */
-export const lastFormatCount = (): number => Number(device().getItem(COUNT)) || 0
+/** How many the brand had when they were last read here, if ever: what loads takes up the room that they will need. */
+export function lastFormatCount(): number | null {
+  const count = device().getItem(COUNT)
+  return count === null ? null : Number(count) || 0
+}
 
 /** The templates that the brand has saved. Every screen has a list of its own. */
 export function useFormats(): FormatsState {
-  const [state, setState] = useState<Omit<FormatsState, 'reload'>>({ formats: null, error: '' })
+  const [formats, setFormats] = useKeptState<SlideFormat[] | null>('own templates', null)
+  const [error, setError] = useState('')
   const [reload] = useState(() => async () => {
     const own = device()
     try {
       const { formats = [] } = await readFormats()
-      setState({ formats, error: '' })
+      setFormats(formats)
+      setError('')
       try {
         own.setItem(COUNT, String(formats.length))
       } catch {
         // A full storage costs no more than a page that moves once.
       }
     } catch (error) {
-      setState(({ formats }) => ({ formats, error: messageOf(error) }))
+      setError(messageOf(error))
     }
   })
   useEffect(() => {
@@ -81,5 +87,5 @@ export function useFormats(): FormatsState {
       if (frame === 'hello' || listOf(kinds).includes('slide-format')) void reload()
     })
   }, [reload])
-  return { ...state, reload }
+  return { formats, error, reload }
 }

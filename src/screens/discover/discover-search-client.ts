@@ -1,7 +1,7 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { whenCalm } from '../../clients/when-idle.ts'
-import { workspaceFetch } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { isRecord, listOf } from '../../models/core/json.ts'
@@ -29,6 +29,15 @@ export function searchIdentity({ q, jobId, scope, onlyJob, ids }: DiscoverParams
 
 type CachedAnswers = Map<string, { etag: string | null; data: DiscoveryAnswer }>
 
+/** Of each brand, until the window is loaded anew: whoever comes back finds the posts at once. */
+const answers = new Map<string, CachedAnswers>()
+
+function answersOf(workspaceId: string): CachedAnswers {
+  const known = answers.get(workspaceId) ?? new Map()
+  answers.set(workspaceId, known)
+  return known
+}
+
 interface Loading {
   cache: CachedAnswers
   signal: AbortSignal
@@ -48,13 +57,13 @@ export function useDiscoverySearch(
   params: DiscoverParams,
   { refreshKey = null }: { refreshKey?: unknown } = {},
 ): DiscoverSearch {
-  const [result, setResult] = useState<DiscoveryAnswer | null>(null)
+  const [cache] = useState(() => answersOf(activeWorkspaceId()))
+  const query = discoveryQueryString(params)
+  const [result, setResult] = useState(() => shownBefore(params, cache))
   const [error, setError] = useState('')
   const [reloads, setReloads] = useState(0)
-  const [cache] = useState<CachedAnswers>(() => new Map())
   const lastIdentity = useRef('')
   const lastList = useRef('')
-  const query = discoveryQueryString(params)
 
   const hasFailed = useEffectEvent(() => error !== '')
   useEffect(() => {
@@ -80,8 +89,7 @@ export function useDiscoverySearch(
     if (identity !== lastIdentity.current) {
       lastIdentity.current = identity
       // Never the posts of another search, but at once those of one that was shown before.
-      const known = cache.get(query)?.data
-      setResult(known && known.items.length > 0 ? known : null)
+      setResult(shownBefore(params, cache))
       setError('')
     }
     const list = discoveryQueryString({ ...params, pageSize: null })
@@ -116,6 +124,16 @@ export function useDiscoverySearch(
   }
 }
 
+/** What earlier searches have found, where this one has nothing. */
+const withoutJob = (params: DiscoverParams): DiscoverParams => ({ ...params, jobId: '', onlyJob: '' })
+
+function shownBefore(params: DiscoverParams, cache: CachedAnswers): DiscoveryAnswer | null {
+  const own = cache.get(discoveryQueryString(params))?.data
+  const isEmpty = params.jobId && own?.counts.matches === 0
+  const known = isEmpty ? cache.get(discoveryQueryString(withoutJob(params)))?.data : own
+  return known && known.items.length > 0 ? known : null
+}
+
 async function loadAnswer(params: DiscoverParams, loading: Loading): Promise<DiscoveryAnswer> {
   try {
     const answer = await requestAnswer(discoveryQueryString(params), loading)
@@ -125,7 +143,7 @@ async function loadAnswer(params: DiscoverParams, loading: Loading): Promise<Dis
     if (!isGone || !params.jobId || loading.signal.aborted) throw error
   }
   // The search was removed or has found nothing yet; what earlier ones found is still there.
-  return requestAnswer(discoveryQueryString({ ...params, jobId: '', onlyJob: '' }), loading)
+  return requestAnswer(discoveryQueryString(withoutJob(params)), loading)
 }
 
 async function requestAnswer(query: string, { cache, signal, isMore }: Loading): Promise<DiscoveryAnswer> {

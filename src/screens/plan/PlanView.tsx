@@ -55,7 +55,7 @@ export default function PlanView({
   const [timesOf, setTimesOf] = useState<AutomationChannel | null>(null)
   const editTimes = (channel: AutomationChannel = 'tiktok') => setTimesOf(channel)
   usePageWish('plan', (wish) => {
-    if (!schedule || wish.show !== 'times') return false
+    if (!plan.isFresh || wish.show !== 'times') return false
     editTimes(wish.channel)
     return true
   })

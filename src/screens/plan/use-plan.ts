@@ -24,6 +24,7 @@ import {
   type Schedule,
   saveRhythm,
 } from '../../clients/schedule-client.ts'
+import { useKeptState } from '../../clients/use-kept-state.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
@@ -62,11 +63,13 @@ function plannedNotice({ job, hint }: PlannedJob): Notice {
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
 export function usePlan() {
-  const [schedule, setSchedule] = useState<Schedule | null>(null)
-  const [publications, setPublications] = useState(NO_PUBLICATIONS)
-  const [approvals, setApprovals] = useState<ApprovalItem[]>([])
-  const [autopilotScheduled, setAutopilotScheduled] = useState<AutopilotScheduled[]>([])
-  const [bestTimes, setBestTimes] = useState<BestTimes | null>(null)
+  // Whoever comes back finds the plan as it was, until it is read anew.
+  const [schedule, setSchedule] = useKeptState<Schedule | null>('plan', null)
+  const [publications, setPublications] = useKeptState('plan posts', NO_PUBLICATIONS)
+  const [approvals, setApprovals] = useKeptState<ApprovalItem[]>('plan approvals', [])
+  const [autopilotScheduled, setAutopilotScheduled] = useKeptState<AutopilotScheduled[]>('plan autopilot', [])
+  const [bestTimes, setBestTimes] = useKeptState<BestTimes | null>('plan best times', null)
+  const [isFresh, setIsFresh] = useState(false)
   /** German, of the last reading. */
   const [problem, setProblem] = useState('')
   /** What runs now: one thing at a time. */
@@ -97,6 +100,7 @@ export function usePlan() {
         setSchedule(calendar)
         setPublications(list)
         setProblem('')
+        setIsFresh(true)
       })
     } catch (error) {
       if (isNewest()) setProblem(messageOf(error))
@@ -150,6 +154,8 @@ export function usePlan() {
 
   return {
     schedule,
+    /** It was read since the page opened. */
+    isFresh,
     publications,
     approvals,
     autopilotScheduled,

@@ -24,6 +24,7 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
   const fakes = await startFakeProviders()
   const env = {
     FAKE_PROVIDERS: fakes.url,
+    RADAREZ_PINTEREST_STUB: '1',
     NODE_OPTIONS: `--import=${new URL('../route-providers.ts', import.meta.url).href} --import=${HOME_NETWORK}`,
   }
   const folder = await mkdtemp(join(tmpdir(), 'radarez-crawl-'))

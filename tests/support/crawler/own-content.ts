@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
+import { offlineRewrite } from '../../../server/assistant/offline-turn.ts'
+import { stubCriticReview } from '../../../server/decks/critic-review.ts'
 import { STUB_MEANING } from '../../../server/remix/remix-stub.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
@@ -45,7 +47,12 @@ export function readOwnContent(data: string): OwnContent {
     slideCount: 8,
     topic: 'Calm',
   })
-  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING, planned])
+  const review = stubCriticReview({ task: 'critic-review', language: 'en' })
+  const rewritten = offlineRewrite({
+    ...{ task: 'agent-rewrite', instruction: '', brand: '', only: [], language: 'en' },
+    slides: [{ slide: 1, title: '', body: '' }],
+  })
+  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING, planned, review, rewritten])
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)

@@ -15,6 +15,8 @@ export interface Pressed {
   cover: string
   /** Nothing at all happened that a person could notice. */
   isDead: boolean
+  /** A failure stands on the page. */
+  isTold: boolean
   /** Its requests that went on after several seconds, where nothing on the page says so. */
   slow: string[]
 }
@@ -73,5 +75,6 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   }
   const slow = (await ask(page, 'isWorking')) ? [] : unanswered(isLate)
   const fresh = await ask(page, 'freshTexts')
-  return { before, after: await ask(page, 'where'), fresh, cover, isDead, slow }
+  const isTold = await ask(page, 'isTold')
+  return { before, after: await ask(page, 'where'), fresh, cover, isDead, isTold, slow }
 }

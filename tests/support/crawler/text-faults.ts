@@ -59,7 +59,9 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
     })
   return texts.flatMap((whole) => {
     const text = own.without(whole)
-    if (own.holds(whole) || own.holds(text)) return []
+    // A caption made of several titles may end within one.
+    const rest = text.replaceAll('«»', '').trim()
+    if (own.holds(whole) || own.holds(text) || (rest.length > 12 && own.holds(rest))) return []
     const faults: TextFault[] = []
     if (rawWords.test(text)) faults.push({ kind: 'raw', text: whole })
     const isForeign =

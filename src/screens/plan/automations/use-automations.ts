@@ -13,6 +13,7 @@ import {
   requestAutopilotCheck,
   setAutomationAutopilot,
 } from '../../../clients/autopilot-client.ts'
+import { useKeptState } from '../../../clients/use-kept-state.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
@@ -30,7 +31,7 @@ export const isPlanned = ({ autopilot, slotAt }: ListedAutomation['runs'][number
 
 /** The brand's automations, kept fresh while they are shown, and what can be done with each. */
 export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: () => void) {
-  const [state, setState] = useState<AutomationsState | null>(null)
+  const [state, setState] = useKeptState<AutomationsState | null>('automations', null)
   /** German, of the last reading. */
   const [problem, setProblem] = useState('')
   /** German: why the last change of an automation failed, by its id. */

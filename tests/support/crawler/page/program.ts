@@ -7,7 +7,7 @@ import {
   isReachedAt,
   isScrolledAway,
 } from './controls.ts'
-import { openLayers } from './layers.ts'
+import { openLayers, topLayer } from './layers.ts'
 import { clean, describe, isSeen } from './names.ts'
 import { visibleTexts } from './texts.ts'
 
@@ -88,6 +88,8 @@ const program = {
     isLoading: isLoading(),
     stillForMs: stillForMs(),
   }),
+  /** Whether a failure still stands there, as it does after the second try. */
+  isTold: (): boolean => [...(topLayer() ?? document).querySelectorAll('[role=alert]')].some(isSeen),
   /** Whether anything says that something takes its time. */
   isWorking: (): boolean =>
     [...document.querySelectorAll('.spinner, [role=progressbar], [aria-busy=true]')].some(isSeen),
