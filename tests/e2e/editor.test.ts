@@ -424,7 +424,7 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('Tab')
   await page.locator('[data-sel-id="title"][data-selected]').waitFor()
 
-  // An emptied heading has an outline, and is typed into there.
+  // An emptied heading has an outline, and is typed into there, wherever in it the second click lands.
   await page.keyboard.press('Delete')
   await stored(title, ([slide]) => slide?.title).toBe('')
   await tools.getByRole('button', { name: 'Layers' }).click()
@@ -432,7 +432,7 @@ test('hands meet what they aim at', async () => {
     .getByRole('button', { name: /Heading/ })
     .first()
     .click()
-  await onSlide(page, 'title').click()
+  await onSlide(page, 'title').dblclick()
   await page.keyboard.type('Tea')
   await page.keyboard.press('Escape')
   await stored(title, ([slide]) => slide?.title).toBe('Tea')

@@ -46,14 +46,14 @@ interface Versions<Value> {
  * Joins what two editors made of one draft. Null when both changed the same text, picture or design, or one deleted
  * what the other wrote on; with `mineWins`, mine stays there, and everything else is joined.
  */
-export function joinEdits(versions: Versions<StoredDraft> & { mineWins: true | 'undo' }): JsonRecord
+export function joinEdits(versions: Versions<StoredDraft> & { mineWins: true }): JsonRecord
 export function joinEdits(versions: Versions<StoredDraft>): JsonRecord | null
 export function joinEdits({
   base,
   mine,
   theirs,
   mineWins = false,
-}: Versions<StoredDraft> & { mineWins?: MineWins }): JsonRecord | null {
+}: Versions<StoredDraft> & { mineWins?: boolean }): JsonRecord | null {
   const joined: JsonRecord = { ...mine }
   const late = new Set(Object.values(recordOf(theirs.lateImages)))
   for (const field of EDITED_FIELDS) {
@@ -202,7 +202,7 @@ function hasMoved(base: unknown[], slides: unknown[]): boolean {
   return changed.some((index) => changed.some((other) => isSameSlide(base[other], slides[index])))
 }
 
-function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
+export function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
   const whole = join({ base, mine, theirs }, isSameSlide)
   if (whole !== BOTH_CHANGED) return whole
   const [before, joined, other] = [recordOf(base), { ...recordOf(mine) }, recordOf(theirs)]
@@ -242,6 +242,9 @@ function joinLayers({ base, mine, theirs }: Versions<unknown>, mineWins: MineWin
   const layers = [...ids].map((id) => {
     const versions = { base: before!.get(id), mine: own!.get(id), theirs: other!.get(id) }
     const layer = join(versions, deepEqual)
+    // What another has written on stays, and what another has deleted stays away.
+    const isGone = versions.mine === undefined || versions.theirs === undefined
+    if (layer === BOTH_CHANGED && isGone && mineWins === 'undo') return versions.theirs
     return layer === BOTH_CHANGED ? (joinTraits(versions, mineWins) ?? decide(versions, mineWins)) : layer
   })
   const joined = layers.filter((layer) => layer !== undefined)

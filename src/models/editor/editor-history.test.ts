@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, test, vi } from 'vitest'
-import type { Slide } from '../slide/slide-types.ts'
+import { normalizeClientLayer } from '../slide/layers.ts'
+import type { Slide, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
 import { createEditorHistory, type EditorHistoryOptions, type EditorSnapshot } from './editor-history.ts'
 
 /** An editor in small: it shows a state and hands it over after every change. */
@@ -69,6 +70,82 @@ test('whoever goes back over what others changed, too, keeps the rest of what ca
   history.redo()
   expect(title()).toBe('Theirs')
 })
+
+/** What is shown after one's own last change is taken back, with that of another since. */
+function undone(before: Slide[], after: Slide[], theirs: Slide[]): Slide[] {
+  const history = createEditorHistory()
+  const shown: Slide[][] = []
+  history.observe({ slides: before }, 'draft')
+  history.observe({ slides: after }, 'draft')
+  history.join({ slides: theirs })
+  history.undo(({ slides }) => shown.push(slides))
+  return shown[0]!
+}
+
+const slide = (title: string, more: Partial<Slide> = {}): Slide => ({
+  ...{ title, body: '', image: '', imagePrompt: '', design: null, layers: [] },
+  ...more,
+})
+const text = (id: string, words: string, more = {}) => normalizeClientLayer({ id, text: words, ...more })!
+
+const BLUE = '[[#0a84ff|Tea]]'
+const words = [
+  { name: 'words before', own: ['Tea', 'Tea at noon'], theirs: 'Green Tea at noon', gives: 'Green Tea' },
+  { name: 'words after', own: ['Tea', 'Tea at noon'], theirs: 'Tea at noon, always', gives: 'Tea, always' },
+  {
+    name: 'words on both sides',
+    own: ['My tea', 'My hot tea'],
+    theirs: 'Oh! My hot tea 🍵',
+    gives: 'Oh! My tea 🍵',
+  },
+  { name: 'words beside coloured ones', own: ['Tea', BLUE], theirs: `Green ${BLUE}`, gives: 'Green Tea' },
+  { name: 'colours', own: ['Tea', 'Tea at noon'], theirs: `${BLUE} at noon`, gives: BLUE },
+  { name: 'signs of several parts', own: ['🍵', '🍵🍰'], theirs: '👩‍🍳🍵🍰', gives: '👩‍🍳🍵' },
+  {
+    name: 'words without spaces',
+    own: ['朝のお茶', '朝のお茶です'],
+    theirs: '今朝のお茶です',
+    gives: '今朝のお茶',
+  },
+  { name: 'nothing in its own place', own: ['Tea', 'Tea at noon'], theirs: 'Coffee', gives: 'Tea' },
+]
+for (const { name, own, theirs, gives } of words) {
+  test(`whoever takes back words leaves what another has written since: ${name}`, () => {
+    const written = (title: string) => [slide(title, { layers: [text('a', title)] })]
+    expect(undone(written(own[0]!), written(own[1]!), written(theirs))).toEqual(written(gives))
+  })
+}
+
+const [one, two, three] = [slide('One'), slide('Two'), slide('Three')]
+const designed = (layers: SlideLayer[], design: SlideDesign) => slide('Tea', { layers, design })
+const others = [
+  {
+    name: 'elements, and traits of the same one',
+    before: [designed([text('a', 'A'), text('b', 'B')], { titleX: 0.1, titleFontSize: 40 })],
+    after: [designed([text('a', 'A', { x: 0.2 }), text('b', 'B')], { titleX: 0.2, titleFontSize: 40 })],
+    theirs: [designed([text('a', 'New', { x: 0.2 }), text('c', 'C')], { titleX: 0.2, titleFontSize: 60 })],
+    gives: [designed([text('a', 'New'), text('c', 'C')], { titleX: 0.1, titleFontSize: 60 })],
+  },
+  {
+    name: 'words on a new slide',
+    before: [one],
+    after: [one, two],
+    theirs: [one, slide('Two', { body: 'Theirs' })],
+    gives: [one, slide('Two', { body: 'Theirs' })],
+  },
+  {
+    name: 'words on slides that were moved',
+    before: [one, two, three],
+    after: [three, one, two],
+    theirs: [three, slide('New'), slide('One', { body: 'Theirs' }), two],
+    gives: [slide('One', { body: 'Theirs' }), two, three, slide('New')],
+  },
+]
+for (const { name, before, after, theirs, gives } of others) {
+  test(`an undo leaves what another has done since: ${name}`, () => {
+    expect(undone(before, after, theirs)).toEqual(gives)
+  })
+}
 
 test('quick typing is one step, a pause begins another', () => {
   for (const [title, afterMs] of [

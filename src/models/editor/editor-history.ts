@@ -1,7 +1,8 @@
 import { deepCopy, deepEqual } from '../core/deep-values.ts'
 import { isRecord } from '../core/json.ts'
-import { joinEdits } from '../drafts/join-edits.ts'
 import type { Slide } from '../slide/slide-types.ts'
+import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
+import { changeKnownSlides, type KnownSlides } from './undo-slides.ts'
 
 /*
  * Undo and redo. The editor hands over its state after every render, and whatever differs from the last
@@ -22,6 +23,8 @@ export interface EditorHistoryOptions<Meta> {
   maxEntries?: number
   /** Names the step between two states, for the undo button. */
   describe?(before: EditorSnapshot, after: EditorSnapshot): Meta
+  /** Of the slideshow, by which a change finds its slides among those that others have moved or written on. */
+  slideKeys?: SlideKeys
 }
 
 export interface EditorHistory<Meta> {
@@ -47,19 +50,12 @@ export interface EditorHistory<Meta> {
   readonly current: EditorSnapshot | null
 }
 
+/** One change. What came from elsewhere since is in neither of its states, and stays when the change is taken back. */
 interface Step<Meta> {
+  /** The first step has none. */
+  from: EditorSnapshot | null
   state: EditorSnapshot
-  /** Describes the change that led here; the first step has none. */
   meta: Meta | null
-  /** The last that came from elsewhere and is part of the state. */
-  arrived: Arrival
-}
-
-/** Something that came from elsewhere. Past steps take it in when somebody goes back to them. */
-interface Arrival {
-  before: EditorSnapshot | null
-  after: EditorSnapshot | null
-  next: Arrival | null
 }
 
 export const EDITOR_HISTORY_DEFAULTS = Object.freeze({ coalesceMs: 500, maxEntries: 100 })
@@ -71,11 +67,15 @@ export function createEditorHistory<Meta = string>({
   coalesceMs = EDITOR_HISTORY_DEFAULTS.coalesceMs,
   maxEntries = EDITOR_HISTORY_DEFAULTS.maxEntries,
   describe,
+  slideKeys = createSlideKeys(),
 }: EditorHistoryOptions<Meta> = {}): EditorHistory<Meta> {
   const mergeWithinMs = Math.max(0, coalesceMs)
   const limit = Math.max(1, Math.floor(maxEntries))
   let steps: Step<Meta>[] = []
   let index = -1
+  /** What the editor shows. */
+  let now: EditorSnapshot | null = null
+  const known = new WeakMap<readonly Slide[], KnownSlides>()
   let context: { key: unknown } | null = null
   let lastChangeAt: number | null = null
   /** The open gesture, and whether its step is on the timeline yet. */
@@ -88,7 +88,6 @@ export function createEditorHistory<Meta = string>({
   let copies = new WeakMap<Slide, Slide>()
   /** The slides that the editor shows, as it handed them over. */
   let shown: readonly Slide[] = []
-  let newest: Arrival = { before: null, after: null, next: null }
 
   function copySlide(slide: Slide): Slide {
     if (!isRecord(slide)) return slide
@@ -112,8 +111,11 @@ export function createEditorHistory<Meta = string>({
   }
 
   function takeSnapshot({ slides = [], theme, studioImage }: EditorSnapshot): EditorSnapshot {
+    const copied = slides.map(copySlide)
+    const keys = slideKeys.follow(slides)
+    known.set(copied, new Map(copied.map((slide, index) => [keys[index]!, slide])))
     return {
-      slides: Array.isArray(slides) ? slides.map(copySlide) : deepCopy(slides),
+      slides: copied,
       theme: deepCopy(theme),
       studioImage: deepCopy(studioImage),
     }
@@ -127,50 +129,56 @@ export function createEditorHistory<Meta = string>({
     }
   }
 
-  /** A step's state, together with everything that came from elsewhere since. */
-  function stateOf(step: Step<Meta>): EditorSnapshot {
-    for (let arrival = step.arrived.next; arrival; arrival = arrival.next) {
-      const [base, mine, theirs] = [arrival.before!, step.state, arrival.after!].map(asDraft)
-      const { slides, theme, image } = joinEdits({
-        base: base!,
-        mine: mine!,
-        theirs: theirs!,
-        mineWins: 'undo',
-      })
-      step.state = { slides, theme, studioImage: image } as EditorSnapshot
-      step.arrived = arrival
-    }
-    return step.state
+  /** What the editor shows after one more change: the one that leads from `before` to `after`. */
+  function withChange(before: EditorSnapshot, after: EditorSnapshot): EditorSnapshot {
+    const shown = now!
+    if (deepEqual(shown, before)) return after
+    const [from, to, current] = [before, after, shown].map(({ slides }) => known.get(slides)!)
+    const changed = changeKnownSlides({ before: from!, after: to!, shown: current! })
+    const slides = [...changed.values()]
+    known.set(slides, changed)
+    const chosen = <Key extends 'theme' | 'studioImage'>(key: Key) =>
+      (after[key] === before[key] ? shown : after)[key]
+    return { slides, theme: chosen('theme'), studioImage: chosen('studioImage') }
+  }
+
+  /** The step between the state that is shown and the one beside it, and where it leads. */
+  function stepBeside(by: -1 | 1): { step: Step<Meta>; state: EditorSnapshot } | null {
+    const step = steps[by < 0 ? index : index + 1]
+    if (!step?.from || index + by < 0) return null
+    const state = by < 0 ? withChange(step.state, step.from) : withChange(step.from, step.state)
+    return { step, state }
   }
 
   function appendStep(state: EditorSnapshot): void {
-    const meta = describeStep(steps[index]!.state, state)
-    steps = [...steps.slice(0, index + 1), { state, meta, arrived: newest }].slice(-limit)
+    const step = { from: now, state, meta: describeStep(now!, state) }
+    steps = [...steps.slice(0, index + 1), step].slice(-limit)
     steps[0]!.meta = null
     index = steps.length - 1
   }
 
   function replaceStep(state: EditorSnapshot): void {
-    const before = steps[index - 1]
-    const meta = steps[index]!.meta ?? (before ? describeStep(stateOf(before), state) : null)
-    steps[index] = { state, meta, arrived: newest }
+    const { from, meta } = steps[index]!
+    steps[index] = { from, state, meta: meta ?? (from && describeStep(from, state)) }
   }
 
   /** Whether the open gesture is back where it began, so that its step says nothing. */
   function isGestureUndone(state: EditorSnapshot): boolean {
     const isLast = index > 0 && index === steps.length - 1
-    return gesture?.recorded === true && isLast && deepEqual(state, stateOf(steps[index - 1]!))
+    return gesture?.recorded === true && isLast && deepEqual(state, steps[index]!.from)
   }
 
-  function dropLastStep(): void {
+  function dropLastStep(state: EditorSnapshot): void {
     steps.pop()
     index--
+    now = state
   }
 
   function reset(state: EditorSnapshot, key: unknown): void {
     copies = new WeakMap()
     shown = state.slides
-    steps = [{ state: takeSnapshot(state), meta: null, arrived: newest }]
+    now = takeSnapshot(state)
+    steps = [{ from: null, state: now, meta: null }]
     index = 0
     context = { key }
     lastChangeAt = null
@@ -182,6 +190,7 @@ export function createEditorHistory<Meta = string>({
     const isQuick = lastChangeAt !== null && at - lastChangeAt <= mergeWithinMs && index === steps.length - 1
     if (gesture ? gesture.recorded : isQuick) replaceStep(state)
     else appendStep(state)
+    now = state
     if (gesture) gesture.recorded = true
     lastChangeAt = at
   }
@@ -197,7 +206,7 @@ export function createEditorHistory<Meta = string>({
       const isRestored = deepEqual(snapshot, restored)
       restored = null
       if (isRestored) {
-        steps[index]!.state = snapshot
+        now = snapshot
         lastChangeAt = null
         return false
       }
@@ -208,13 +217,13 @@ export function createEditorHistory<Meta = string>({
       gesture = null
       lastChangeAt = null
       if (isUndone) {
-        dropLastStep()
+        dropLastStep(snapshot)
         return true
       }
     }
-    if (deepEqual(snapshot, steps[index]!.state)) return false
+    if (deepEqual(snapshot, now)) return false
     if (isGestureUndone(snapshot)) {
-      dropLastStep()
+      dropLastStep(snapshot)
       gesture = { recorded: false }
       lastChangeAt = null
       return true
@@ -226,32 +235,32 @@ export function createEditorHistory<Meta = string>({
   function join(state: EditorSnapshot): void {
     const step = steps[index]
     if (!step) return
-    const after = takeSnapshot(state)
+    const before = now!
+    now = takeSnapshot(state)
     shown = state.slides
-    // Pictures that come one after another, with nothing edited between them, are taken in at once.
-    const isSame = newest.after === step.state && steps.every((one) => one === step || one.arrived !== newest)
-    if (isSame) newest.after = after
-    else {
-      newest.next = { before: step.state, after, next: null }
-      newest = newest.next
+    // The open gesture goes on from here.
+    if (step.from && gesture?.recorded) {
+      steps[index] = { ...step, from: withChange(before, step.from), state: now }
     }
-    step.state = after
-    step.arrived = newest
     lastChangeAt = null
   }
 
   function move(by: -1 | 1, callback: RestoreCallback<Meta> | null): boolean {
     isCancelPending = false
     gesture = null
-    const target = steps[index + by]
-    if (!target) return false
-    const meta = by < 0 ? steps[index]!.meta : target.meta
-    const state = stateOf(target)
+    const beside = stepBeside(by)
+    if (!beside) return false
+    const { step, state } = beside
+    // The way back leads to exactly what is shown now.
+    Object.assign(step, by < 0 ? { from: state, state: now } : { from: now, state })
     // Before the callback, which may render and observe at once.
     restored = state
+    now = state
     index += by
     lastChangeAt = null
-    callback?.({ ...state, slides: slidesToShow(state.slides) }, meta)
+    const slides = slidesToShow(state.slides)
+    slideKeys.recall(slides, [...known.get(state.slides)!.keys()])
+    callback?.({ ...state, slides }, step.meta)
     return true
   }
 
@@ -281,8 +290,8 @@ export function createEditorHistory<Meta = string>({
       onRestore = callback
     },
     beside(by) {
-      const step = steps[index + by]
-      return step ? { state: stateOf(step), meta: (by < 0 ? steps[index]! : step).meta } : null
+      const beside = stepBeside(by)
+      return beside && { state: beside.state, meta: beside.step.meta }
     },
     get canUndo() {
       return index > 0
@@ -300,12 +309,7 @@ export function createEditorHistory<Meta = string>({
       return steps[index + 1]?.meta ?? null
     },
     get current() {
-      const step = steps[index]
-      return step ? deepCopy(step.state) : null
+      return deepCopy(now)
     },
   }
-}
-
-function asDraft({ slides, theme, studioImage }: EditorSnapshot) {
-  return { slides, theme, image: studioImage }
 }

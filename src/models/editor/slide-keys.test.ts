@@ -33,3 +33,12 @@ test('a slide keeps its key when it is opened again, also where another was edit
   const stored = { ...deepCopy(a), imagePrompt: '', design: null } as Slide
   expect(keys.follow([aSlide('B2'), stored])).toEqual([keyB, keyA])
 })
+
+test('a slide keeps its key when others have moved it and written on it in one go', () => {
+  const keys = createSlideKeys()
+  const [a, b, c] = ['A', 'B', 'C'].map(aSlide) as [Slide, Slide, Slide]
+  const [keyA, keyB, keyC] = keys.follow([a, b, c])
+  const written = (slide: Slide): Slide => ({ ...slide, body: 'New' })
+  expect(keys.follow([written(b), written(a), c])).toEqual([keyB, keyA, keyC])
+  expect(keys.follow([aSlide('D'), written(c), b, a]).slice(1)).toEqual([keyC, keyB, keyA])
+})

@@ -6,6 +6,8 @@ export interface SlideKeys {
   follow(slides: readonly Slide[]): readonly number[]
   /** Where a slide of an earlier state is in this one; -1 when it is gone. */
   find(slide: Slide, slides: readonly Slide[]): number
+  /** Slides that an undo is about to bring back, with the keys that they have. */
+  recall(slides: readonly Slide[], keys: readonly number[]): void
 }
 
 const REMEMBERED = 100
@@ -46,6 +48,15 @@ export function createSlideKeys(): SlideKeys {
       findEach((slide) => keyOf.get(slide))
       // A copy, which undo or another opening has brought.
       findEach((slide) => keys.find((key, index) => !taken.has(key) && isSame(slide, last[index]!)))
+      // Moved or joined by others, who have written on it as well.
+      for (const part of ['title', 'body', 'image'] as const) {
+        const isLeft = (slide: Slide, index: number) =>
+          !taken.has(keys[index]!) && last[index]?.[part] === slide[part]
+        findEach((slide, index) => {
+          if (!slide[part]) return undefined
+          return isLeft(slide, index) ? keys[index] : keys.find((_key, other) => isLeft(slide, other))
+        })
+      }
       if (slides.length === last.length) {
         // Edited in place, the usual case, or moved as well.
         findEach((_slide, index) => keys[index])
@@ -61,6 +72,9 @@ export function createSlideKeys(): SlideKeys {
       return keys
     },
     find: (slide, slides) => slideKeys.follow(slides).indexOf(keyOf.get(slide) ?? 0),
+    recall(slides, known) {
+      for (const [index, slide] of slides.entries()) keyOf.set(slide, known[index]!)
+    },
   }
   return slideKeys
 }

@@ -130,14 +130,15 @@ let lastContextKey = 0
 
 export function createEditorContext(draftId: string | null = null): EditorContext {
   lastContextKey++
+  const slideKeys = slideKeysOf(draftId)
   return {
     key: lastContextKey,
     draftId,
     saveTail: Promise.resolve(),
     rewrite: null,
     uploads: new Map(),
-    slideKeys: slideKeysOf(draftId),
-    history: createEditorHistory({ describe: describeEditorChange }),
+    slideKeys,
+    history: createEditorHistory({ describe: describeEditorChange, slideKeys }),
   }
 }
 

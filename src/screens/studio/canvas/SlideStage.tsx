@@ -310,6 +310,8 @@ function ElementFrame({
       style={frameStyle(box, scale)}
       onPointerDown={pressed}
       onPointerUp={released}
+      // Beside the text, a press would take the keyboard away from it, and Backspace would delete the element.
+      onMouseDown={(event) => isEditing && event.target === event.currentTarget && event.preventDefault()}
       onDoubleClick={(event) => {
         if (!isText || isEditing) return
         event.stopPropagation()
