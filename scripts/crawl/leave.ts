@@ -45,8 +45,13 @@ export async function goBack(
   { page }: Visit,
   { before, after }: { before: Where; after: Where },
 ): Promise<Trap | undefined> {
-  await page.evaluate(() => history.back())
-  await page.waitForFunction((hash) => location.hash !== hash, after.hash, { timeout: 6000 }).catch(() => {})
+  const stepBack = async () => {
+    await page.evaluate(() => history.back())
+    await page
+      .waitForFunction((hash) => location.hash !== hash, after.hash, { timeout: 6000 })
+      .catch(() => {})
+  }
+  await stepBack()
   const isInside = await page.evaluate(() => Boolean(window.crawler && location.hash)).catch(() => false)
   if (!isInside) return { kind: 'back-leaves', detail: `${before.hash} → ${after.hash} → out of the program` }
   await ask(page, 'untilStill', 150, 2000)
@@ -54,7 +59,7 @@ export async function goBack(
   // The first steps back close what lies over the page, one after the other.
   for (let open = after.layers.length; left.hash === after.hash && left.layers.length < open; ) {
     open = left.layers.length
-    await page.evaluate(() => history.back())
+    await stepBack()
     await ask(page, 'untilStill', 150, 2000)
     left = await ask(page, 'where')
   }

@@ -217,6 +217,8 @@ test.each([
   { text: 'undefined of 3 posts', kinds: ['raw'] },
   { text: 'Saved {time} ago', kinds: ['raw'] },
   { text: 'publication-state-not-known', kinds: ['raw'] },
+  { text: '2aa25108-410b-4eec-94c0-8d8a1549bf2a is gone', kinds: ['raw'] },
+  { text: 'Local creation · 2aa25108-410b-4eec-94c0-8d8a1549bf2a', kinds: [] },
 ])('“$text” on an English page is judged rightly', ({ text, kinds }) => {
   expect(textFaults([text], 'en', own).map(({ kind }) => kind)).toEqual(kinds)
 })

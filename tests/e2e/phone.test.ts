@@ -166,6 +166,17 @@ test('what an automation made is looked at, described and planned on the phone',
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
 })
 
+test('an automation is changed on the phone', async () => {
+  const { page: phone } = await openPhone()
+  await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+  const automations = phone.getByRole('region', { name: 'Automations' })
+  await automations.getByRole('button', { name: 'Edit', exact: true }).click()
+  const editor = phone.getByRole('dialog', { name: 'Edit automation' })
+  await editor.getByRole('textbox', { name: 'Name' }).fill('Every evening')
+  await editor.getByRole('button', { name: 'Save' }).click()
+  await automations.getByRole('heading', { name: 'Every evening' }).waitFor()
+})
+
 test('an idea from the way waits on the computer, with all that was chosen for it', async () => {
   const { page: phone } = await openPhone()
   await phone.getByRole('button', { name: 'New slideshow' }).click()

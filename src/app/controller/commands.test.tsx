@@ -8,6 +8,7 @@ import {
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
@@ -319,6 +320,17 @@ test('a draft that goes into the trash leaves the editor, saved as it was', asyn
   expect(app.get().draft).toMatchObject({ slides: [], step: 'brief', draftId: null })
   await app.commands.openDraft(app.get().brandState!.drafts[0]!)
   expect(titles()).toEqual([])
+})
+
+test('whoever restores or opens a slideshow that was deleted for good elsewhere sees it no longer', async () => {
+  const gone = draftCard(aDraft('gone', ['One']))
+  const state = () => ({ tag: 'new', since: null, fields: { drafts: [] }, lists: {} })
+  Object.assign(service, { 'state?parts=': state, 'state?parts=&since=new': state })
+  for (const ask of [() => app.commands.trashDraft(gone, false), () => app.commands.openDraft(gone)]) {
+    app.update(({ brandState }) => ({ brandState: { ...brandState!, drafts: [gone] } }))
+    await ask()
+    await vi.waitFor(() => expect(app.get().brandState!.drafts).toEqual([]))
+  }
 })
 
 test('what is written in a slideshow that is deleted for good elsewhere goes on as one of its own, with its film', async () => {

@@ -203,6 +203,7 @@ function Details({ job, rows }: { job: ListedPublication; rows: readonly ResultR
   const caption = captions.tiktok || captions.instagram || job.caption
   const track =
     job.youtubeMusicLabel || youtubeMusic?.label || youtubeMusic?.title || music?.label || music?.title
+  const taken = rows.filter(({ state }) => state.status !== 'not-selected')
   async function copy(): Promise<void> {
     const copied = await copyText(publicationDiagnostics(job))
     setNote(copied ? 'Diagnose kopiert.' : 'Kopieren nicht möglich. Nutze die angezeigten Details.')
@@ -235,7 +236,7 @@ function Details({ job, rows }: { job: ListedPublication; rows: readonly ResultR
           {t('Versuch-ID:')} {job.id}
         </p>
         {error && <p>{t(error)}</p>}
-        {rows.map(({ channel, name, state }) => (
+        {taken.map(({ channel, name, state }) => (
           <p key={channel}>
             {name}:{' '}
             {[state.phase || state.status, state.error]

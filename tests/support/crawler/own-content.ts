@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { offlineRewrite } from '../../../server/assistant/offline-turn.ts'
 import { stubCriticReview } from '../../../server/decks/critic-review.ts'
-import { STUB_MEANING } from '../../../server/remix/remix-stub.ts'
+import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-stub.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
@@ -52,7 +52,10 @@ export function readOwnContent(data: string): OwnContent {
     ...{ task: 'agent-rewrite', instruction: '', brand: '', only: [], language: 'en' },
     slides: [{ slide: 1, title: '', body: '' }],
   })
-  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING, planned, review, rewritten])
+  const versions = ['de', 'en'].map((language) =>
+    offlineRemixAnswers.answer({ task: 'remix-slides', language, slideCount: 8 }),
+  )
+  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING, planned, review, rewritten, versions])
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)

@@ -44,6 +44,9 @@ const names = new Set([
 const rawWords =
   /\bundefined\b|\bNaN\b|\[object|\bnull\b|\{\w+\}|\$\{|%[sd]\b|Infinity|Invalid Date|\bE[A-Z]{5,}\b|[0-9a-f]{8}-[0-9a-f]{4}-|\b(?!xxxx)[a-z]+(?:-[a-z]+){3,}\b|\b\w+_\w+_\w+\b|https?:\/\/127(?!\S*callback)|TypeError|SyntaxError|\bHTTP \d/
 
+/** Technical details name an id by itself, for whoever asks for help with it. */
+const idAlone = /(?:^| · )[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/
+
 export interface TextFault {
   kind: 'raw' | 'language'
   text: string
@@ -63,7 +66,7 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
     const rest = text.replaceAll('«»', '').trim()
     if (own.holds(whole) || own.holds(text) || (rest.length > 12 && own.holds(rest))) return []
     const faults: TextFault[] = []
-    if (rawWords.test(text)) faults.push({ kind: 'raw', text: whole })
+    if (rawWords.test(text.replace(idAlone, ''))) faults.push({ kind: 'raw', text: whole })
     const isForeign =
       locale === 'en'
         ? onlyGerman.has(text) || isGerman(text)

@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { NothingFound } from './NothingFound.tsx'
+import type { DiscoverPage } from './use-discover-view.ts'
+import type { FoundPosts } from './use-found-posts.ts'
+import type { Research } from './use-research.ts'
+
+test.each([
+  // The only search was closed, and nobody has searched on this device.
+  { scope: 'search', appliedQuery: '', says: 'Sieh, was in deiner Nische funktioniert' },
+  { scope: 'all', appliedQuery: 'tea', says: 'Sieh, was in deiner Nische funktioniert' },
+  { scope: 'search', appliedQuery: 'tea', says: 'Noch keine Slideshows für „tea“' },
+])(
+  'without slideshows, “$scope” about “$appliedQuery” says: $says',
+  async ({ scope, appliedQuery, says }) => {
+    const research = { appliedQuery, job: { id: 'ended', status: 'done' }, task: {} }
+    await render(
+      <NothingFound
+        page={{ state: { scope, presetQuery: null, linkFocus: '' } } as unknown as DiscoverPage}
+        research={research as unknown as Research}
+        found={{} as FoundPosts}
+        answer={
+          { counts: { found: 0, matches: 0 } } as unknown as Parameters<typeof NothingFound>[0]['answer']
+        }
+      />,
+    )
+    await expect.element(page.getByRole('heading', { name: says })).toBeVisible()
+  },
+)
