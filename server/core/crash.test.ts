@@ -159,11 +159,16 @@ test.runIf(canMount)(
     execFileSync('mount', ['--bind', service.data, service.data])
     try {
       execFileSync('mount', ['-o', 'remount,bind,ro', service.data])
-      const refused = await service.request('/api/drafts', aDraft)
-      expect(refused).toMatchObject({
-        status: 500,
-        body: { error: expect.stringMatching(/schreibgeschützt/) },
-      })
+      const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [1], timezone: 'UTC' }
+      const writes = {
+        '/api/drafts': aDraft,
+        '/api/schedule/rhythm': { body: rhythm, locale: 'de' },
+      } as const
+      for (const [path, write] of Object.entries(writes)) {
+        const refused = await service.request(path, write)
+        const error = expect.stringMatching(/schreibgeschützt/)
+        expect(refused, path).toMatchObject({ status: 500, body: { error } })
+      }
       expect((await service.request('/api/state')).body.drafts).toEqual([])
     } finally {
       execFileSync('umount', ['--lazy', service.data])
