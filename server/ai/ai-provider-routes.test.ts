@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import { canMount, whileReadOnly } from '../../tests/support/read-only-disk.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 
 const routeProviders = fileURLToPath(new URL('../../tests/support/route-providers.ts', import.meta.url))
@@ -126,6 +127,23 @@ test('a key that its provider refused is still named after a restart, until it w
   expect(await state()).toBeNull()
   fakes.behave = () => 'good'
   await keys({ provider: 'openai', action: 'remove' })
+})
+
+test.runIf(canMount)('nobody pays for a picture or a voice that the disk would not take', async () => {
+  for (const provider of ['openai', 'elevenlabs']) await keys({ provider, apiKey: FAKE_KEY })
+  await prefer({ imageProvider: 'openai', voiceId: 'anna' })
+  const wishes = { '/api/agent/slide-image': { prompt: 'A loaf' }, '/api/ai/voice': { text: 'Warm bread.' } }
+  const ask = async () => {
+    fakes.requests.length = 0
+    const replies = Object.entries(wishes).map(([path, body]) => service.request(path, { body }))
+    const isGood = (await Promise.all(replies)).map(({ status }) => status < 300)
+    return { isGood, paid: fakes.requests.filter(({ method }) => method !== 'GET').length }
+  }
+  await whileReadOnly(service.data, async () => {
+    expect(await ask()).toEqual({ isGood: [false, false], paid: 0 })
+  })
+  expect(await ask()).toEqual({ isGood: [true, true], paid: 2 })
+  for (const provider of ['openai', 'elevenlabs']) await keys({ provider, action: 'remove' })
 })
 
 /** What the command lines of all programs said meanwhile; anyone on this computer can read them. */

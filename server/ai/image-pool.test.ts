@@ -94,6 +94,7 @@ describe('how often an image is tried again', () => {
     { failures: [http(429, 'insufficient_quota')], pauses: [] },
     { failures: [{ code: 'CHATGPT_PLAN_LIMIT' }], pauses: [] },
     { failures: [{ code: 'AI_KEY_MISSING' }], pauses: [] },
+    { failures: [{ code: 'EROFS' }], pauses: [] },
     { failures: [{ message: 'Der Auftrag wurde übernommen.' }], pauses: [] },
   ]
   for (const { failures, pauses, limit = 8 } of cases) {

@@ -3,6 +3,7 @@ import { isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { createRunSlots, type RunSlots } from './run-slots.ts'
 import { unlessAborted } from './unless-aborted.ts'
@@ -162,6 +163,8 @@ export async function requestWithSlot<Image>({
 export function isRetryableImageError(error: unknown, signal?: AbortSignal): boolean {
   const { code, providerCode, providerStatus, message } = recordOf(error)
   if (signal?.aborted || finalCodes.has(code)) return false
+  // It was drawn, and paid for, but couldn't be saved.
+  if (storageProblem(error)) return false
   if (code === 'AI_PROVIDER_HTTP' && (providerCode || finalStatuses.has(providerStatus))) return false
   return !/abgebrochen|übernommen/i.test(textForm(message))
 }

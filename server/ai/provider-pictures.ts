@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, rm, stat, statfs } from 'node:fs/promises'
+import { access, constants, readdir, rm, stat, statfs } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 
@@ -15,6 +16,9 @@ const neededBytes = 100 * 1024 * 1024
 
 /** Nobody pays for a picture that can't be kept. */
 export async function requireRoom(data: string): Promise<void> {
+  await access(data, constants.W_OK).catch((error) => {
+    throw storageProblem(error) ?? error
+  })
   const { bavail, bsize } = await statfs(data)
   if (bavail * bsize >= neededBytes) return
   throw new AppError(

@@ -11,6 +11,7 @@ import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ReadAiPreferences } from './ai-preferences.ts'
+import { requireRoom } from './provider-pictures.ts'
 import { listVoices, requireVoiceKey, synthesizeVoice, voiceModels } from './provider-voice.ts'
 
 export interface VoiceRoutesOptions {
@@ -49,6 +50,7 @@ export function createVoiceRoutes({
     const preferences = preferencesOf(workspaceId)
     // Said first: without a key there is no voice to choose either.
     const apiKey = requireVoiceKey(await credentials.get('elevenlabs'))
+    await requireRoom(data)
     const { bytes, mime, model, voiceId } = await synthesizeVoice({
       apiKey,
       text: input.text,

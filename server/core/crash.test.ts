@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
+import { canMount, whileReadOnly } from '../../tests/support/read-only-disk.ts'
 import { startService } from '../../tests/support/start-service.ts'
 
 /** All that the service looks at is how it begins. */
@@ -89,7 +90,6 @@ for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
 
 const nobody = 65_534
 const isRoot = process.getuid?.() === 0
-const canMount = isRoot && process.platform === 'linux'
 
 interface Trouble {
   name: string
@@ -156,19 +156,19 @@ test.runIf(canMount)(
   async () => {
     const service = await startService()
     const aDraft = { body: { id: 'tides', slides: [{ title: 'Ebbe', body: '' }] }, locale: 'de' } as const
-    execFileSync('mount', ['--bind', service.data, service.data])
-    try {
-      execFileSync('mount', ['-o', 'remount,bind,ro', service.data])
-      const refused = await service.request('/api/drafts', aDraft)
-      expect(refused).toMatchObject({
-        status: 500,
-        body: { error: expect.stringMatching(/schreibgeschützt/) },
-      })
+    const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [1], timezone: 'UTC' }
+    const writes = { '/api/drafts': aDraft, '/api/schedule/rhythm': { body: rhythm, locale: 'de' } } as const
+    await whileReadOnly(service.data, async () => {
+      for (const [path, write] of Object.entries(writes)) {
+        const refused = await service.request(path, write)
+        const error = expect.stringMatching(/schreibgeschützt/)
+        expect(refused, path).toMatchObject({ status: 500, body: { error } })
+      }
       expect((await service.request('/api/state')).body.drafts).toEqual([])
-    } finally {
-      execFileSync('umount', ['--lazy', service.data])
+    })
+    for (const [path, write] of Object.entries(writes)) {
+      expect((await service.request(path, write)).status, path).toBe(200)
     }
-    expect((await service.request('/api/drafts', aDraft)).status).toBe(200)
     await service.stop()
   },
 )

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { DatabaseSync } from 'node:sqlite'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows, type DocumentRows } from './document-rows.ts'
 import { takeLogOver } from './library-log.ts'
@@ -172,6 +173,15 @@ export function openDocumentStore({
     return known
   }
 
+  /** Whoever catches what goes wrong may show it or store it, so it speaks to people from the start. */
+  function inWords<T>(write: () => T): T {
+    try {
+      return write()
+    } catch (error) {
+      throw storageProblem(error) ?? error
+    }
+  }
+
   function withFullSync<T>(work: () => T): T {
     database.exec('PRAGMA synchronous = FULL')
     try {
@@ -208,12 +218,12 @@ export function openDocumentStore({
 
   function putText(kind: string, id: string, text: string): void {
     if (!id) throw new Error(`A ${kind} document needs an id.`)
-    runWrite(kind, () => upsert.run(kind, id, text), text.length)
+    inWords(() => runWrite(kind, () => upsert.run(kind, id, text), text.length))
     rows.get(kind)?.upsert(id, text)
   }
 
   function removeRow(kind: string, id: string): void {
-    runWrite(kind, () => remove.run(kind, id))
+    inWords(() => runWrite(kind, () => remove.run(kind, id)))
     rows.get(kind)?.remove(id)
   }
 
@@ -327,7 +337,9 @@ export function openDocumentStore({
 
     transaction(work, { durable = false } = {}) {
       if (transaction) return work()
-      return durable ? withFullSync(() => runTransaction(work, true)) : runTransaction(work, false)
+      return inWords(() =>
+        durable ? withFullSync(() => runTransaction(work, true)) : runTransaction(work, false),
+      )
     },
 
     putRow: (kind, document) => putText(kind, document.id, JSON.stringify(document)),

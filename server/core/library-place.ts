@@ -29,6 +29,7 @@ export function requireLibrary(path: string): void {
 /** For writes. A disk may turn read-only at any time, of which SQLite speaks as of one that is unplugged. */
 export function requireWritableLibrary(library: string): void {
   requireLibrary(library)
+  if (!libraries.has(resolve(library))) return
   try {
     accessSync(library, constants.W_OK)
   } catch (error) {

@@ -1,7 +1,7 @@
 import type { IncomingMessage, RequestListener, ServerResponse } from 'node:http'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
-import { storageProblem } from '../../src/models/core/storage-problem.ts'
+import { StorageProblem, storageProblem } from '../../src/models/core/storage-problem.ts'
 import { isFromOtherPage, isLoopbackPeer, localHosts, secretMatches } from './callers.ts'
 import type { DocumentStore } from './document-store.ts'
 import { createNamedRequests } from './named-requests.ts'
@@ -180,6 +180,7 @@ function answerError(request: IncomingMessage, response: ServerResponse, cause: 
   // Whoever hung up in the middle of a request hears no answer.
   if (request.destroyed && !request.complete) return
   const error = storageProblem(cause) ?? cause
+  const failure = cause instanceof StorageProblem ? cause.cause : cause
   const { code, message, details } = describe(error)
   const status = errorStatus(error, code)
   const path = (request.url ?? '').split('?', 1)[0] ?? ''
@@ -187,8 +188,8 @@ function answerError(request: IncomingMessage, response: ServerResponse, cause: 
   if (family) {
     const label = `${request.method} ${family}${path.slice(family.length).replace(/^\/[\w-]{8,}(?=\/|$)/, '/:id')}`
     logPublishFailure(label, error, status)
-  } else if (cause instanceof Error && !(cause instanceof AppError)) {
-    console.error(`[failed] ${request.method} ${path}`, cause.stack?.slice(0, 1000))
+  } else if (failure instanceof Error && !(failure instanceof AppError)) {
+    console.error(`[failed] ${request.method} ${path}`, failure.stack?.slice(0, 1000))
   }
   if (response.headersSent) {
     response.destroy()

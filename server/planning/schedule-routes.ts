@@ -1,5 +1,6 @@
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { StorageProblem } from '../../src/models/core/storage-problem.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -77,6 +78,7 @@ export function createScheduleRoutes({
       if (answer === undefined) return false
       json(response, path === '/api/schedule/jobs' ? 201 : 200, answer)
     } catch (error) {
+      if (error instanceof StorageProblem) throw error
       const { code, details } = error instanceof AppError ? error : { code: undefined, details: undefined }
       const usage = (details as JsonRecord | undefined)?.usage
       json(response, CONFLICTS.includes(code) ? 409 : 400, {

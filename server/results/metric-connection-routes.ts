@@ -1,5 +1,6 @@
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { StorageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { body, json } from '../core/reply.ts'
@@ -50,6 +51,7 @@ export function createMetricConnectionRoutes({
       const answer = await operation(id, input)
       json(response, answer ? 200 : 404, answer ?? UNKNOWN_FLOW)
     } catch (error) {
+      if (error instanceof StorageProblem) throw error
       const code = error instanceof AppError ? error.code : (error as { code?: unknown }).code
       json(response, 400, { error: messageOf(error), code: code ?? null })
     }

@@ -1,5 +1,6 @@
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { StorageProblem } from '../../../src/models/core/storage-problem.ts'
 import { type Workspace, workspaceFromRequest } from '../../../src/models/workspace/workspaces.ts'
 import { cameFromPhone } from '../../core/callers.ts'
 import { body, json } from '../../core/reply.ts'
@@ -133,6 +134,7 @@ export function createAutomationRoutes({
         json(response, 201, approvals.listed(created))
       }
     } catch (error) {
+      if (error instanceof StorageProblem) throw error
       const code = error instanceof AppError ? error.code : undefined
       json(response, CONFLICTS.includes(code) ? 409 : 400, { error: messageOf(error), code: code ?? null })
       return true

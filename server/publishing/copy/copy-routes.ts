@@ -2,6 +2,7 @@ import type { ServerResponse } from 'node:http'
 import { recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf } from '../../../src/models/core/json.ts'
+import { StorageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
@@ -75,6 +76,7 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
       try {
         await copy.regenerate(id, listOf(input.fields))
       } catch (error) {
+        if (error instanceof StorageProblem) throw error
         return refuse(502, {
           error: messageOf(error),
           code: 'generation-failed',

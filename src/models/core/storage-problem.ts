@@ -26,12 +26,18 @@ const problems = [
   },
 ]
 
+/** A disk that refuses, in words for a person. */
+export class StorageProblem extends AppError {}
+
 /** What a person can do about a disk that refuses; null for every other error. */
-export function storageProblem(error: unknown): AppError | null {
+export function storageProblem(error: unknown): StorageProblem | null {
+  if (error instanceof StorageProblem) return error
   if (!isRecord(error)) return null
   // SQLite keeps details in the higher bits.
   const code = error.code === 'ERR_SQLITE_ERROR' ? Number(error.errcode) & 255 : error.code
   const problem = problems.find(({ codes }) => codes.some((known) => known === code))
   const details = { recovery: 'retry' }
-  return problem ? new AppError(problem.message, { status: problem.status, cause: error, details }) : null
+  return problem
+    ? new StorageProblem(problem.message, { status: problem.status, cause: error, details })
+    : null
 }
