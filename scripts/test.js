@@ -1,7 +1,8 @@
+import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { buildInterface, installPackages, installSystemPackages, run } from './prepare.js'
+import { buildInterface, installPackages, installSystemPackages, root, run } from './prepare.js'
 
 installPackages()
 installSystemPackages()
@@ -12,16 +13,32 @@ const checks = [
   ['dead code', ['knip', '--no-progress']],
 ]
 
+/** Answers with what a command said and whether it succeeded. */
+function check([name, command]) {
+  const program = spawn('npx', command, { cwd: root, stdio: ['ignore', 'pipe', 'pipe'] })
+  let output = ''
+  for (const stream of [program.stdout, program.stderr]) {
+    stream.setEncoding('utf8').on('data', (text) => {
+      output += text
+    })
+  }
+  return new Promise((resolve) => {
+    program.on('close', (code) => resolve({ name, output, ok: code === 0 }))
+  })
+}
+
 let passed = 0
 let failed = 0
-for (const [name, command] of checks) {
-  const ok = run('npx', command)
+// Side by side with each other and with the build.
+const checking = checks.map(check)
+buildInterface()
+for (const { name, output, ok } of await Promise.all(checking)) {
+  process.stdout.write(output)
   console.log(`${ok ? '✓' : '✗'} ${name}`)
   if (ok) passed++
   else failed++
 }
 
-buildInterface()
 const folder = mkdtempSync(join(tmpdir(), 'radarez-test-'))
 const summary = join(folder, 'summary.json')
 const ok = run('npx', ['vitest', 'run'], {

@@ -275,6 +275,25 @@ test('what is typed while the palette still loads is searched for, and opens not
   await page.locator('.editor-head').getByRole('button', { name: 'A walk at noon', exact: true }).waitFor()
 })
 
+test('keys pressed while the publishing panel still loads leave the slide as it is, and Escape takes the press back', async () => {
+  await saveDraft('A walk in the rain')
+  const page = await open()
+  const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
+  await page.route('**/PublishingPanel*', (route) => loaded.then(() => route.continue()))
+  await page.reload()
+  await page.getByRole('button', { name: 'A walk in the rain' }).click()
+  const publish = page.getByRole('button', { name: /^Publish(?!ed)/ }).last()
+  await publish.click()
+  await page.keyboard.type('text')
+  await page.keyboard.press('Escape')
+  load()
+  await publish.click()
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await page.getByRole('button', { name: /^Undo/ }).isDisabled()).toBe(true)
+})
+
 test('on a phone the tabs lead to the pages and the sheet to the brands', async () => {
   await makeBrand('Seaside')
   const page = await open('', { desktop: true, width: 390, height: 844 })

@@ -65,8 +65,10 @@ function Workbench(props: StudioEditorProps): JSX.Element {
 
   const sheet = useRef<HTMLElement>(null)
   useSheetFocus(sheet, state.sheetOpen)
+  /** Whoever types by then means the publishing panel, and not the slide behind it. */
+  const [isPanelComing, setPanelComing] = useState(false)
   useEditorShortcuts({
-    enabled: !state.previewOpen && !props.videoOpen && !state.cropDraft,
+    enabled: !state.previewOpen && !props.videoOpen && !state.cropDraft && !isPanelComing,
     native,
     hasSelection: selectedId !== null || multi.length > 0,
     onCommand: commands.run,
@@ -76,7 +78,9 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   // Where there is room, it is no sheet but a panel beside the slide.
   useLayer(useMediaQuery(PHONE_EDITOR) && state.sheetOpen && !props.videoOpen, closeSheet)
   const escaped = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key === 'Escape' && state.sheetOpen) closeSheet()
+    if (event.key !== 'Escape') return
+    if (isPanelComing) commands.update({ publishRequest: 0 })
+    else if (state.sheetOpen) closeSheet()
   })
   useEffect(() => {
     window.addEventListener('keydown', escaped)
@@ -154,7 +158,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
           onClose={() => commands.update({ shortcutsOpen: false })}
         />
         {state.previewOpen && <PreviewDialog />}
-        {state.publishRequest > 0 && <Publishing />}
+        {state.publishRequest > 0 && <Publishing onComing={setPanelComing} />}
       </div>
     </EditorContext>
   )
@@ -196,7 +200,11 @@ function VideoPage(): JSX.Element {
 }
 
 /** Says that the press was heard, when the panel has to wait for the service. */
-function PanelIsComing(): null {
+function PanelIsComing({ onComing }: { onComing: (isComing: boolean) => void }): null {
+  useEffect(() => {
+    onComing(true)
+    return () => onComing(false)
+  }, [onComing])
   useEffect(() => {
     const toast = { id: 'publishing-panel', tone: 'running', message: 'Wird geladen …' } as const
     const timer = setTimeout(() => showToast(toast), 600)
@@ -208,11 +216,11 @@ function PanelIsComing(): null {
   return null
 }
 
-function Publishing(): JSX.Element {
+function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JSX.Element {
   const { props, state, checks, commands } = useEditor()
   const { brand, studioImage, setVideoMusicSelection } = props
   return (
-    <Suspense fallback={<PanelIsComing />}>
+    <Suspense fallback={<PanelIsComing onComing={onComing} />}>
       <PublishingPanel
         {...props}
         brand={brand.brand ?? ''}
