@@ -88,7 +88,8 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     const { trail } = room
     room.trail = opened === undefined ? [...room.trail, control].slice(-LONGEST_TRAIL) : []
     const fresh = tasks.notice(task, place, controls, { hash: opened, trail: room.trail })
-    await judge.screen(task, visit, pressed.fresh, fresh)
+    // After a change of language, the other one may still be on its way.
+    await judge.screen(task, visit, isSameSetting ? pressed.fresh : [], fresh)
     // Menus and hints may lie over what is below them.
     const isScreen =
       after.layers.every((layer) => layer.startsWith('modal')) &&

@@ -21,7 +21,7 @@ export function SlideElementList(): JSX.Element {
     .filter((layer) => layer.type === 'text')
     .map(({ id, text, visible }) => ({ id, label: LAYER_TYPE_LABELS.text, text, visible }))
   return (
-    <section aria-label={t('Text auswählen')} className="element-list">
+    <section aria-label={t('Text auswählen')} className="element-list" data-edited="">
       {[...roles, ...layers].map(({ id, label, text, visible }) => (
         <button key={id} type="button" onClick={() => commands.select(id)}>
           <span className="element-mark">
