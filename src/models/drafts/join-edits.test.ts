@@ -53,6 +53,15 @@ const joined = [
     gives: { slides: [slide('One')] },
   },
   {
+    name: 'words of an element, whose frame follows them, and its place',
+    before: { ...base, slides: [slide('One', '', { layers: [text('a', 'A')] }), slide('Two')] },
+    mine: { slides: [slide('One', '', { layers: [text('a', 'Mine', { height: 0.1 })] }), slide('Two')] },
+    theirs: { slides: [slide('One', '', { layers: [text('a', 'A', { y: 0.3 })] }), slide('Two')] },
+    gives: {
+      slides: [slide('One', '', { layers: [text('a', 'Mine', { height: 0.1, y: 0.3 })] }), slide('Two')],
+    },
+  },
+  {
     name: 'elements of one slide',
     mine: { slides: [slide('One', '', { layers: [text('a', 'Mine')] }), slide('Two')] },
     theirs: { slides: [slide('One', '', { layers: [text('b', 'Theirs')] }), slide('Two')] },
@@ -67,9 +76,9 @@ const joined = [
     gives: { slides: [slide('Same'), slide('Two')] },
   },
 ]
-for (const { name, mine, theirs, gives } of joined) {
+for (const { name, before = base, mine, theirs, gives } of joined) {
   test(`two editors keep what each did: ${name}`, () => {
-    expect(joinEdits({ base, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toEqual({
+    expect(joinEdits({ base: before, mine: { ...base, ...mine }, theirs: { ...base, ...theirs } })).toEqual({
       ...base,
       ...gives,
     })

@@ -1,6 +1,6 @@
 import { deepEqual } from '../core/deep-values.ts'
 import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
-import { MAX_LAYERS } from '../slide/layers.ts'
+import { clampLayerGeometry, MAX_LAYERS } from '../slide/layers.ts'
 import { draftSignature, type SignedDraft, slideText, storedPart } from './draft-signature.ts'
 import { joinWords } from './join-words.ts'
 
@@ -245,27 +245,26 @@ function joinLayers({ base, mine, theirs }: Versions<unknown>, mineWins: MineWin
     // What another has written on stays, and what another has deleted stays away.
     const isGone = versions.mine === undefined || versions.theirs === undefined
     if (layer === BOTH_CHANGED && isGone && mineWins === 'undo') return versions.theirs
-    return layer === BOTH_CHANGED ? (joinTraits(versions, mineWins) ?? decide(versions, mineWins)) : layer
+    if (layer !== BOTH_CHANGED) return layer
+    const traits = joinTraits(versions, mineWins)
+    // One may have moved what the other has made larger.
+    return isRecord(traits) ? clampLayerGeometry(traits) : (traits ?? decide(versions, mineWins))
   })
   const joined = layers.filter((layer) => layer !== undefined)
   if (joined.includes(BOTH_CHANGED)) return BOTH_CHANGED
   return joined.length > MAX_LAYERS ? decide({ base, mine, theirs }, mineWins) : joined
 }
 
-/** Where an element lies is one trait: half of one place and half of another may lie outside the slide. */
-const PLACE = /^(title|body|text|)(x|y|width|height)$/i
-
-function joinTraits({ base, mine, theirs }: Versions<unknown>, mineWins: MineWins): unknown {
+function joinTraits(
+  { base, mine, theirs }: Versions<unknown>,
+  mineWins: MineWins,
+): JsonRecord | null | symbol {
   if (!isRecord(base) || !isRecord(mine) || !isRecord(theirs)) return null
-  const keys = [...new Set([base, mine, theirs].flatMap(Object.keys))]
-  const traitOf = (key: string) => PLACE.exec(key)?.[1] ?? `.${key}`
-  const joined = keys.map((key): [string, unknown] => {
-    const trait = keys.filter((other) => traitOf(other) === traitOf(key))
-    const isSame = (one: JsonRecord, other: JsonRecord) =>
-      trait.every((part) => deepEqual(one[part], other[part]))
-    const from = join({ base, mine, theirs }, isSame)
-    if (from !== BOTH_CHANGED) return [key, from[key]]
-    return [key, decide({ base: base[key], mine: mine[key], theirs: theirs[key] }, mineWins)]
+  const keys = new Set([base, mine, theirs].flatMap(Object.keys))
+  const joined = [...keys].map((key): [string, unknown] => {
+    const versions = { base: base[key], mine: mine[key], theirs: theirs[key] }
+    const value = join(versions, deepEqual)
+    return [key, value === BOTH_CHANGED ? decide(versions, mineWins) : value]
   })
   if (joined.some(([, value]) => value === BOTH_CHANGED)) return BOTH_CHANGED
   return Object.fromEntries(joined.filter(([, value]) => value !== undefined))

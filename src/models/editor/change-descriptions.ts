@@ -180,6 +180,8 @@ function describeLayers(before: SlideLayer[], after: SlideLayer[]): ChangeDescri
 
 function layerChangeKind(before: SlideLayer, after: SlideLayer): ChangeAction {
   const fields = changedKeys(before, after)
+  // Its frame follows what is typed.
+  if (fields.includes('text')) return 'text'
   if (fields.includes('visible')) return after.visible ? 'show' : 'hide'
   if (fields.includes('locked')) return after.locked ? 'lock' : 'unlock'
   const isLook = fields.some((field) => ['look', 'boxColor', 'lookAmount'].includes(field))
@@ -187,7 +189,6 @@ function layerChangeKind(before: SlideLayer, after: SlideLayer): ChangeAction {
     ['move', ['x', 'y']],
     ['resize', ['x', 'y', 'width', 'height', 'size']],
     ['rotate', ['rotation']],
-    ['text', ['text']],
     ['color', ['color']],
   ])
   return kind ?? (isLook ? 'look' : 'style')
