@@ -120,6 +120,26 @@ export function createAutomationRecords({
     }
   }
 
+  /** A post that keeps its old time stands for the nearest new one of its day. */
+  function replacedSlots(automation: Automation): ReadonlySet<number> {
+    const schedule = scheduleOf(automation)
+    const dayOf = (at: number) => dayKey(at, schedule.timezone)
+    const own = runs.ofAutomation(automation.id).filter(({ trigger }) => trigger !== 'manual')
+    const filled = new Set(
+      own.filter(({ reason }) => reason !== 'daily-cap').map(({ slotAt }) => Date.parse(slotAt)),
+    )
+    const replaced = new Set<number>()
+    for (const { state, slotAt } of own) {
+      const at = Date.parse(slotAt)
+      if (state !== 'ready' || at < now() - DAY_MS || hasSlot(automation, at)) continue
+      const [nearest] = slotsBetween(schedule, at - DAY_MS, at + DAY_MS)
+        .filter((slot) => dayOf(slot) === dayOf(at) && !filled.has(slot) && !replaced.has(slot))
+        .sort((a, b) => Math.abs(a - at) - Math.abs(b - at))
+      if (nearest !== undefined) replaced.add(nearest)
+    }
+    return replaced
+  }
+
   const followedTimes = (schedule: EffectiveSchedule) =>
     schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
 
@@ -142,12 +162,14 @@ export function createAutomationRecords({
         .filter((run) => !isYetToCome(run, now()))
         .map(({ slotAt }) => Date.parse(slotAt)),
     )
+    const replaced = replacedSlots(automation)
     const decisions = planSlots(schedule, {
       from,
       now: now(),
       leadMs,
       catchUp: automation.catchUp,
       isTaken: (slot) => taken.has(slot),
+      isReplaced: (slot) => replaced.has(slot),
       countOnDay: (day) => countOnDay(automation, day),
       mostPerDay: MAX_PER_DAY,
     })

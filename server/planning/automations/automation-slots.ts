@@ -95,6 +95,8 @@ interface SlotWindow {
   catchUp: Automation['catchUp']
   /** Its draft is made or promised, so there is nothing to decide. */
   isTaken: (slot: number) => boolean
+  /** Another post of its day stands for it. */
+  isReplaced?: (slot: number) => boolean
   /** Drafts that a local day has already. */
   countOnDay: (day: string) => number
   mostPerDay: number
@@ -103,7 +105,7 @@ interface SlotWindow {
 /** What becomes of every slot since the last look, and of those ahead. */
 export function planSlots(
   schedule: EffectiveSchedule,
-  { from, now, leadMs, catchUp, isTaken, countOnDay, mostPerDay }: SlotWindow,
+  { from, now, leadMs, catchUp, isTaken, isReplaced, countOnDay, mostPerDay }: SlotWindow,
 ): SlotDecision[] {
   const open = (start: number, end: number) =>
     slotsBetween(schedule, start, end).filter((slot) => !isTaken(slot))
@@ -119,6 +121,7 @@ export function planSlots(
   return [...passed, ...ahead].map((slotAt): SlotDecision => {
     const isCaughtUp = mayCatchUp && slotAt === last
     if (missed.includes(slotAt) && !isCaughtUp) return { slotAt, action: 'skip', reason: 'app-closed' }
+    if (isReplaced?.(slotAt)) return { slotAt, action: 'skip', reason: 'daily-cap' }
     const day = dayKey(slotAt, schedule.timezone)
     const count = (counts.get(day) ?? countOnDay(day)) + 1
     if (count > limit) return { slotAt, action: 'skip', reason: 'daily-cap' }

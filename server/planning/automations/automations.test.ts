@@ -394,6 +394,24 @@ test.for(movedTimes)('$what and then other times: $slots', async ({ planned, to,
   expect(shown).toEqual(slots)
 })
 
+test('a post that keeps its old time stands for the new one next to it', async () => {
+  saveAutomation()
+  server.schedulePass()
+  await server.processPass()
+  const { draftId } = runsOf()[0]!
+  store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
+  const schedule = { ...base.schedule, times: ['10:00', '20:00'] }
+  await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  server.schedulePass()
+  server.schedulePass()
+  expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)).toEqual([
+    '08:00 ready',
+    '09:00 skipped',
+    '17:00 cancelled',
+    '19:00 queued',
+  ])
+})
+
 test('drafts that wait for their connection keep their topics to themselves', async () => {
   saveAutomation()
   server.schedulePass()
