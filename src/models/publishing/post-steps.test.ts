@@ -54,6 +54,12 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     ['look', 'again', 'trash'],
   ],
   [
+    'stopped because its pictures are gone',
+    { ...stopped, channels: { tiktok: { status: 'blocked', issue: { code: 'slides-missing' } } } },
+    'blocked',
+    ['look', 'again', 'trash'],
+  ],
+  [
     'refused by the platform',
     { ...stopped, channels: { tiktok: { status: 'blocked' } } },
     'blocked',

@@ -294,14 +294,16 @@ export function stillWaits(post: ListedPost, channel: string, posts: readonly Li
   return (state === 'missed' || state === 'blocked') && !isOutSince(post, channel, posts)
 }
 
+/** What was approved for one name never goes to another, and pictures that are gone don't come back. */
+const NO_WAY_ON: readonly unknown[] = ['account-renamed', 'slides-missing']
+
 /** What can be done about one channel of a post. */
 export function channelSteps(post: ListedPost, channel: string): readonly PostStep[] {
   const state = stateIn(post, channel)
   const stands = postState(post, channel)
   const isShort = channel === 'youtube'
-  // What was approved for one name never goes to another.
-  const isRenamed = state?.issue?.code === 'account-renamed'
-  const mayContinue = !isShort && hasStopped(post) && isUnsent(state) && !isRenamed
+  const isAtItsEnd = NO_WAY_ON.includes(state?.issue?.code)
+  const mayContinue = !isShort && hasStopped(post) && isUnsent(state) && !isAtItsEnd
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
