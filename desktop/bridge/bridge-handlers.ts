@@ -203,8 +203,9 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
       options.powerBlock.begin()
       try {
         return await publisher.publishPublication(recordOf(request))
-      } catch (error) {
+      } catch (cause) {
         if (!publisher.isActive()) options.powerBlock.end()
+        const error = storageProblem(cause) ?? cause
         const code = textForm(recordOf(error).code) || null
         return { status: 'refused', code, error: messageOf(error) }
       }

@@ -94,9 +94,15 @@ test('a publication keeps the computer awake and the accounts in place', async (
   const refused = await run('vazuvedDesktop.publishPublication({})')
   expect(refused).toEqual({ status: 'refused', code: 'publisher-busy', error: 'Nein.' })
   expect(powerBlock.end).toHaveBeenCalledOnce()
+  const readOnly = Object.assign(new Error("EROFS: read-only file system, open '/a'"), { code: 'EROFS' })
+  publisher.publishPublication.mockRejectedValueOnce(readOnly)
+  const error = expect.stringContaining('schreibgeschützt')
+  expect(await run('vazuvedDesktop.publishPublication({})')).toEqual({ status: 'refused', code: null, error })
+  powerBlock.begin.mockClear()
+  powerBlock.end.mockClear()
   await handlers.publishPublication({})
   publisher.isActive.mockReturnValue(true)
-  expect([powerBlock.begin.mock.calls.length, powerBlock.end.mock.calls.length]).toEqual([2, 1])
+  expect([powerBlock.begin.mock.calls.length, powerBlock.end.mock.calls.length]).toEqual([1, 0])
   expect(await run('vazuvedDesktop.parkWorkspaceAccounts()')).toEqual({
     parked: false,
     reason: 'publication-active',

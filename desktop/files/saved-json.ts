@@ -1,6 +1,7 @@
 import { renameSync, writeFileSync } from 'node:fs'
 import { open, readFile, rename, writeFile } from 'node:fs/promises'
 import { dirname } from 'node:path'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { requireLibrary } from './library-place.ts'
 
 /**
@@ -42,6 +43,15 @@ export function saveJson(file: string, value: unknown): Promise<void> {
 
 /** Like `saveJson`, but done only once the disk itself has it: a power cut right afterwards loses nothing. */
 export async function saveJsonDurably(file: string, value: unknown): Promise<void> {
+  try {
+    await saveOnDisk(file, value)
+  } catch (error) {
+    // What it holds up tells people why.
+    throw storageProblem(error) ?? error
+  }
+}
+
+async function saveOnDisk(file: string, value: unknown): Promise<void> {
   requireLibrary(file)
   const next = `${file}.next`
   const written = await open(next, 'w', 0o600)
