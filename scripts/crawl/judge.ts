@@ -33,7 +33,8 @@ export function doubtIn(
   { refused }: Visit,
   texts: readonly string[],
 ): Doubt | undefined {
-  if (cover) return { kind: 'covered', detail: cover }
+  // A notice can be closed.
+  if (cover) return cover.startsWith('div.toast') ? undefined : { kind: 'covered', detail: cover }
   if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
   if (refused.length === 0 || fresh.length > 0 || isTold || refused.some(isBarred)) return undefined

@@ -18,7 +18,7 @@ import {
   TEXT_BOX_KEYS,
   withTexts,
 } from './deck-operations.ts'
-import type { EditorCommands } from './editor-state.ts'
+import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { createLookMemory } from './look-memory.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { applyTextDesignToAll } from './style-copy.ts'
@@ -172,7 +172,9 @@ export function createStyleCommands(
       } else if ('split' in fix) splitSlide(issue.slideIndex)
       else if ('select' in fix) {
         deck.goTo(issue.slideIndex, fix.select)
-        host.update({ tab: 'text' })
+        // On a phone, the open sheet has its field.
+        const isPhone = matchMedia(PHONE_EDITOR).matches
+        host.update({ tab: 'text', ...(!isPhone && { editingId: fix.select, caretAt: null }) })
       } else if ('ai' in fix) void ai.assist(fix.target, fix.ai, issue.slideIndex, issue.id)
       else if ('hookLab' in fix) openHookLab()
     },
