@@ -39,6 +39,14 @@ for (const [name, treatment, stop, posts, clicks = posts] of stops) {
     expect(phases.filter((phase) => phase.startsWith('submitting'))).toHaveLength(clicks)
   }, 60_000)
 }
+test('an Instagram session that ends with the last click leaves the post unclear until somebody has looked', async () => {
+  room.instagram.treatment.afterShare = 'login'
+  await expect(post({ platform: 'instagram' }).receipt).rejects.toMatchObject({
+    message: expect.stringContaining('neue Anmeldung'),
+    details: { autoConfirm: false },
+  })
+  expect(room.instagram.posts).toEqual([])
+}, 60_000)
 test('a page that crashes right after the click leaves the post unclear, and gets no second one', async () => {
   room.tiktok.treatment.afterPost = 'nothing'
   const { receipt, view } = post()

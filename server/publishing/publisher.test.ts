@@ -456,4 +456,13 @@ test('a republish takes the approved files to the account that is chosen now', a
     accountTargets: other,
   })
   expect(run.channels).toEqual(['tiktok'])
+
+  await rm(join(room.data, 'publications', publication.id), { recursive: true })
+  const later = {
+    ...request,
+    requestId: crypto.randomUUID(),
+    channels: ['instagram'],
+    accountTargets: accounts,
+  }
+  await expect(room.publisher.republish(publication.id, later)).rejects.toThrow('Öffne den Entwurf')
 })

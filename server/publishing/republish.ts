@@ -6,6 +6,7 @@ import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts'
 import type {
   AccountTargets,
   OptimizedImage,
@@ -56,7 +57,8 @@ export async function copyApproved(
   { hash, changed }: { hash: string | undefined; changed: string },
 ): Promise<void> {
   const bytes = await readFile(from).catch(() => null)
-  if (!bytes || sha256(bytes) !== hash) throw new AppError(changed)
+  if (!bytes) throw new AppError(PICTURES_GONE)
+  if (sha256(bytes) !== hash) throw new AppError(changed)
   await writeNewFile(to, bytes)
 }
 

@@ -1,5 +1,8 @@
+import { existsSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { FrozenVideo, LicensedMusic } from '../../src/models/publishing/publication-record.ts'
 import type {
   ProjectRender,
@@ -31,10 +34,23 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
   const voiceOvers = createVoiceOvers({ mediaDir: join(data, 'media') })
   const exports = createExportJobs({ data, music, voiceOvers })
   const projects = createVideoProjectStore({ data })
+
+  /** A track that was cleared away since the review is fetched again. */
+  async function fetchMissing(track: unknown): Promise<void> {
+    const { id, assetPath } = recordOf(track)
+    if (typeof assetPath === 'string' && !existsSync(assetPath)) await music.prefetch(textForm(id))
+  }
+
   return {
     /** What a Short or a reel is made of. */
-    renderSlideshow: (request: SlideshowRender): Promise<PublishingVideo> => renderSlideshowVideo(request),
-    renderProject: (request: ProjectRender): Promise<PublishingVideo> => renderProjectVideo(request),
+    async renderSlideshow(request: SlideshowRender): Promise<PublishingVideo> {
+      await fetchMissing(request.music)
+      return renderSlideshowVideo(request)
+    },
+    async renderProject(request: ProjectRender): Promise<PublishingVideo> {
+      await fetchMissing(request.music)
+      return renderProjectVideo(request)
+    },
     /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
     async freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo> {
       const upload = await exports.claim(exportId)

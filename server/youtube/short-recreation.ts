@@ -5,6 +5,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts'
 import type { LicensedMusic, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { slideshowTiming } from '../../src/models/video/slide-timing.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -126,7 +127,8 @@ async function copySlides(data: string, source: StoredPublication, id: string): 
   try {
     for (const [index, name] of names.entries()) {
       const bytes = await readFile(join(folderOf(data, source.id), name)).catch(() => null)
-      if (!bytes || sha256(bytes) !== source.imageHashes[index]) {
+      if (!bytes) throw new AppError(PICTURES_GONE)
+      if (sha256(bytes) !== source.imageHashes[index]) {
         throw new AppError('Die unveränderlichen Original-Slides stimmen nicht mehr mit dem Beleg überein.')
       }
       await writeFile(join(unfinished, name), bytes, { flag: 'wx', mode: 0o600 })

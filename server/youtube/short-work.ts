@@ -7,8 +7,41 @@ import { needsInstagramVideo, videoImagesFor, youtubeUploadGateOpen } from './re
 import { shortMetadata } from './short-metadata.ts'
 import type { PublishResult } from './short-publisher.ts'
 import { renderedReason, ruleOf, stoppedReason } from './work-rules.ts'
-import { isStopped, type WorkRecord } from './workflow-records.ts'
+import { isStopped, type WorkRecord, type WorkStatus } from './workflow-records.ts'
 import type { WorkflowParts } from './youtube-workflow.ts'
+
+/** What is known of the film of a publication. One that was made before is found again. */
+async function makeFilm(
+  { data, outputRoot, uploadImages, renderProject, renderSlideshow }: WorkflowParts,
+  publication: StoredPublication,
+  lastPhase: string | null = null,
+): Promise<Partial<WorkRecord>> {
+  let phase = lastPhase
+  const request = {
+    outputRoot,
+    music: publication.youtubeMusic ?? null,
+    onProgress: (progress: RenderProgress) => {
+      phase = progress.phase
+    },
+  }
+  const video = publication.videoProject
+    ? await renderProject({ ...request, data, video: publication.videoProject })
+    : await renderSlideshow({
+        ...request,
+        ...(await videoImagesFor(publication, uploadImages)),
+        slides: publication.manifest.slides,
+      })
+  return {
+    videoPath: video.videoPath,
+    videoSHA256: video.videoSHA256,
+    videoSignature: video.signature,
+    videoQA: video.qa,
+    videoBytes: video.bytes,
+    fingerprint: publication.fingerprint,
+    youtubeMusic: video.music ?? publication.youtubeMusic ?? null,
+    phase,
+  }
+}
 
 const missingVideo = 'Das vorbereitete YouTube-Video fehlt oder ist ungültig. Kein Upload.'
 
@@ -27,13 +60,50 @@ export async function videoProblem(
   }
 }
 
+const filmsToCome: readonly WorkStatus[] = ['waiting-social', 'queued', 'rendering']
+
+/**
+ * Makes the film of a reel again that was cleared away, or could not be made the last time. Each run of its post tries
+ * once, so that whoever continues it gets further as soon as nothing is in the way any more.
+ */
+export function createFilmRepairs(parts: WorkflowParts) {
+  const { records, fileDigest } = parts
+  const repairs = new Map<string, { error?: unknown }>()
+
+  async function repair(publication: StoredPublication): Promise<void> {
+    const { id } = publication
+    const film = await makeFilm(parts, publication)
+    const isReelAlone = records.find(id)?.renderOnly === true
+    records.update(id, { ...film, ...(isReelAlone ? { status: 'rendered', error: null } : {}) })
+  }
+
+  /** Whether the film is on its way. */
+  return async (record: Readonly<WorkRecord>, publication: StoredPublication): Promise<boolean> => {
+    if (filmsToCome.includes(record.status) || !(await videoProblem(record, fileDigest))) return false
+    const run = `${publication.id} ${publication.desktopToken}`
+    const known = repairs.get(run)
+    if (known && 'error' in known) throw known.error
+    if (!known) {
+      const begun: { error?: unknown } = {}
+      repairs.set(run, begun)
+      repair(publication).then(
+        () => repairs.delete(run),
+        (error) => {
+          begun.error = error
+        },
+      )
+    }
+    return true
+  }
+}
+
 interface ShortWorkParts extends WorkflowParts {
   readBackSoon: () => void
 }
 
 /** Takes one record as far as it may go: rendered, then uploaded. */
 export function createShortWork(parts: ShortWorkParts) {
-  const { data, records, outputRoot, fileDigest, publicationOf, publisher, readBackSoon, now } = parts
+  const { records, fileDigest, publicationOf, publisher, readBackSoon, now } = parts
 
   async function checkAccount({ youtubeChannelId, workspaceId }: WorkRecord): Promise<void> {
     await publisher.verifyAccount({ youtubeChannelId, workspaceId })
@@ -42,35 +112,13 @@ export function createShortWork(parts: ShortWorkParts) {
   async function render(record: WorkRecord, publication: StoredPublication): Promise<unknown> {
     const { publicationId } = record
     records.update(publicationId, { status: 'rendering', error: null })
-    let phase = record.phase ?? null
-    const request = {
-      outputRoot,
-      music: publication.youtubeMusic ?? null,
-      onProgress: (progress: RenderProgress) => {
-        phase = progress.phase
-      },
-    }
-    const video = publication.videoProject
-      ? await parts.renderProject({ ...request, data, video: publication.videoProject })
-      : await parts.renderSlideshow({
-          ...request,
-          ...(await videoImagesFor(publication, parts.uploadImages)),
-          slides: publication.manifest.slides,
-        })
-    const youtubeMusic = video.music ?? publication.youtubeMusic ?? null
+    const film = await makeFilm(parts, publication, record.phase)
     records.update(publicationId, {
+      ...film,
       status: 'rendered-waiting-social',
-      videoPath: video.videoPath,
-      videoSHA256: video.videoSHA256,
-      videoSignature: video.signature,
-      videoQA: video.qa,
-      videoBytes: video.bytes,
-      fingerprint: publication.fingerprint,
-      youtubeMusic,
-      phase,
       waitingReason: renderedReason,
     })
-    return youtubeMusic
+    return film.youtubeMusic
   }
 
   async function prepared(record: WorkRecord, publication: StoredPublication): Promise<unknown> {

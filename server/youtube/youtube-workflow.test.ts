@@ -1,4 +1,5 @@
-import { appendFile, rename } from 'node:fs/promises'
+import { appendFile, rename, rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelStatus } from '../../src/models/publishing/publication-types.ts'
@@ -313,7 +314,37 @@ test('a reel without YouTube is rendered and never uploaded; its video moves wit
   const data = `${room.data}-elsewhere`
   await rename(room.data, data)
   const { workflow } = await openRoom({ data })
-  expect((await workflow.renderedVideo(reel.id))?.path).toContain(data)
+  const found = await workflow.renderedVideo(reel.id)
+  expect(found?.path).toContain(data)
+
+  // Cleared away since. Whoever sends the reel gets its film all the same.
+  await rm(String(found?.path))
+  expect(await workflow.renderedVideo(reel.id)).toBeNull()
+  await expect.poll(() => workflow.renderedVideo(reel.id)).toMatchObject({ sha256: found?.sha256 })
+})
+
+test('a reel whose film could not be made gets it once it is continued', async () => {
+  const room = await openRoom()
+  const reel = room.publication(
+    beside({
+      status: 'publishing',
+      youtubeEnabled: false,
+      instagramMediaType: 'reel',
+      startedAt: new Date().toISOString(),
+      desktopToken: 'first',
+      channels: { instagram: channel('preparing') },
+    }),
+  )
+  const outputRoot = join(room.data, 'youtube-videos')
+  await writeFile(outputRoot, 'in the way')
+  await room.workflow.enqueue(reel.id)
+  await expect.poll(() => statusOf(room, reel)).toBe('failed')
+  const ask = () => room.workflow.renderedVideo(reel.id)
+  await expect.poll(() => ask().then(String, String)).toContain('Error')
+  await rm(outputRoot)
+  room.store.put('publication', { ...reel, desktopToken: 'second' })
+  await expect.poll(ask).toMatchObject({ width: 1080, hasAudio: true })
+  expect(statusOf(room, reel)).toBe('rendered')
 })
 
 test('a Short that YouTube keeps private is reported with its address, until its owner makes it public there', async () => {

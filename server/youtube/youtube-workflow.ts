@@ -16,7 +16,7 @@ import { createReadBacks } from './read-backs.ts'
 import { needsInstagramVideo, type UploadImageChecks, youtubeUploadGateOpen } from './release-gates.ts'
 import { createFileDigests, renderedArtifact } from './rendered-artifact.ts'
 import type { ShortPublisher } from './short-publisher.ts'
-import { createShortWork, videoProblem } from './short-work.ts'
+import { createFilmRepairs, createShortWork, videoProblem } from './short-work.ts'
 import {
   isReleased,
   isReleasedNow,
@@ -90,6 +90,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
   const { publicationOf, fileDigest, outputRoot } = parts
   const inTurn = createWorkQueue()
   const readBacks = createReadBacks({ records, publisher, now, inTurn })
+  const isBeingRepaired = createFilmRepairs(parts)
   const work = createShortWork({ ...parts, readBackSoon: readBacks.schedule })
   const inProcess = new Set<string>()
   const beingPurged = new Set<string>()
@@ -357,13 +358,18 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
         ...(stoppable.includes(record.status) && hasStopped(record) ? { cancelled: true } : {}),
       })),
     revision: records.revision,
-    renderedVideo: (publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) =>
-      renderedArtifact({
-        publication: publicationOf(publicationId),
+    async renderedVideo(publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) {
+      const publication = publicationOf(publicationId)
+      const record = records.find(publicationId)
+      const isWanted = record && publication?.status === 'publishing' && needsInstagramVideo(publication)
+      if (isWanted && (await isBeingRepaired(record, publication))) return null
+      return renderedArtifact({
+        publication,
         record: records.find(publicationId),
         workspaceId,
         outputRoot,
         fileDigest,
-      }),
+      })
+    },
   }
 }

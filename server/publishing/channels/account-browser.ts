@@ -3,6 +3,7 @@ import { parseWebAddress } from '../../../src/models/core/web-address.ts'
 import { accountHandle } from '../../../src/models/publishing/account-handle.ts'
 import type { ChannelCapabilities } from '../../../src/models/publishing/channel-capabilities.ts'
 import type { PlatformReceipt } from '../../../src/models/publishing/desktop-run.ts'
+import { PICTURES_GONE } from '../../../src/models/publishing/publication-issues.ts'
 import type { ChannelId } from '../../../src/models/publishing/publication-types.ts'
 import { type ChannelAdapter, type ErrorEntry, NotSentError, type SendResult } from './contract.ts'
 
@@ -172,13 +173,12 @@ const accountRenamed: ErrorEntry = {
     'Das Konto heißt jetzt anders als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.',
 }
 
-/** Of an earlier computer, or cleared away by somebody. */
+/** They are of an earlier computer, or were cleared away by somebody. */
 const picturesGone: ErrorEntry = {
   code: 'slides-missing',
   kind: 'fix-content',
   match: /Bilder stimmen nicht mehr mit der Freigabe|optimierte Bild stimmt nicht mit der Freigabe/i,
-  message:
-    'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.',
+  message: PICTURES_GONE,
 }
 
 const cancelledByPerson: ErrorEntry = {

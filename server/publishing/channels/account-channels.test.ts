@@ -63,6 +63,8 @@ const issues = [
   ['tiktok', { status: 'blocked', error: 'login-required' }, 'security-check', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Kontoprofil nicht gefunden.' }, 'account-missing', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],
+  ['instagram', { status: 'blocked', error: 'Etwas Neues.' }, 'unknown', 'retry-safe'],
+  ['instagram', { status: 'uncertain', error: 'Etwas Neues.' }, 'unknown', 'unknown'],
   ['instagram', { status: 'uncertain', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'unknown'],
   ['youtube', { status: 'failed', authFailure: true, retry: true }, 'auth', 'reconnect'],
   ['youtube', { status: 'failed', error: 'required scopes missing', retry: true }, 'scopes', 'reconnect'],

@@ -4,7 +4,7 @@ import {
   type SlideshowChannelId,
 } from '../../../src/models/publishing/channel-capabilities.ts'
 import { bluesky } from './bluesky.ts'
-import { type ChannelAdapter, type ClassifiedError, classifyError } from './contract.ts'
+import { type ChannelAdapter, type ClassifiedError, classifyError, UNKNOWN_ERROR } from './contract.ts'
 import { instagram } from './instagram.ts'
 import { linkedin } from './linkedin.ts'
 import { pinterest } from './pinterest.ts'
@@ -56,5 +56,9 @@ export function channelIssue(
   const beforeSend =
     state.status === 'blocked' || state.failurePhase === 'before-upload' || state.retry === true
   const { code, kind, message } = classifyError(adapter, error, { afterSend: !beforeSend })
+  // Whatever it was, it came before the post.
+  if (beforeSend && message === UNKNOWN_ERROR.message) {
+    return { code, kind: 'retry-safe', message: 'Vor dem Senden angehalten. Es wurde nichts gesendet.' }
+  }
   return { code, kind, message }
 }

@@ -1,5 +1,9 @@
 import type { ChannelRecord } from './publication-types.ts'
 
+/** They are of an earlier computer, or were cleared away by somebody. */
+export const PICTURES_GONE =
+  'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.'
+
 // Plain sentences for raw error texts. The first pattern that fits wins.
 
 type Sentence = readonly [pattern: RegExp, sentence: string]

@@ -9,8 +9,12 @@ export interface InstagramPost {
 }
 
 export interface InstagramTreatment {
-  /** What follows the last click: a notice, one that names the post, one that names somebody else's, or nothing. */
-  afterShare: 'notice' | 'link' | 'strange-link' | 'closed'
+  /**
+   * What follows the last click: a notice, one that names the post, one that names somebody else's, or nothing.
+   * `login`: the session has ended, and nothing is taken.
+   */
+  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login'
+  isSignedOut: boolean
   /** Shows the pictures square, whatever is chosen. */
   isSquare: boolean
   hasMusic: boolean
@@ -31,6 +35,7 @@ export function createInstagram(): FakeInstagram {
   const posts: InstagramPost[] = []
   const treatment: InstagramTreatment = {
     afterShare: 'notice',
+    isSignedOut: false,
     isSquare: false,
     hasMusic: false,
     addsSlide: false,
@@ -55,7 +60,10 @@ export function createInstagram(): FakeInstagram {
     treatment,
     page(path, handle) {
       const { pathname, searchParams } = new URL(path, 'https://www.instagram.com')
-      if (pathname === '/fake/post') return take(searchParams, handle)
+      const isPost = pathname === '/fake/post'
+      treatment.isSignedOut ||= isPost && treatment.afterShare === 'login'
+      if (treatment.isSignedOut) return '<form><input type="password"><button>Log in</button></form>'
+      if (isPost) return take(searchParams, handle)
       if (pathname === '/') return home(handle, treatment)
       if (pathname === `/${handle}/`) {
         const own = posts.filter((post) => post.handle === handle).reverse()
@@ -134,6 +142,7 @@ const home = (handle: string, treatment: InstagramTreatment) => `
     const values = new URLSearchParams({ caption: layer.querySelector('[role="textbox"]').innerText, photos: files.length,
       ai: layer.querySelector('#ai').checked, facebook: layer.querySelector('#facebook').checked })
     const code = await (await fetch('/fake/post?' + values)).text()
+    if (code.startsWith('<')) return location.assign('/accounts/login/')
     if (treatment.afterShare === 'closed') return layer.replaceChildren()
     const link = { link: code, 'strange-link': 'Cother' }[treatment.afterShare]
     dialog(link ? '<a href="/p/' + link + '/">View post</a>' : 'Your post has been shared.')

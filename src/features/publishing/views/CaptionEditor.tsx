@@ -7,7 +7,7 @@ import { ChannelLogo } from '../../../kit/brand-marks.tsx'
 import { TextArea, TextField } from '../../../kit/TextField.tsx'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import { CAPTION_LIMITS, TITLE_MAX_LENGTH } from '../../../models/publishing/publication-copy.ts'
-import { type CopyField, type CopyValues, captionLayout } from '../compose-state.ts'
+import { type CopyField, type CopyValues, captionLayout, publishedCaptions } from '../compose-state.ts'
 
 export interface CaptionEditorProps {
   channels: readonly string[]
@@ -51,6 +51,8 @@ export function CaptionEditor({
   const { title, tiktok, instagram, hashtags } = values
   const showsOverride = instagramOverride && (overrideOpen || instagram.trim() !== tiktok.trim())
   const description = values[main]
+  // Under the post, the hashtags count like any other text.
+  const shown = publishedCaptions(values)
   const hasText = [title, tiktok, instagram].some((text) => text.trim() !== '')
   const { writing, loading, note } = status
 
@@ -93,7 +95,7 @@ export function CaptionEditor({
       <TextArea
         ref={fields.main}
         label={t('Beschreibung')}
-        counter={{ used: description.trim().length, limit: CAPTION_LIMITS[main] }}
+        counter={{ used: shown[main].length, limit: CAPTION_LIMITS[main] }}
         rows={4}
         value={description}
         maxLength={CAPTION_LIMITS[main]}
@@ -129,7 +131,7 @@ export function CaptionEditor({
               <TextArea
                 ref={fields.instagram}
                 label={t('Instagram-Beschreibung')}
-                counter={{ used: instagram.trim().length, limit: CAPTION_LIMITS.instagram }}
+                counter={{ used: shown.instagram.length, limit: CAPTION_LIMITS.instagram }}
                 rows={3}
                 value={instagram}
                 maxLength={CAPTION_LIMITS.instagram}
