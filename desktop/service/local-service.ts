@@ -146,6 +146,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     child.once('error', ({ message }) => log('start-error', `${message}\n`))
     if (child.pid !== undefined)
       follow(child.pid, new Promise((resolve) => child.once('exit', () => resolve())))
+    child.once('exit', (code, signal) => log('exit', `${signal ?? code}\n`))
   }
 
   /** Goes on with the service that another start of the program left behind, or makes room for a new one. */
