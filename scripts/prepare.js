@@ -120,12 +120,23 @@ export function serviceCommand() {
 /** Starts a script of the project that this process lives and ends with. */
 export function startProgram(args, options = {}) {
   const program = spawn(nodeProgram(), args, { cwd: root, stdio: 'inherit', ...options })
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => program.kill(signal))
-  program.on('exit', (code) => process.exit(code ?? 0))
+  let asked = false
+  function end(signal) {
+    asked = true
+    program.kill(signal)
+  }
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, end)
+  program.on('exit', (code, signal) => {
+    if (signal && !asked) {
+      console.error(`Radarez was ended by the system (${signal}). Everything saved is kept; start it again.`)
+      process.exit(1)
+    }
+    process.exit(code ?? 0)
+  })
   // A killed npm doesn't pass the signal on through its shell.
   const parent = process.ppid
   if (process.env.npm_lifecycle_event) {
-    setInterval(() => process.ppid !== parent && program.kill(), 1000).unref()
+    setInterval(() => process.ppid !== parent && end(), 1000).unref()
   }
   return program
 }

@@ -17,6 +17,7 @@ export function startUpRepairs(
   { media, mobile, publishing, research, video }: Domains,
 ): Recovery[] {
   return [
+    { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
     { failure: 'Interrupted channel posts left as they are:', run: publishing.recoverChannelPosts },

@@ -1,7 +1,7 @@
 import { appendFile, mkdir } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 
-export type BackendLog = (stream: 'stdout' | 'stderr' | 'start-error', text: string) => void
+export type BackendLog = (stream: 'stdout' | 'stderr' | 'start-error' | 'exit', text: string) => void
 
 /** Keeps what the local service says, in its order. */
 export function createBackendLog(dataDir: string): BackendLog {

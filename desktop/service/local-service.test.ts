@@ -7,6 +7,7 @@ import { fileURLToPath } from 'node:url'
 import { afterEach, expect, test, vi } from 'vitest'
 import { readJson, saveJson } from '../files/saved-json.ts'
 import { createLocalService, type LocalService } from './local-service.ts'
+import { bringServiceUp } from './service-care.ts'
 
 const entry = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
@@ -108,6 +109,16 @@ test('a service that was left running and has fallen silent is replaced', async 
   expect(await next.ensure()).toEqual({ healthy: true, action: 'started' })
   expect(next.nonce()).toBe('second')
   expect(() => process.kill(pid, 0)).toThrow()
+})
+
+test.each([
+  ['waits', () => new Promise<never>(() => {})],
+  ['always tries again', async () => 'retry' as const],
+])('a service that needs longer than expected still comes when its user %s', async (_name, askUser) => {
+  const service = aProgram(await aPlace(), 'slow', { startLimitMs: 100 })
+  const asked = vi.fn(askUser)
+  expect(await bringServiceUp({ service, askUser: asked, onRetry() {} })).toBe(true)
+  expect(asked).toHaveBeenCalled()
 })
 
 test('a service that refuses to start says why', async () => {

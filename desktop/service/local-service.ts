@@ -29,6 +29,8 @@ export interface LocalService {
   /** Brings the service up unless it is. Callers at the same time share one attempt. */
   ensure(): Promise<ServiceStart>
   isHealthy(): Promise<boolean>
+  /** It was started and has not ended, but never answered yet. */
+  isStarting(): boolean
   /** What the service knows its program by. */
   nonce(): string
   stop(): void
@@ -77,6 +79,8 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
   let lastEnd: Promise<void> = Promise.resolve()
   let attempt: Promise<ServiceStart> | undefined
   let lastComplaint = ''
+  /** Grows with every start that took too long: a slow computer would never get there. */
+  let patienceMs = startLimitMs
 
   async function ask(): Promise<Answer> {
     try {
@@ -146,6 +150,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     child.once('error', ({ message }) => log('start-error', `${message}\n`))
     if (child.pid !== undefined)
       follow(child.pid, new Promise((resolve) => child.once('exit', () => resolve())))
+    child.once('exit', (code, signal) => log('exit', `${signal ?? code}\n`))
   }
 
   /** Goes on with the service that another start of the program left behind, or makes room for a new one. */
@@ -200,15 +205,17 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       start()
     }
     const started = service
-    const deadline = Date.now() + startLimitMs
+    const deadline = Date.now() + patienceMs
     // Waiting longer for a service that has ended gains nothing.
     while (started && service === started && Date.now() < deadline) {
       if (await isHealthy()) {
         started.proven = true
+        patienceMs = startLimitMs
         return { healthy: true, action: 'started' }
       }
       await wait(POLL_MS)
     }
+    if (started && service === started) patienceMs *= 2
     // One line is meant for people. Whatever is longer says where in the program it happened.
     const reason = service || lastComplaint.includes('\n') ? undefined : lastComplaint || undefined
     return { healthy: false, action: 'timeout', reason }
@@ -216,6 +223,7 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
 
   return {
     isHealthy,
+    isStarting: () => service?.proven === false,
     nonce: () => nonce,
     ensure() {
       attempt ??= bringUp().finally(() => {

@@ -5,7 +5,12 @@ const healthy = { healthy: true, action: 'started' } as const
 const silent = { healthy: false, action: 'timeout' } as const
 
 function aService() {
-  const service = { ensure: vi.fn(async () => healthy as typeof healthy | typeof silent), stop: vi.fn() }
+  const service = {
+    ensure: vi.fn(async () => healthy as typeof healthy | typeof silent),
+    isHealthy: async () => false,
+    isStarting: () => false,
+    stop: vi.fn(),
+  }
   return { service, askUser: vi.fn(async () => 'retry' as 'retry' | 'quit'), onRetry: vi.fn() }
 }
 

@@ -1,11 +1,23 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { createCrashRule } from '../crash-rule.ts'
 import type { LocalService } from './local-service.ts'
 
 interface ServiceCareOptions {
-  service: Pick<LocalService, 'ensure' | 'stop'>
+  service: Pick<LocalService, 'ensure' | 'isHealthy' | 'isStarting' | 'stop'>
   /** Says that the service does not answer, or why, and waits for a choice. */
   askUser(reason?: string): Promise<'retry' | 'quit'>
   onRetry(): void
+}
+
+const LOOK_MS = 500
+
+/** A slow computer may need longer than its user was asked to wait. */
+async function comesLate(
+  { isHealthy, isStarting }: ServiceCareOptions['service'],
+  signal: AbortSignal,
+): Promise<'late'> {
+  while (!isStarting() || !(await isHealthy())) await wait(LOOK_MS, undefined, { signal })
+  return 'late'
 }
 
 /** Brings the service up, and asks the user for as long as it does not come. False when the user gives up. */
@@ -14,9 +26,14 @@ export async function bringServiceUp(options: ServiceCareOptions): Promise<boole
   for (;;) {
     const { healthy, reason } = await service.ensure()
     if (healthy) return true
-    if ((await askUser(reason)) === 'quit') return false
+    const answered = new AbortController()
+    const late = comesLate(service, answered.signal)
+    late.catch(() => {})
+    const choice = await Promise.race([askUser(reason), late])
+    answered.abort()
+    if (choice === 'quit') return false
     onRetry()
-    service.stop()
+    if (choice === 'retry') service.stop()
   }
 }
 

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
-import { canMount, whileReadOnly } from '../../tests/support/read-only-disk.ts'
+import { canMount, whileLocked, whileReadOnly } from '../../tests/support/read-only-disk.ts'
 import { startService } from '../../tests/support/start-service.ts'
 
 /** All that the service looks at is how it begins. */
@@ -172,6 +172,22 @@ test.runIf(canMount)(
     await service.stop()
   },
 )
+
+test.runIf(canMount)('a locked file of the library refuses what is saved, and ends nothing', async () => {
+  const service = await startService()
+  const save = () =>
+    service.request('/api/drafts', { body: { id: 'tides', slides: [{ title: 'Ebbe', body: '' }] } })
+  await save()
+  for (const file of ['library.sqlite', 'library.sqlite-wal', 'library.sqlite-shm']) {
+    await whileLocked(join(service.data, file), async () => {
+      expect((await service.request('/api/state')).body.drafts, file).toMatchObject([{ id: 'tides' }])
+      const error = expect.stringMatching(/can't write to its data folder/)
+      expect(await save(), file).toMatchObject({ status: 500, body: { error } })
+    })
+    expect((await save()).status, file).toBe(200)
+  }
+  await service.stop()
+})
 
 test.runIf(canMount)('on a full disk, what is stored still shows', async () => {
   const data = await mkdtemp(join(tmpdir(), 'radarez-full-'))

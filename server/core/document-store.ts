@@ -201,7 +201,14 @@ export function openDocumentStore({
       write()
       transaction.sawDurableWrite = true
     }
-    if (!transaction && charactersInLog > LOG_CHARACTERS) emptyLog()
+    if (transaction) return
+    if (charactersInLog > LOG_CHARACTERS) emptyLog()
+    noteInIndex()
+  }
+
+  /** The first read after a write notes in the index how far it reads. No later one may have to: its file may be locked by then. */
+  function noteInIndex(): void {
+    dataVersion()
   }
 
   /** Brings all changes into the library itself, and onto the disk. */
@@ -210,7 +217,9 @@ export function openDocumentStore({
     logRest = undefined
     charactersInLog = 0
     try {
+      requireWritableLibrary(file)
       takeLogOver(database)
+      noteInIndex()
     } catch {
       // The data is committed; the next time takes it along.
     }
@@ -292,6 +301,7 @@ export function openDocumentStore({
       transaction = undefined
     }
     if ((!durable && state.sawDurableWrite) || charactersInLog > LOG_CHARACTERS) emptyLog()
+    noteInIndex()
     return result
   }
 

@@ -5,6 +5,9 @@ import { dirname, join, resolve } from 'node:path'
 /** The files of all libraries that are open here. */
 const libraries = new Set<string>()
 
+/** Of a read-only disk and of a locked file. */
+const refusals: ReadonlySet<string | undefined> = new Set(['EROFS', 'EPERM'])
+
 /** From now on, its folder is known to hold this library. */
 export function rememberLibrary(file: string): void {
   if (existsSync(file)) libraries.add(resolve(file))
@@ -26,14 +29,19 @@ export function requireLibrary(path: string): void {
   }
 }
 
-/** For writes. A disk may turn read-only at any time, of which SQLite speaks as of one that is unplugged. */
+/**
+ * For writes. A disk may turn read-only and a file be locked at any time. SQLite speaks of that as of a disk that is
+ * unplugged, and a write to its locked index would end the whole process.
+ */
 export function requireWritableLibrary(library: string): void {
   requireLibrary(library)
   if (!libraries.has(resolve(library))) return
-  try {
-    accessSync(library, constants.W_OK)
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EROFS') throw error
+  for (const file of [library, `${library}-wal`, `${library}-shm`]) {
+    try {
+      accessSync(file, constants.W_OK)
+    } catch (error) {
+      if (refusals.has((error as NodeJS.ErrnoException).code)) throw error
+    }
   }
 }
 

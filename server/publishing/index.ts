@@ -9,6 +9,7 @@ import type { PlannedTimes } from './post-facts.ts'
 import { enqueueVideoSafely, warmPublicationMusic, withShorts } from './publication-glue.ts'
 import { createPublicationRoutes } from './publication-routes.ts'
 import { createPublisher } from './publisher.ts'
+import { recallSentPosts, withSentNotes } from './sent-notes.ts'
 import { type MusicRequest, resolveMusic } from './video-request.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
 
@@ -28,7 +29,8 @@ export function createPublishing({
   plannedTimes = () => new Map(),
   video = withoutVideo,
 }: PublishingOptions) {
-  const { data, store, now } = core
+  const { data, now } = core
+  const store = withSentNotes(core.store, data)
   const apiChannels = createApiChannelServices({ store, dataRoot: data })
   const publisher = createPublisher({ data, store, now, video })
   return {
@@ -37,6 +39,7 @@ export function createPublishing({
     /** As lists show them, each with the state of its Short. */
     history: () => withShorts(publisher.history(), video.history()),
     followMove: publisher.followMove,
+    recallSentPosts: () => recallSentPosts(core.store, data),
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: publisher.recover,
     recoverChannelPosts: apiChannels.posts.recover,

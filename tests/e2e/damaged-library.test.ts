@@ -1,9 +1,14 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { sendRequest } from '../../src/clients/publication-recovery.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { PublicationRecord } from '../../src/models/publishing/publication-types.ts'
+import { sendAsDesktop } from '../support/desktop-in-page.ts'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
-import { startService } from '../support/start-service.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
 
 afterAll(closeBrowser)
 
@@ -36,5 +41,52 @@ test('whoever finds their library damaged keeps the slideshows that can be read,
   await page.getByRole('searchbox').waitFor()
   expect([await notice.count(), complaints]).toEqual([0, []])
   await service.stop()
+  await rm(data, { recursive: true, force: true })
+})
+
+test('a library that was put back from a backup knows what was sent since, and sends none of it again', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'radarez-put-back-'))
+  const library = join(data, 'library.sqlite')
+  const all = { tiktok: 'published', instagram: 'published' } as const
+  async function whileRunning<T>(work: (service: RunningService) => Promise<T>): Promise<T> {
+    const service = await startService({ data })
+    const result = await work(service)
+    process.kill(service.pid, 'SIGTERM')
+    await service.ended
+    return result
+  }
+  const send = (service: RunningService, post: PublicationRecord) =>
+    sendAsDesktop(service, { ...sendRequest(post as never, 'main'), publicationId: String(post.id) }, all)
+
+  const posts: PublicationRecord[] = await whileRunning(async (service) => {
+    for (const title of ['What low tide leaves', 'What high tide takes', 'What the moon has to do']) {
+      await makePost(service, title)
+    }
+    return (await service.request('/api/publications')).body.publications
+  })
+  const [sent, removed, unsent] = posts as [PublicationRecord, PublicationRecord, PublicationRecord]
+  await copyFile(library, `${library}.backup`)
+  await whileRunning(async (service) => {
+    await send(service, sent)
+    await send(service, removed)
+    const ids = { ids: [removed.id] }
+    await service.request('/api/publications/trash', { body: { ...ids, trashed: true } })
+    const purge = { ...ids, confirm: CONFIRMATIONS.purge }
+    expect(await service.request('/api/publications/purge', { body: purge })).toMatchObject({ status: 200 })
+  })
+  await copyFile(`${library}.backup`, library)
+
+  await whileRunning(async (service) => {
+    const found: PublicationRecord[] = (await service.request('/api/publications')).body.publications
+    const states = Object.fromEntries(found.map(({ id, status }) => [id, status]))
+    expect(states).toEqual({
+      [String(sent.id)]: 'published',
+      [String(removed.id)]: 'published',
+      [String(unsent.id)]: 'ready',
+    })
+    await expect(send(service, sent)).rejects.toThrow()
+    await expect(send(service, removed)).rejects.toThrow()
+    await send(service, unsent)
+  })
   await rm(data, { recursive: true, force: true })
 })

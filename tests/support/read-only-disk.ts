@@ -13,3 +13,13 @@ export async function whileReadOnly(folder: string, work: () => Promise<void>): 
     execFileSync('umount', ['--lazy', folder])
   }
 }
+
+/** The file is locked, also for programs that have it open, until the work is done. */
+export async function whileLocked(file: string, work: () => Promise<void>): Promise<void> {
+  execFileSync('chattr', ['+i', file])
+  try {
+    await work()
+  } finally {
+    execFileSync('chattr', ['-i', file])
+  }
+}

@@ -1,0 +1,112 @@
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import { mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { ChannelRecord } from '../../src/models/publishing/publication-types.ts'
+import type { DocumentStore } from '../core/document-store.ts'
+import { parseDocument, readableDocument } from '../core/parse-document.ts'
+import { deliveryOf } from './publication-store.ts'
+
+// What was sent is also noted beside its pictures. A library that was put back from a backup doesn't know of the posts
+// since then, and would send them a second time.
+
+/** Where the files of each kind lie. */
+const folders = { publication: 'publications', 'channel-post': 'channel-posts' } as const
+type SentKind = keyof typeof folders
+
+const isSentKind = (kind: string): kind is SentKind => Object.hasOwn(folders, kind)
+
+/** The channels on which a post is out, or may be. */
+function outOn({ channels, status }: JsonRecord): string[] {
+  // A post of a channel that is reached without a browser has no others.
+  const states = channels ?? { one: { status: status === 'sending' ? 'submitting' : status } }
+  return Object.entries(states as Record<string, ChannelRecord>)
+    .filter(([, state]) => mayBeOut(state))
+    .map(([channel]) => channel)
+}
+
+function createNotes(data: string) {
+  const folderOf = (kind: SentKind, id: string) => join(data, folders[kind], id)
+  const fileOf = (kind: SentKind, id: string) => join(folderOf(kind, id), 'sent.json')
+
+  return {
+    /** Never fails: the library itself has it. */
+    keep(kind: SentKind, post: JsonRecord & { id: string }): void {
+      const file = fileOf(kind, post.id)
+      try {
+        if (outOn(post).length === 0) rmSync(file, { force: true })
+        else if (existsSync(folderOf(kind, post.id))) {
+          writeFileSync(`${file}.new`, JSON.stringify(post), { mode: 0o600 })
+          renameSync(`${file}.new`, file)
+        }
+      } catch {
+        // The disk is full or read-only.
+      }
+    },
+    has: (kind: SentKind, id: string) => existsSync(fileOf(kind, id)),
+    read(kind: SentKind, id: string): JsonRecord | null {
+      try {
+        return parseDocument(id, readFileSync(fileOf(kind, id), 'utf8'))
+      } catch {
+        return null
+      }
+    },
+    ids(kind: SentKind): string[] {
+      try {
+        return readdirSync(join(data, folders[kind]))
+      } catch {
+        return []
+      }
+    },
+  }
+}
+
+/** The store for whoever sends. */
+export function withSentNotes<Store extends DocumentStore>(store: Store, data: string): Store {
+  const notes = createNotes(data)
+  return {
+    ...store,
+    put<T extends { id: string }>(kind: string, document: T): T {
+      const stored = store.put(kind, document)
+      if (isSentKind(kind)) notes.keep(kind, stored as unknown as JsonRecord & { id: string })
+      return stored
+    },
+    removeDoc(kind: string, id: string): void {
+      store.removeDoc(kind, id)
+      const sent = kind === 'publication' ? notes.read(kind, id) : null
+      // Its texts go for good.
+      if (sent) notes.keep('publication', { id, ...deliveryOf(sent as unknown as StoredPublication) })
+    },
+  }
+}
+
+/** Without its slideshow, nothing could be sent again. What was removed for good stays so. */
+function isMissed(store: DocumentStore, kind: SentKind, sent: JsonRecord): boolean {
+  const hasDraft = readableDocument(store, 'draft', String(sent.draftId)) !== null
+  if (!hasDraft || kind === 'channel-post') return hasDraft
+  return sent.captions !== undefined && store.get('publication-purge-tombstone', String(sent.id)) === null
+}
+
+/** Tells an older copy of the library what was sent since. Returns a line for the log. */
+export function recallSentPosts(store: DocumentStore, data: string): string | undefined {
+  const notes = createNotes(data)
+  let recalled = 0
+  for (const kind of Object.keys(folders) as SentKind[]) {
+    const known = new Map(store.list<JsonRecord & { id: string }>(kind).map((post) => [post.id, post]))
+    for (const post of known.values()) {
+      if (outOn(post).length > 0 && !notes.has(kind, post.id)) notes.keep(kind, post)
+    }
+    for (const id of notes.ids(kind)) {
+      const post = known.get(id)
+      if (post && outOn(post).length === Object.keys(post.channels ?? { one: null }).length) continue
+      const sent = notes.read(kind, id)
+      const out = sent ? outOn(sent) : []
+      const isNews = post ? out.some((channel) => !outOn(post).includes(channel)) : out.length > 0
+      if (!sent || !isNews || !(post || isMissed(store, kind, sent))) continue
+      store.put(kind, { ...post, ...sent, id })
+      recalled += 1
+    }
+  }
+  return recalled > 0 ? `Posts that this copy of the library didn't know of: ${recalled}` : undefined
+}
