@@ -83,6 +83,11 @@ export function receive(
   // First slides are where undo begins.
   const hasHistory = draft.slides.length > 0
   if (hasHistory) observe()
+  if (kind === 'edits of others' && change.slides) {
+    editor.slideKeys.follow(draft.slides)
+    editor.slideKeys.follow(change.slides, { byOthers: true })
+    for (const slide of change.slides) if (!draft.slides.includes(slide)) editor.received.add(slide)
+  }
   changeDraft(app, editor, change)
   if (!hasHistory) return
   if (kind === 'answer') {

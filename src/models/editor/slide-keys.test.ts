@@ -42,3 +42,13 @@ test('a slide keeps its key when others have moved it and written on it in one g
   expect(keys.follow([written(b), written(a), c])).toEqual([keyB, keyA, keyC])
   expect(keys.follow([aSlide('D'), written(c), b, a]).slice(1)).toEqual([keyC, keyB, keyA])
 })
+
+test('a slide that others put in the place of one they deleted is no earlier slide, one that they wrote on is', () => {
+  const keys = createSlideKeys()
+  const [a, b] = [aSlide('Cold water'), aSlide('One towel a week')] as [Slide, Slide]
+  const [keyA, keyB] = keys.follow([a, b])
+  const byOthers = { byOthers: true }
+  const [first, fresh] = keys.follow([aSlide('Very cold water'), aSlide('')], byOthers)
+  expect([first, fresh === keyB]).toEqual([keyA, false])
+  expect(keys.follow([aSlide('Very cold water'), aSlide('Sleep')], byOthers)).toEqual([keyA, fresh])
+})

@@ -1,9 +1,13 @@
 import { slideText } from '../drafts/draft-signature.ts'
 import type { Slide } from '../slide/slide-types.ts'
+import { plainText } from '../slide/text-spans.ts'
 
 export interface SlideKeys {
-  /** The keys of a deck, slide by slide. A slide keeps its key while it is edited, moved, or brought back. */
-  follow(slides: readonly Slide[]): readonly number[]
+  /**
+   * The keys of a deck, slide by slide. A slide keeps its key while it is edited, moved, or brought back. Others may
+   * have deleted one and added another in one go: `byOthers` tells them apart by what they hold.
+   */
+  follow(slides: readonly Slide[], options?: { byOthers?: boolean }): readonly number[]
   /** Where a slide of an earlier state is in this one; -1 when it is gone. */
   find(slide: Slide, slides: readonly Slide[]): number
   /** Slides that an undo is about to bring back, with the keys that they have. */
@@ -14,6 +18,21 @@ const REMEMBERED = 100
 
 /** Saving and opening fill in what a new slide doesn't have yet. */
 const isSame = (one: Slide, other: Slide) => slideText(one) === slideText(other)
+
+function wordsOf({ title, body }: Slide): Set<string> {
+  const parts = new Intl.Segmenter(undefined, { granularity: 'word' }).segment(plainText(`${title} ${body}`))
+  return new Set(Array.from(parts).flatMap(({ segment, isWordLike }) => (isWordLike ? [segment] : [])))
+}
+
+/** Whether others may have written on a slide: half of its words are still there, or one of its elements. */
+function isRewritten(before: Slide, after: Slide): boolean {
+  const [old, words] = [wordsOf(before), wordsOf(after)]
+  const isEmpty = old.size === 0 && !before.image && before.layers.length === 0
+  const ids = new Set(before.layers.map(({ id }) => id))
+  const left = [...words].filter((word) => old.has(word)).length
+  const fewer = Math.min(old.size, words.size)
+  return isEmpty || (fewer > 0 && left * 2 >= fewer) || after.layers.some(({ id }) => ids.has(id))
+}
 
 /**
  * Stored slides have no id. In their place stand these keys, by which whatever belongs to a slide finds it: answers
@@ -31,7 +50,7 @@ export function createSlideKeys(): SlideKeys {
   const keyOf = new WeakMap<Slide, number>()
 
   const slideKeys: SlideKeys = {
-    follow(slides) {
+    follow(slides, { byOthers = false } = {}) {
       if (slides === last) return keys
       const taken = new Set<number>()
       const take = (key: number | undefined) => {
@@ -59,8 +78,9 @@ export function createSlideKeys(): SlideKeys {
       }
       if (slides.length === last.length) {
         // Edited in place, the usual case, or moved as well.
-        findEach((_slide, index) => keys[index])
-        findEach(() => keys.find((key) => !taken.has(key)))
+        const isIt = (slide: Slide, index: number) => !byOthers || isRewritten(last[index]!, slide)
+        findEach((slide, index) => (isIt(slide, index) ? keys[index] : undefined))
+        findEach((slide) => keys.find((key, index) => !taken.has(key) && isIt(slide, index)))
       }
       findEach((slide) => gone.findLast((other) => !taken.has(other.key) && isSame(other.slide, slide))?.key)
       findEach(() => next++)

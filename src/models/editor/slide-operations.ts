@@ -124,6 +124,8 @@ export interface EditorContext {
   slideKeys: SlideKeys
   /** What can be undone, for as long as the slideshow is open: also while its idea or another page shows. */
   history: EditorHistory<ChangeDescription>
+  /** Slides as another window, or a creation, has written them: nothing is fitted to them here. */
+  received: WeakSet<Slide>
 }
 
 let lastContextKey = 0
@@ -139,6 +141,7 @@ export function createEditorContext(draftId: string | null = null): EditorContex
     uploads: new Map(),
     slideKeys,
     history: createEditorHistory({ describe: describeEditorChange, slideKeys }),
+    received: new WeakSet(),
   }
 }
 

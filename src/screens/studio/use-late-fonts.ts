@@ -36,7 +36,7 @@ function refit(slide: Slide, { id, height, isTyped }: FittedText): Slide {
 
 /**
  * Frames follow their texts, which have other widths until their font has loaded. Once it is there, the frames are
- * fitted again, as part of the change that they came from.
+ * fitted again, as part of the change that they came from. What others have changed, they have fitted themselves.
  */
 export function useLateFonts(
   slides: readonly Slide[],
@@ -51,7 +51,7 @@ export function useLateFonts(
     for (const [index, slide] of slides.entries()) {
       const key = keys[index]!
       const earlier = before.slides[before.keys.indexOf(key)]
-      if (!earlier || earlier === slide) continue
+      if (!earlier || earlier === slide || host.props().editor.received.has(slide)) continue
       const fonts = readabilityFonts(slide)
       if (areFontsReady(fonts)) continue
       const texts = fittedTexts(earlier, slide)
