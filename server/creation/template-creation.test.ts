@@ -30,7 +30,7 @@ async function startWithPost(): Promise<void> {
   service = await startService({ data })
 }
 
-async function make(body: object, isEnd = (status: string) => status === 'completed') {
+async function make(body: object, isEnd: (status: string) => boolean = (status) => status === 'completed') {
   const headers = { Origin: service.url }
   const started = await service.request('/api/public-adapt', {
     body: { intent: 'remix', sourceId: TEMPLATE_ID, language: 'de', ...body },
