@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, utimes } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -21,4 +21,15 @@ test('pictures that nobody needs any more go, but no fresh one and no source of 
     [source, fresh, ordered].map((p) => basename(p)).sort(),
   )
   expect(await findPicture(data, 'job')).toEqual({ path: ordered, mime: 'image/png', size: 7 })
+})
+
+test('a picture that came while the disk took nothing is there when its order comes again', async () => {
+  const data = await mkdtemp(join(tmpdir(), 'pictures-'))
+  onTestFinished(() => rm(data, { recursive: true }))
+  await writeFile(join(data, 'ai'), 'No folder can be made here.')
+  const picture = { bytes: Buffer.from('paid for'), mime: 'image/png' } as const
+  await expect(savePicture(data, picture, 'job')).rejects.toThrow()
+  await rm(join(data, 'ai'))
+  const found = await findPicture(data, 'job')
+  expect(await readFile(found?.path ?? '', 'utf8')).toBe('paid for')
 })

@@ -27,9 +27,17 @@ export async function requireRoom(data: string): Promise<void> {
   )
 }
 
+interface DrawnPicture {
+  bytes: Buffer
+  mime: 'image/png' | 'image/jpeg'
+}
+
+/** By order: what came while the disk took nothing. It is paid for, and saved when its order comes again. */
+const unsaved = new Map<string, DrawnPicture>()
+
 interface SavedPicture {
   path: string
-  mime: 'image/png' | 'image/jpeg'
+  mime: DrawnPicture['mime']
   /** In bytes. */
   size: number
 }
@@ -37,12 +45,14 @@ interface SavedPicture {
 /** Saves what a provider drew until somebody imports it. `orderId` lets `findPicture` find it after a crash. */
 export async function savePicture(
   data: string,
-  { bytes, mime }: { bytes: Buffer; mime: SavedPicture['mime'] },
+  { bytes, mime }: DrawnPicture,
   orderId?: string,
 ): Promise<SavedPicture> {
   const name = orderId ? ordered + orderId : randomUUID()
   const path = join(folderOf(data), `${name}.${mime === 'image/png' ? 'png' : 'jpg'}`)
+  if (orderId) unsaved.set(orderId, { bytes, mime })
   await writeFileAtomically(path, bytes)
+  if (orderId) unsaved.delete(orderId)
   return { path, mime, size: bytes.length }
 }
 
@@ -56,7 +66,8 @@ export async function findPicture(data: string, orderId: string): Promise<SavedP
     )
     if (size > 0) return { path, mime, size }
   }
-  return null
+  const drawn = unsaved.get(orderId)
+  return drawn ? savePicture(data, drawn, orderId) : null
 }
 
 /** Removes pictures that were imported or given up. `sources` are the paths that records still name. */

@@ -57,6 +57,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
         error: null,
         errorDetail: null,
         recovery: null,
+        drawingCutOff: false,
         token: null,
         startedAt: now,
         updatedAt: now,

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
 import { type CreationWorld, startCreationWorld } from '../../tests/support/creation-world.ts'
-import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
 import { saveTemplatePost, TEMPLATE_ID } from '../../tests/support/template-post.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 
@@ -30,7 +30,7 @@ async function startWithPost(): Promise<void> {
   service = await startService({ data })
 }
 
-async function make(body: object, isEnd = (status: string) => status === 'completed') {
+async function make(body: object, isEnd: (status: string) => boolean = (status) => status === 'completed') {
   const headers = { Origin: service.url }
   const started = await service.request('/api/public-adapt', {
     body: { intent: 'remix', sourceId: TEMPLATE_ID, language: 'de', ...body },
@@ -85,6 +85,20 @@ test('a storyboard is built as it was approved, and each text knows its original
   const { draft, remix } = await make({ ...options, storyboardId: id })
   expect(draft?.slides.map(({ title }) => title)).toEqual([long, slides[0].title])
   expect(remix).toMatchObject({ variantCount: 1, sources: [2, 0] })
+})
+
+test('pictures begun ahead of the texts may be paid for when the service dies: their owner goes on', async () => {
+  await savePost()
+  service = await startService({ data, env: { RADAREZ_REMIX_STUB_DELAY_MS: '20000' } })
+  const isUnderWay = (status: string) => status === 'running'
+  const { job } = await make({ mode: 'format', photos: 'source', stickers: false }, isUnderWay)
+  service = await restarted(service)
+  const headers = { Origin: service.url }
+  const progressOf = async () =>
+    (await service.request(`/api/public-adapt?jobId=${job.id}`, { headers })).body
+  expect((await progressOf()).job).toMatchObject({ status: 'blocked', errorCode: 'native-process-unknown' })
+  await service.request('/api/public-adapt', { body: { jobId: job.id }, headers })
+  await expect.poll(async () => (await progressOf()).job.status, { timeout: 60_000 }).toBe('completed')
 })
 
 test('wishes can add a slide of its own', async () => {

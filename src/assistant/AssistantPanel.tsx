@@ -22,6 +22,7 @@ import { type Presence, usePresence } from '../kit/floating/use-presence.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { useModalOpen } from '../kit/modal-stack.ts'
+import { unlessDoubled } from '../kit/unless-doubled.ts'
 import { getFormattingLocale } from '../locales/translate.ts'
 import { TURN_MESSAGE_LENGTH } from '../models/assistant/assistant-actions.ts'
 import { AskForm } from './AskForm.tsx'
@@ -333,10 +334,10 @@ function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
           iconSize={12}
           label={t('Stoppen')}
           edge
-          onClick={() => {
+          onClick={unlessDoubled(() => {
             session.stop()
             field.current?.focus()
-          }}
+          })}
         />
       ) : (
         <IconButton

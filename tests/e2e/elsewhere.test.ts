@@ -103,7 +103,7 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   await open('Mittag')
   expect((await file).suggestedFilename()).toContain('morgen')
   await page.getByRole('button', { name: 'Texte mit KI neu schreiben' }).click()
-  await page.getByRole('button', { name: 'Texte neu schreiben' }).click()
+  await page.getByRole('button', { name: 'Texte neu schreiben' }).dblclick()
   await texts.arrived
 
   await open('Morgen')

@@ -51,7 +51,8 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
     const isFree = !records
       .list()
       .some((other) => other.status === 'running' && !isStale(other, records.now()))
-    return job && isFree && isOpenCreation(job) && !lanes.find(jobId)?.hasBegun ? job : null
+    const isStartable = job && isFree && isOpenCreation(job) && !job.drawingCutOff
+    return isStartable && !lanes.find(jobId)?.hasBegun ? job : null
   }
 
   const isWanted = (jobId: string, lane: Lane) =>

@@ -7,6 +7,7 @@ import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import { untilStored } from '../../core/until-stored.ts'
 import type { CreationFields, CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
+import { cutOff } from '../recover-creations.ts'
 import type { RemixServices } from '../remix-services.ts'
 import { createEarlyStarts, type EarlyStarts } from './early-starts.ts'
 import { createImageRun } from './image-run.ts'
@@ -37,7 +38,7 @@ interface ImageStepOptions {
 
 /** The second half of every creation, one creation at a time. */
 export function createImageStep({ services, remix, records }: ImageStepOptions): ImageStep {
-  const lanes = createLanes(services.imagePool, remix)
+  const lanes = createLanes(services.imagePool, remix, records)
   const lateImages = createLateImages(services)
   const importPicture = createImportPicture(services)
   const shared = { services, records, lanes, importPicture }
@@ -93,7 +94,8 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
       held = claimed.id
       controllers.set(held, controller)
       try {
-        await run(claimed, signal)
+        if (claimed.drawingCutOff) records.writeOwned(claimed, cutOff.text, cutOff.fields)
+        else await run(claimed, signal)
       } catch (error) {
         if (records.owns(claimed)) {
           await block(claimed, 'Native Bildschritte blockiert', error, 'native-adaptation-failed')

@@ -1,5 +1,6 @@
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
+import type { CreationRecords } from '../creation-records.ts'
 import type { ImageLimiter, ImagePool } from '../creation-services.ts'
 import type { StickerLane, StickerTools } from '../remix-services.ts'
 
@@ -24,14 +25,51 @@ export interface Lanes {
   drop(jobId: string): void
 }
 
-export function createLanes(pool: ImagePool, stickers: StickerTools): Lanes {
+export function createLanes(pool: ImagePool, stickers: StickerTools, records: CreationRecords): Lanes {
   const lanes = new Map<string, Lane>()
+
+  function noteDrawing(jobId: string, isDrawing: boolean): void {
+    if ((records.find(jobId)?.isDrawing ?? false) !== isDrawing) records.note(jobId, { isDrawing })
+  }
+
+  /** Whatever is paid for takes a place here, so the creation can tell after a crash that something was on its way. */
+  function createLimiter(jobId: string): ImageLimiter {
+    const limiter = pool.createLimiter(pool.concurrency)
+    return {
+      throttle: limiter.throttle,
+      pause: limiter.pause,
+      get limit() {
+        return limiter.limit
+      },
+      get active() {
+        return limiter.active
+      },
+      async acquire(signal) {
+        const release = await limiter.acquire(signal)
+        try {
+          noteDrawing(jobId, true)
+        } catch (error) {
+          release()
+          throw error
+        }
+        return () => {
+          release()
+          if (limiter.active > 0) return
+          try {
+            noteDrawing(jobId, false)
+          } catch {
+            // No picture is lost for want of a note.
+          }
+        }
+      },
+    }
+  }
 
   function open(jobId: string): Lane {
     const known = lanes.get(jobId)
     if (known) return known
     const lane: Lane = {
-      limiter: pool.createLimiter(pool.concurrency),
+      limiter: createLimiter(jobId),
       stickers: null,
       controller: new AbortController(),
       hasBegun: false,

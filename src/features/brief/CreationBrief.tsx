@@ -10,6 +10,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { clampSlideCount, IDEA_MAX_LENGTH, type PrimaryActionId } from '../../models/creator/create-form.ts'
@@ -358,7 +359,11 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   {t(problem || waiting.error)}
                 </p>
               )}
-              {props.studioBusy && <Button onClick={props.onStopWriting}>{t('Stoppen')}</Button>}
+              {props.studioBusy && (
+                <Button data-no-auto-busy="" onClick={unlessDoubled(props.onStopWriting)}>
+                  {t('Stoppen')}
+                </Button>
+              )}
               {secondary && !onPhone && (
                 <Button disabled={props.studioBusy} onClick={() => void createWithoutAi()}>
                   {t(secondary.label)}

@@ -79,7 +79,8 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     mode,
     photos,
     photoCount: collection?.items.length ?? 0,
-    template: templateMode && !templateGone,
+    template: templateMode,
+    templateGone,
     style: options.style,
   })
   const canVary = form.canVary && !hasNoPhotos

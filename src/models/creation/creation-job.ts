@@ -163,6 +163,10 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   imageTotal?: number
   /** How many pictures are being made now. */
   imagesRunning?: number
+  /** A picture or sticker is on its way, also while the texts are still being written. */
+  isDrawing?: boolean
+  /** The service ended meanwhile: no other picture is asked for until its owner goes on. */
+  drawingCutOff?: boolean
   /** The finished pictures, each with its place. */
   nativeImages?: unknown
   /** Those of an earlier plan. */

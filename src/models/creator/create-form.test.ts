@@ -100,6 +100,14 @@ describe('the form', () => {
       { slideCount: 10, usage: { textCalls: 1, images: 0 }, primary: { action: 'template' } },
     ],
     [
+      'begins nothing with a template that was deleted',
+      { template: true, templateGone: true, topic, keyStatus: 'missing' },
+      {
+        primary: { action: 'template', disabled: true, reason: 'Diese Vorlage ist nicht mehr verfügbar.' },
+        secondary: null,
+      },
+    ],
+    [
       'leaves the remix brief its own button',
       { mode: 'source', topic },
       { primary: { action: 'none', disabled: true, reason: null } },

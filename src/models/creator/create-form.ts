@@ -165,6 +165,8 @@ export interface CreateFormInput {
   photoCount?: number
   /** A starter template is chosen. */
   template?: boolean
+  /** It was deleted since. */
+  templateGone?: boolean
   /** The id of the look. */
   style?: string
 }
@@ -173,12 +175,14 @@ const lacksKey = (keyStatus: KeyStatus) => keyStatus === 'missing' || keyStatus 
 
 interface Obstacles {
   cloud: boolean
+  templateGone?: boolean
   idea: IdeaCheck | null
   needsPhotos: boolean
 }
 
-function blockingReason({ cloud, idea, needsPhotos }: Obstacles): string | null {
+function blockingReason({ cloud, templateGone, idea, needsPhotos }: Obstacles): string | null {
   if (cloud) return 'Erstellen geht in Radarez auf deinem Mac.'
+  if (templateGone) return 'Diese Vorlage ist nicht mehr verfügbar.'
   if (idea && !idea.ok)
     return idea.error === 'long'
       ? 'Deine Idee darf höchstens 500 Zeichen haben.'
@@ -226,14 +230,17 @@ export function createFormState(input: CreateFormInput = {}): CreateFormState {
     mode = 'fresh',
     photoCount = 0,
     template = false,
+    templateGone = false,
     style = '',
   } = input
   const hasNoPhotos = !template && creatorStyleHasNoImages(style)
   const photos = hasNoPhotos ? 'text' : input.photos
   const generateImages = (input.generateImages ?? true) && input.photos !== 'collection' && !hasNoPhotos
   const idea = validateIdea(topic)
-  if (mode === 'fresh' && template)
-    return templateFormState({ idea, topic, slideCount, keyStatus, cloud, busy, photos, photoCount })
+  if (mode === 'fresh' && template) {
+    const work = { keyStatus, cloud, busy, templateGone }
+    return templateFormState({ idea, topic, slideCount, photos, photoCount, ...work })
+  }
 
   const count = clampSlideCount(slideCount, ai)
   const canVary = mode === 'fresh' && ai
@@ -271,6 +278,7 @@ export interface TemplateFormInput {
   keyStatus?: KeyStatus
   cloud?: boolean
   busy?: boolean
+  templateGone?: boolean
   photos?: SlidePhotoSource | null
   photoCount?: number
 }
@@ -283,11 +291,12 @@ export function templateFormState({
   keyStatus = 'unknown',
   cloud = false,
   busy = false,
+  templateGone = false,
   photos,
   photoCount = 0,
 }: TemplateFormInput): CreateFormState {
   const hasIdea = String(topic ?? '').trim() !== ''
-  const needsKey = hasIdea && lacksKey(keyStatus)
+  const needsKey = hasIdea && !templateGone && lacksKey(keyStatus)
   const action = needsKey ? 'connect-ai' : hasIdea ? 'template' : 'template-example'
   const needsPhotos = photos === 'collection' && photoCount === 0
   const labels = {
@@ -306,9 +315,11 @@ export function templateFormState({
       action,
       label: labels[action],
       busy,
-      reason: blockingReason(
-        action === 'template' ? { cloud, idea, needsPhotos } : { cloud, idea: null, needsPhotos: false },
-      ),
+      reason: blockingReason({
+        cloud,
+        templateGone,
+        ...(action === 'template' ? { idea, needsPhotos } : { idea: null, needsPhotos: false }),
+      }),
     }),
     secondary: needsKey ? { action: 'template-example', label: 'Beispiel ohne KI öffnen' } : null,
     needsKey,
