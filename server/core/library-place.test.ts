@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
+import { copyFile, mkdir, mkdtemp, readdir, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -47,6 +47,20 @@ test('while the data folder is elsewhere, nothing is kept in its old place, and 
     expect((await service.request(path, { body })).status, path).toBeLessThan(300)
   }
   expect((await service.request('/api/publications')).body.publications).toHaveLength(1)
+})
+
+test('a library that was replaced while it was open takes nothing that would be lost with it', async () => {
+  const service = await startService()
+  onTestFinished(service.stop)
+  const library = join(service.data, 'library.sqlite')
+  const save = () => service.request('/api/drafts', { body: { title: 'Tides', slides: [{ title: 'Ebb' }] } })
+  expect((await save()).status).toBe(200)
+  await copyFile(library, `${library}.backup`)
+  await rename(`${library}.backup`, library)
+  expect(await save()).toMatchObject({
+    status: 500,
+    body: { error: expect.stringContaining('open it again') },
+  })
 })
 
 test("uploads to YouTube that are out of sight don't count as never sent", async () => {

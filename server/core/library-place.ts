@@ -1,16 +1,16 @@
-import { accessSync, constants, existsSync } from 'node:fs'
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 
-/** The files of all libraries that are open here. */
-const libraries = new Set<string>()
+/** The files of all libraries that are open here, each with what its disk knows it by. */
+const libraries = new Map<string, number>()
 
 /** Of a read-only disk and of a locked file. */
 const refusals: ReadonlySet<string | undefined> = new Set(['EROFS', 'EPERM'])
 
 /** From now on, its folder is known to hold this library. */
 export function rememberLibrary(file: string): void {
-  if (existsSync(file)) libraries.add(resolve(file))
+  if (existsSync(file)) libraries.set(resolve(file), statSync(file).ino)
 }
 
 export function forgetLibrary(file: string): void {
@@ -22,7 +22,7 @@ export function forgetLibrary(file: string): void {
  * it: what is written to the old place would be lost to it, and what isn't found there may exist.
  */
 export function requireLibrary(path: string): void {
-  for (const library of libraries) {
+  for (const library of libraries.keys()) {
     if (path.startsWith(join(dirname(library), '/')) && !existsSync(library)) {
       throw Object.assign(new Error(`The library is no longer in its place: ${library}`), { code: 'EIO' })
     }
@@ -35,7 +35,12 @@ export function requireLibrary(path: string): void {
  */
 export function requireWritableLibrary(library: string): void {
   requireLibrary(library)
-  if (!libraries.has(resolve(library))) return
+  const opened = libraries.get(resolve(library))
+  if (opened === undefined) return
+  if (statSync(library).ino !== opened) {
+    // What is open has no name any more, and goes with this process.
+    throw Object.assign(new Error(`Another library lies in its place: ${library}`), { code: 'ESTALE' })
+  }
   for (const file of [library, `${library}-wal`, `${library}-shm`]) {
     try {
       accessSync(file, constants.W_OK)

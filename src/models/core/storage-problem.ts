@@ -20,6 +20,12 @@ const problems = [
       'Der Datenordner von Radarez ist nicht erreichbar. Ist sein Laufwerk noch angeschlossen? Es wurde nichts gespeichert.',
   },
   {
+    codes: ['ESTALE'],
+    status: 500,
+    message:
+      'Die Bibliothek wurde durch eine andere ersetzt, während Radarez lief. Beende Radarez und öffne es wieder. Es wurde nichts gespeichert.',
+  },
+  {
     codes: [5, 6],
     status: 503,
     message: 'Ein anderes Programm schreibt gerade in deine Daten. Bitte gleich erneut versuchen.',
