@@ -46,8 +46,9 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   const [englishReady, setEnglishReady] = useState(hasEnglish)
   /** Grows when texts arrive that were shown in German until then. */
   const [arrivals, setArrivals] = useState(0)
+  const spoken = englishReady ? locale : 'de'
   // Before the children render: rules outside the components ask the engine for the language.
-  setCurrentLocale(locale)
+  setCurrentLocale(locale, spoken)
 
   useEffect(() => {
     document.documentElement.lang = locale
@@ -101,13 +102,12 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
         storeLocale(chosen)
       },
       t(german, values) {
-        const spoken = englishReady ? locale : 'de'
         const text = translate(spoken, german, values)
         if (locale === 'en' && text === german) noteGerman(german)
         return isMac ? text : nameComputer(text, spoken)
       },
     }),
-    [locale, englishReady, arrivals],
+    [locale, spoken, arrivals],
   )
   return <LocaleContext value={value}>{children}</LocaleContext>
 }
