@@ -33,8 +33,6 @@ let patterns: Pattern[] | undefined
 const resolvedMessages = new Map<string, string | undefined>()
 const mostResolvedMessages = 500
 let currentLocale = getInitialLocale()
-/** Of what is said: German until the English texts have arrived. */
-let spokenLocale = currentLocale
 
 /** Adds English texts to those known. A text that is there already takes the later English. */
 export function learnEnglish({ spelledOut, codeSteps, english }: EnglishPack): void {
@@ -74,14 +72,13 @@ export function getCurrentLocale(): Locale {
   return currentLocale
 }
 
-export function setCurrentLocale(locale: string, spoken = locale): void {
+export function setCurrentLocale(locale: string): void {
   currentLocale = normalizeLocale(locale)
-  spokenLocale = normalizeLocale(spoken)
 }
 
-/** The locale of dates and numbers in the interface, which stand among its texts. */
+/** The locale of dates and numbers in the interface. */
 export function getFormattingLocale(): 'de-DE' | 'en-US' {
-  return spokenLocale === 'de' ? 'de-DE' : 'en-US'
+  return currentLocale === 'de' ? 'de-DE' : 'en-US'
 }
 
 /** The time of day, written the same in both languages: 18:00. */

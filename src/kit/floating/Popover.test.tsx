@@ -114,25 +114,26 @@ test('the focus stays where the user has already gone', async () => {
   await expect.element(page.getByLabelText('Elsewhere')).toHaveFocus()
 })
 
-test('the focus returns to where it was, also when another control opened the popover', async () => {
-  function Elsewhere() {
-    const anchor = useRef<HTMLButtonElement>(null)
-    const [open, setOpen] = useState(false)
-    return (
-      <>
-        <button ref={anchor} type="button">
-          Beside this
-        </button>
-        <button type="button" onClick={() => setOpen(true)}>
-          Open
-        </button>
-        <Popover open={open} anchor={anchor} label="Elsewhere layer" onClose={() => setOpen(false)}>
-          <button type="button">Inside</button>
-        </Popover>
-      </>
-    )
-  }
-  await render(<Elsewhere />)
+function OpenedElsewhere() {
+  const anchor = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <button ref={anchor} type="button">
+        Beside this
+      </button>
+      <button type="button" onClick={() => setOpen(true)}>
+        Open
+      </button>
+      <Popover open={open} anchor={anchor} label="Layer" onClose={() => setOpen(false)}>
+        <button type="button">Inside</button>
+      </Popover>
+    </>
+  )
+}
+
+test('the focus returns to the control that opened a popover beside another', async () => {
+  await render(<OpenedElsewhere />)
   await page.getByRole('button', { name: 'Open' }).click()
   await expect.element(page.getByRole('button', { name: 'Inside' })).toHaveFocus()
   await userEvent.keyboard('{Escape}')
