@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useState } from 'react'
+import { createContext, type ReactNode, useCallback, useContext, useEffect, useMemo, useState } from 'react'
 import { nameComputer } from '../locales/computer-name.ts'
 import {
   getCurrentLocale,
@@ -23,7 +23,9 @@ const RETRY_MS = 2000
 
 interface LocaleContextValue {
   locale: Locale
-  setLocale: (next: Locale | ((current: Locale) => Locale)) => void
+  /** The language on its way: texts, dates and numbers change together, once its texts are there. */
+  chosen: Locale
+  setLocale: (next: Locale) => void
   /**
    * A function of its own for each language. Components take `t` from here, never from the engine:
    * what they show is remembered until one of its inputs changes, and this is the input.
@@ -33,6 +35,7 @@ interface LocaleContextValue {
 
 const LocaleContext = createContext<LocaleContextValue>({
   locale: 'en',
+  chosen: 'en',
   setLocale: () => {},
   t: (german, values) => translate(getCurrentLocale(), german, values),
 })
@@ -43,6 +46,7 @@ export function useLocale(): LocaleContextValue {
 
 export function LocaleProvider({ children }: { children: ReactNode }) {
   const [locale, setState] = useState(getInitialLocale)
+  const [chosen, setChosen] = useState(locale)
   const [englishReady, setEnglishReady] = useState(hasEnglish)
   /** Grows when texts arrive that were shown in German until then. */
   const [arrivals, setArrivals] = useState(0)
@@ -55,6 +59,26 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
       ?.setUILocale?.(locale)
       .catch(() => {})
   }, [locale])
+
+  useEffect(() => {
+    if (chosen === locale) return
+    let isOver = false
+    const show = (isReady: boolean) => {
+      if (isOver) return
+      setEnglishReady(isReady)
+      setState(chosen)
+    }
+    // Pages that were opened in German still lack theirs.
+    if (chosen === 'en') {
+      loadEnglish().then(
+        () => show(true),
+        () => show(false),
+      )
+    } else setState(chosen)
+    return () => {
+      isOver = true
+    }
+  }, [chosen, locale])
 
   useEffect(() => {
     if (locale !== 'en' || englishReady) return
@@ -89,26 +113,20 @@ export function LocaleProvider({ children }: { children: ReactNode }) {
   }, [locale, englishReady])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: `arrivals` makes a new `t`, so that all texts are asked for anew
-  const value = useMemo<LocaleContextValue>(
-    () => ({
-      locale,
-      setLocale(next) {
-        const chosen = typeof next === 'function' ? next(getCurrentLocale()) : next
-        setCurrentLocale(chosen)
-        setState(chosen)
-        // Pages that were opened in German still lack theirs.
-        if (chosen === 'en' && locale !== 'en') setEnglishReady(false)
-        storeLocale(chosen)
-      },
-      t(german, values) {
-        const spoken = englishReady ? locale : 'de'
-        const text = translate(spoken, german, values)
-        if (locale === 'en' && text === german) noteGerman(german)
-        return isMac ? text : nameComputer(text, spoken)
-      },
-    }),
+  const t = useCallback<LocaleContextValue['t']>(
+    (german, values) => {
+      const spoken = englishReady ? locale : 'de'
+      const text = translate(spoken, german, values)
+      if (locale === 'en' && text === german) noteGerman(german)
+      return isMac ? text : nameComputer(text, spoken)
+    },
     [locale, englishReady, arrivals],
   )
+  const setLocale = useCallback((next: Locale) => {
+    setChosen(next)
+    storeLocale(next)
+  }, [])
+  const value = useMemo(() => ({ locale, chosen, setLocale, t }), [locale, chosen, setLocale, t])
   return <LocaleContext value={value}>{children}</LocaleContext>
 }
 

@@ -31,7 +31,7 @@ const languages = [
 
 /** `tab`, `look` and `bare` of the address choose what a screenshot shows. */
 export function DevPage({ options }: { options: URLSearchParams }) {
-  const { locale, setLocale } = useLocale()
+  const { chosen, setLocale } = useLocale()
   const [tab, setTab] = useState((options.get('tab') ?? 'overview') as TabId)
   const [look, setLook] = useState(options.get('look') ?? 'dark')
   const { Content } = tabs[tab]
@@ -52,7 +52,7 @@ export function DevPage({ options }: { options: URLSearchParams }) {
             onChange={setTab}
           />
           <Segmented compact label="Look" options={looks} value={look} onChange={change} />
-          <Segmented compact label="Language" options={languages} value={locale} onChange={setLocale} />
+          <Segmented compact label="Language" options={languages} value={chosen} onChange={setLocale} />
         </nav>
       )}
       <Content />

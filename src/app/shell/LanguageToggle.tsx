@@ -3,7 +3,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 
 /** Switches the interface between English and German, at once and without a reload. */
 export function LanguageToggle() {
-  const { locale, setLocale } = useLocale()
+  const { locale, chosen, setLocale } = useLocale()
   return (
     <Segmented
       compact
@@ -13,7 +13,7 @@ export function LanguageToggle() {
         { value: 'en', label: 'EN' },
         { value: 'de', label: 'DE' },
       ]}
-      value={locale}
+      value={chosen}
       onChange={setLocale}
     />
   )

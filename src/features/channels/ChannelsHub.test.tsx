@@ -30,3 +30,19 @@ test.each([
     await expect.poll(() => opened.mock.calls.length).toBe(2)
   },
 )
+
+test('whoever skips a channel can close the guide, and take it up again later', async () => {
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(address.includes('youtube-accounts') ? { accounts: [] } : {}),
+  )
+  await render(<ChannelsHub />)
+  const guide = page.getByRole('region', { name: 'Geführte Verbindung' })
+  const press = (name: string) => guide.getByRole('button', { name }).click()
+  await press('Starten')
+  for (const _ of ['TikTok', 'Instagram', 'YouTube']) await press('Überspringen')
+  await press('Schließen')
+  await expect.element(guide).not.toBeInTheDocument()
+  await page.getByRole('button', { name: 'Einrichtung erneut starten' }).click()
+  await press('Starten')
+  await expect.element(guide.getByRole('button', { name: 'Überspringen' })).toBeVisible()
+})

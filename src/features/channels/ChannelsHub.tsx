@@ -58,7 +58,8 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
   const [accounts, setAccounts] = useState<AccountsState>({})
   const youtube = useYouTubeAccounts(workspaceId, active).known
   const [queue, dispatch] = useReducer(reduceGuidedConnectionQueue, undefined, createGuidedConnectionQueue)
-  const [reopened, setReopened] = useState(false)
+  /** Whether its person opened or closed the guide; until then it shows while a channel is missing. */
+  const [guideOpen, setGuideOpen] = useState<boolean>()
   /** Rises when the user asks for the current step's sign-in again. */
   const [guidedTurn, setGuidedTurn] = useState(0)
   const [refreshing, setRefreshing] = useState(false)
@@ -154,7 +155,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       const isConnected = status === 'connected'
       if (!isConnected && isComplete(platform)) dispatch({ type: 'connected', platform })
       const isLost = wasComplete.current.includes(platform) && !isPublishingReady(platform)
-      if (isConnected && isLost) dispatch({ type: 'lost', platform })
+      if (isConnected && isLost) dispatch({ type: 'due', platform })
     }
     wasComplete.current = complete
   })
@@ -179,7 +180,13 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
 
   const allReady = GUIDED_CHANNEL_ORDER.every(isPublishingReady)
   // A phone signs in to nothing.
-  const showsGuide = !runsOnPhone() && (compact || queue.active || reopened || !allReady)
+  const showsGuide = !runsOnPhone() && (compact || queue.active || (guideOpen ?? !allReady))
+  const reopenGuide = () => {
+    for (const { platform, status } of queue.steps) {
+      if (status === 'skipped') dispatch({ type: 'due', platform })
+    }
+    setGuideOpen(true)
+  }
   const extrasOf = (platform: MetricPlatform) =>
     resultsExtras({
       t,
@@ -222,7 +229,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
           </div>
           <div className="settings-head-actions">
             {!showsGuide && !runsOnPhone() && (
-              <LinkButton onClick={() => setReopened(true)}>{t('Einrichtung erneut starten')}</LinkButton>
+              <LinkButton onClick={reopenGuide}>{t('Einrichtung erneut starten')}</LinkButton>
             )}
             {checkStatus}
           </div>
@@ -242,7 +249,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
             dispatch({ type: 'cancel' })
           }}
           onSkip={(platform) => dispatch({ type: 'skip', platform })}
-          onClose={() => setReopened(false)}
+          onClose={() => setGuideOpen(false)}
         />
       )}
       {busy && <p role="status">{t('Während deine Slideshow erstellt wird, pausiert die Kontoprüfung.')}</p>}

@@ -21,8 +21,8 @@ export type GuidedAction =
   /** Begins a run or takes it up again; with a platform, that channel's sign-in begins. */
   | { type: 'start'; platform?: MetricPlatform }
   | { type: 'cancel' }
-  /** `lost`: it was connected, and its account is gone or signed out since. */
-  | { type: 'connected' | 'skip' | 'lost'; platform: MetricPlatform }
+  /** `due`: once more, since its account is gone or signed out, or it was only skipped. */
+  | { type: 'connected' | 'skip' | 'due'; platform: MetricPlatform }
   | { type: 'failed' | 'cancelled'; platform: MetricPlatform; error?: string }
 
 export function createGuidedConnectionQueue(
@@ -48,7 +48,7 @@ const OUTCOMES = {
   failed: 'failed',
   cancelled: 'cancelled',
   skip: 'skipped',
-  lost: 'pending',
+  due: 'pending',
 } as const
 
 export function reduceGuidedConnectionQueue(queue: GuidedQueue, action: GuidedAction): GuidedQueue {

@@ -191,7 +191,7 @@ export function CaptionTrack({
   )
   return (
     <ul className="timeline-captions" aria-label={t('Untertitel')}>
-      {captions.map((caption) => (
+      {captions.map((caption, index) => (
         <li
           key={caption.id}
           className="timeline-caption"
@@ -201,6 +201,8 @@ export function CaptionTrack({
           style={{
             left: caption.startMs * pxPerMs,
             width: Math.max(4, (caption.endMs - caption.startMs) * pxPerMs),
+            // A longer one that begins with it would hide it.
+            zIndex: captions[index + 1]?.startMs === caption.startMs ? captions.length - index : undefined,
           }}
         >
           {caption.id === editingId ? (

@@ -114,6 +114,32 @@ test('the focus stays where the user has already gone', async () => {
   await expect.element(page.getByLabelText('Elsewhere')).toHaveFocus()
 })
 
+function OpenedElsewhere() {
+  const anchor = useRef<HTMLButtonElement>(null)
+  const [open, setOpen] = useState(false)
+  return (
+    <>
+      <button ref={anchor} type="button">
+        Beside this
+      </button>
+      <button type="button" onClick={() => setOpen(true)}>
+        Open
+      </button>
+      <Popover open={open} anchor={anchor} label="Layer" onClose={() => setOpen(false)}>
+        <button type="button">Inside</button>
+      </Popover>
+    </>
+  )
+}
+
+test('the focus returns to the control that opened a popover beside another', async () => {
+  await render(<OpenedElsewhere />)
+  await page.getByRole('button', { name: 'Open' }).click()
+  await expect.element(page.getByRole('button', { name: 'Inside' })).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('button', { name: 'Open' })).toHaveFocus()
+})
+
 test('on a phone a large popover is a sheet, which the finger pulls down', async () => {
   await page.viewport(390, 800)
   const closed = vi.fn()

@@ -1,7 +1,7 @@
 import { type RefObject, useEffectEvent, useLayoutEffect, useRef } from 'react'
 import { type Anchor, anchorElement } from './anchor.ts'
 import { type DismissScope, useDismissScope } from './dismiss-scope.ts'
-import { type FocusTarget, focusInitial, returnFocus } from './focus.ts'
+import { canTakeFocus, type FocusTarget, focusInitial, returnFocus } from './focus.ts'
 import { isTopLayer, type Layer, pushLayer } from './layer-stack.ts'
 
 interface FloatingLayerOptions {
@@ -51,9 +51,10 @@ export function useFloatingLayer(options: FloatingLayerOptions): DismissScope {
   })
   const closed = useEffectEvent(() => {
     const { anchor, returnsFocus = true } = options
-    if (returnsFocus && focusedBefore.current !== undefined) {
-      returnFocus(scope, anchorElement(anchor), focusedBefore.current)
-    }
+    const { current: before } = focusedBefore
+    if (!returnsFocus || before === undefined) return
+    // It may lie beside another control than the one that opened it. A menu that did so is gone by now.
+    returnFocus(scope, canTakeFocus(before) ? before : null, anchorElement(anchor), before)
   })
 
   useLayoutEffect(() => {
