@@ -30,8 +30,9 @@ const once = { mostTries: 1 }
 
 test('the next try after a lost answer asks for the same, and the one after that for another', async () => {
   service.mockImplementationOnce(lose).mockImplementation(answer('words'))
-  await expect(askOnce('studio/generate', wish, once)).rejects.toThrow()
-  expect(await askOnce('studio/generate', wish, once)).toEqual({ text: 'words' })
+  await expect(askOnce('studio/generate', { language: 'de', ...wish }, once)).rejects.toThrow()
+  // A page that is loaded anew may put the same choices together in another order.
+  expect(await askOnce('studio/generate', { ...wish, language: 'de' }, once)).toEqual({ text: 'words' })
   await askOnce('studio/generate', wish, once)
   const [lost, found, other] = names()
   expect(found).toBe(lost)

@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { sortedJson } from '../models/core/sorted-json.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
@@ -49,7 +50,7 @@ export async function askOnce<Answer = JsonRecord>(
   body: unknown,
   { mostTries, takesUp, workspaceId = activeWorkspaceId(), ...options }: AskOnceOptions = {},
 ): Promise<Answer> {
-  const wish = JSON.stringify([workspaceId, path, body])
+  const wish = sortedJson([workspaceId, path, body])
 
   async function ask(name: string): Promise<Answer> {
     asked.set(wish, name)

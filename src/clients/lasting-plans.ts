@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
+import { sortedJson } from '../models/core/sorted-json.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { planStoryboard, readStoryboard } from './storyboard-client.ts'
@@ -22,7 +23,7 @@ interface Plan {
 const plans = new Map<string, Plan>()
 
 const placeOf = (wish: PlanWish, workspaceId: string) => `${workspaceId} ${planOrigin(wish.brief)}`
-const wordsOf = ({ kind, brief, options }: PlanWish) => JSON.stringify([kind, brief, options])
+const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief, options])
 
 export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): boolean =>
   plans.get(placeOf(wish, workspaceId))?.wish === wordsOf(wish)

@@ -1,3 +1,4 @@
+import { sortedJson } from '../models/core/sorted-json.ts'
 import { activeWorkspaceId, requestId } from './workspace-scope.ts'
 
 const unanswered = new Map<string, string>()
@@ -8,7 +9,7 @@ export async function madeOnce<Made>(
   make: (requestId: string) => Promise<Made>,
   brand: string = activeWorkspaceId(),
 ): Promise<Made> {
-  const key = JSON.stringify([brand, wish])
+  const key = sortedJson([brand, wish])
   const id = unanswered.get(key) ?? requestId()
   unanswered.set(key, id)
   const made = await make(id)

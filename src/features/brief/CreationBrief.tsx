@@ -107,6 +107,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
       if (!form.idea.ok && primary.action !== 'template-example') focusIdea()
       return
     }
+    following.keepForIdea()
     const options = form.series > 1 ? { variants: form.series } : {}
     switch (primary.action) {
       case 'template-example':

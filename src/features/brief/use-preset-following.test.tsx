@@ -12,15 +12,17 @@ test.each([
   { brief: 'one that nobody has touched', slideCount: 6, generateImages: true, gives: [7] },
   { brief: 'one that somebody comes back to', slideCount: 9, generateImages: true, gives: [] },
   { brief: 'one that wants no pictures', slideCount: 6, generateImages: false, gives: [] },
+  { brief: 'one that was begun as it stood', slideCount: 6, generateImages: true, isBegun: true, gives: [] },
 ])(
   'an idea chooses the number of slides of $brief: $gives',
-  async ({ slideCount, generateImages, gives }) => {
+  async ({ slideCount, generateImages, isBegun, gives }) => {
     vi.useFakeTimers()
     const setIdeaSlideCount = vi.fn()
     const setters = { setFormat: vi.fn(), setCreatorOptions: vi.fn(), setGenerateImages: vi.fn() }
     const options = normalizeCreatorOptions({})
     const props = {
       ...{ format: DEFAULT_CREATOR_FORMAT, template: null, ai: true, ideaSlideCount: slideCount },
+      topic: '5 Fehler beim Brotbacken',
       generateImages,
       ...{ ...setters, setIdeaSlideCount },
     } as unknown as CreateBriefProps
@@ -31,9 +33,16 @@ test.each([
       slideCount,
       preset: undefined,
     }
-    const suggestion = suggestStylePreset('5 Fehler beim Brotbacken')
+    const suggestion = suggestStylePreset(props.topic)
     expect(suggestion).not.toBeNull()
-    await renderHook(() => usePresetFollowing({ props, isFresh: true, options, choices, suggestion }))
+    const open = () =>
+      renderHook(() => usePresetFollowing({ props, isFresh: true, options, choices, suggestion }))
+    const brief = await open()
+    if (isBegun) {
+      brief.result.current.keepForIdea()
+      await brief.unmount()
+      await open()
+    }
     await vi.advanceTimersByTimeAsync(2000)
     expect(setIdeaSlideCount.mock.calls.flat()).toEqual(gives)
   },

@@ -15,6 +15,9 @@ import type { CreateBriefProps } from '../frame/screen-props.ts'
 
 const PAUSE_MS = 900
 
+/** The idea that was begun as the brief showed it. Whoever comes back to it finds the same choices. */
+let begunIdea = ''
+
 interface Choices {
   format: string
   style: string
@@ -84,7 +87,7 @@ export function usePresetFollowing({ props, isFresh, options, choices, suggestio
   }
 
   const follow = useEffectEvent(() => {
-    if (!suggestion) return
+    if (!suggestion || props.topic === begunIdea) return
     lastSuggestion.current = suggested
     apply(suggestion.preset, suggestion.format, true)
   })
@@ -97,5 +100,8 @@ export function usePresetFollowing({ props, isFresh, options, choices, suggestio
   return {
     pick: (preset: StylePreset, wantedFormat: string | null = null) => apply(preset, wantedFormat, false),
     stopFollowing: () => setFollowed(''),
+    keepForIdea() {
+      begunIdea = props.topic
+    },
   }
 }

@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord } from '../core/json.ts'
 import { roundTo } from '../core/numbers.ts'
 import { sha256Hex } from '../core/sha256.ts'
+import { sortedJson } from '../core/sorted-json.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import { normalizeClientLayers } from '../slide/layers.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
@@ -118,11 +119,5 @@ export function storedPart(part: unknown): unknown {
 function withRoundedNumbers(layer: object): JsonRecord {
   return Object.fromEntries(
     Object.entries(layer).map(([key, value]) => [key, typeof value === 'number' ? roundTo(value, 4) : value]),
-  )
-}
-
-function sortedJson(value: unknown): string {
-  return JSON.stringify(value, (_key, part: unknown) =>
-    isRecord(part) ? Object.fromEntries(Object.entries(part).sort(([a], [b]) => (a < b ? -1 : 1))) : part,
   )
 }

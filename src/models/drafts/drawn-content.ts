@@ -1,5 +1,6 @@
-import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
+import { type JsonRecord, recordsOf } from '../core/json.ts'
 import { sha256Hex } from '../core/sha256.ts'
+import { sortedJson } from '../core/sorted-json.ts'
 
 /** What no picture of a slide shows. */
 const unseenFields = new Set([
@@ -28,12 +29,4 @@ export function drawnContentHash(draft: object): string {
     language,
   }
   return sha256Hex(sortedJson(drawn))
-}
-
-function sortedJson(value: unknown): string {
-  return JSON.stringify(value, (_key, part: unknown) =>
-    isRecord(part)
-      ? Object.fromEntries(Object.entries(recordOf(part)).sort(([a], [b]) => (a < b ? -1 : 1)))
-      : part,
-  )
 }
