@@ -8,7 +8,7 @@ export function useKeptState<Value>(name: string, initial: Value): [Value, Dispa
   const [key] = useState(() => `${activeWorkspaceId()} ${name}`)
   const read = () => (kept.has(key) ? (kept.get(key) as Value) : initial)
   const [value, setValue] = useState(read)
-  const [change] = useState<Dispatch<SetStateAction<Value>>>(() => (next) => {
+  const [change] = useState(() => (next: SetStateAction<Value>) => {
     const changed = next instanceof Function ? next(read()) : next
     // At once: whoever changes it may leave the page with the same press.
     kept.set(key, changed)
