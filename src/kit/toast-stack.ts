@@ -18,6 +18,8 @@ export interface ToastInput {
   /** Milliseconds; Infinity keeps the toast until it is closed. */
   duration?: number
   action?: { label: string; onClick: () => void }
+  /** Has nothing to say while a dialog lies over the page. */
+  isOfPage?: boolean
   onDismiss?: (reason: ToastCloseReason) => void
 }
 
@@ -76,8 +78,9 @@ export function toastDuration(text: string): number {
 }
 
 /** The toasts on screen, the oldest first. */
-export function useToastStack(): readonly Toast[] {
-  return useSyncExternalStore(subscribe, () => toasts)
+export function useToastStack(isBehindDialog: boolean): readonly Toast[] {
+  const all = useSyncExternalStore(subscribe, () => toasts)
+  return isBehindDialog ? all.filter(({ isOfPage }) => !isOfPage) : all
 }
 
 function subscribe(listener: () => void): () => void {

@@ -76,6 +76,29 @@ test('above a dialog a toast stays usable, and the dialog reads it out', async (
   await expect.element(toast('Done')).not.toBeInTheDocument()
 })
 
+test('what is said of the page waits while a dialog lies over it, and stays away once it was closed', async () => {
+  const show = (isOpen: boolean) => (
+    <>
+      {isOpen && (
+        <Modal title="Publish" onClose={() => {}}>
+          Text
+        </Modal>
+      )}
+      <ToastHost />
+    </>
+  )
+  const { rerender } = await render(show(false))
+  showToast({ id: 'a', message: 'Planned', duration: Number.POSITIVE_INFINITY, isOfPage: true })
+  await expect.element(toast('Planned')).toBeVisible()
+  await rerender(show(true))
+  await expect.element(toast('Planned')).not.toBeInTheDocument()
+  await rerender(show(false))
+  await page.getByRole('button', { name: 'Hinweis schließen' }).click()
+  for (const isOpen of [true, false]) await rerender(show(isOpen))
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  expect(document.querySelector('.toast')).toBeNull()
+})
+
 test('on a phone, a long notice covers neither the cross nor the buttons of a dialog, and stays low', async () => {
   const { innerWidth, innerHeight } = window
   await page.viewport(390, 844)

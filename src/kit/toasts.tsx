@@ -13,8 +13,8 @@ import { closeToast, type Toast, useToastStack } from './toast-stack.ts'
 
 /** Shows the toasts. Mounted once, at the root of the interface. */
 export function ToastHost(): JSX.Element | null {
-  const toasts = useToastStack()
   const behindDialog = useModalOpen()
+  const toasts = useToastStack(behindDialog)
   const [host, setHost] = useState<HTMLElement | null>(null)
 
   // After the first page has shown: a change before that would hold it up.
@@ -147,7 +147,7 @@ function useTimeout({
 /** The last child of every dialog: reads out the newest toast while the page behind is silent. */
 export function ToastAnnouncer(): JSX.Element {
   const { t } = useLocale()
-  const newest = useToastStack().at(-1)
+  const newest = useToastStack(true).at(-1)
   const text = newest && [
     withoutKeys(t(newest.message, newest.values)),
     newest.name ?? (newest.title && t(newest.title)),

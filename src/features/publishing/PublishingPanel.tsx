@@ -205,6 +205,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     }
   }, [open, draftId, workspaceId, setProgress])
 
+  // On a phone the times lie over what has to be read first.
+  const mustRead = operations.error !== '' || !compose.contentGiven
+  useEffect(() => {
+    if (isPhone && mustRead) setPlanOpen(false)
+  }, [isPhone, mustRead])
+
   useEffect(() => desktopBridge()?.onPublicationFinished?.(() => setOpen(false)), [])
 
   if (!open) return null

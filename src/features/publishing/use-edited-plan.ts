@@ -35,6 +35,7 @@ export function useEditedPlan({ draftId, dirty, onReview }: EditedPlanOptions): 
       tone: 'warn',
       message: 'Dein geplanter Beitrag zeigt noch die frühere Version.',
       duration: Number.POSITIVE_INFINITY,
+      isOfPage: true,
       action: { label: 'Neue Version prüfen', onClick: () => review() },
     })
     return () => closeToast(NOTICE)
