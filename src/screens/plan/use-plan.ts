@@ -24,6 +24,7 @@ import {
   type Schedule,
   saveRhythm,
 } from '../../clients/schedule-client.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -123,6 +124,9 @@ export function usePlan() {
       turn.current = -1
     }
   }, [])
+
+  // Whoever changes posting times from old ones would undo what another window has just saved.
+  useChangesOf(['posting-rhythm'], () => void read())
 
   async function run<Answer>(
     key: string,

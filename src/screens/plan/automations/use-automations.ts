@@ -13,6 +13,7 @@ import {
   requestAutopilotCheck,
   setAutomationAutopilot,
 } from '../../../clients/autopilot-client.ts'
+import { useChangesOf } from '../../../clients/use-changes.ts'
 import { useKeptState } from '../../../clients/use-kept-state.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -65,6 +66,8 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   ])
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards tell of posting times and of posts that were planned
   useEffect(() => readAnew(), [calendar])
+  // Another window may switch one off, or delete it.
+  useChangesOf(['automation', 'automation-run'], () => void read())
   const tellOfDrafts = useEffectEvent(onDraftsMade)
   useEffect(() => {
     const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
