@@ -125,8 +125,8 @@ export function usePlan() {
     }
   }, [])
 
-  // Whoever changes posting times from old ones would undo what another window has just saved.
-  useChangesOf(['posting-rhythm'], () => void read())
+  // A draft is made within seconds. And posting times that are changed from old ones would undo another window's.
+  useChangesOf(['automation', 'automation-run', 'posting-rhythm'], () => void read())
 
   async function run<Answer>(
     key: string,
