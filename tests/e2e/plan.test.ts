@@ -204,6 +204,13 @@ test('a channel that is taken from an automation while it prepares a post gets n
   const { body } = await service.request('/api/automations', {
     body: { ...automation, autopilotConsent: true },
   })
+  const made = async () => {
+    const { automations } = (await service.request('/api/automations')).body
+    return automations.find(({ id }: { id: string }) => id === body.id).runs[0]?.draftId
+  }
+  await expect.poll(made, { timeout: 60_000, interval: 100 }).toBeTruthy()
+  // Somebody opens its publishing panel before the texts are there, and leaves it open.
+  await service.request(`/api/drafts/${await made()}/publish-copy?panel=1`)
   let changes = 0
   await page.route('**/api/schedule/jobs', async (route) => {
     if (changes++ === 0) {
