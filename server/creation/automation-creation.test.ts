@@ -40,7 +40,7 @@ async function startStopped() {
     legible: async (slides) => [...slides],
     startIdeaCreation: starts.forAutomation,
     collection: () => ({ items: [] }),
-    writePostTexts: async () => {},
+    writePostTexts: () => null,
     prepared: { isStillReviewed: () => true, withdraw: () => {} },
   })
   const history = { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 }

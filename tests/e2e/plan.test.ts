@@ -166,13 +166,25 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // A click beside it closes it.
   await choice.waitFor({ state: 'hidden' })
   await button('Schedule').click()
+  // Another window plans the very same post first, for a time far ahead.
+  const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+  let isFirst = true
+  await page.route('**/api/publications', async (route) => {
+    if (isFirst && route.request().method() === 'POST') {
+      isFirst = false
+      const { id: publicationId, reviewToken } = await (await route.fetch()).json()
+      const wish = { publicationId, reviewToken, slotAt: inDays(25), idempotencyKey: 'other-window' }
+      expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+    }
+    await route.continue()
+  })
   await choice.getByRole('button', { name: 'Schedule' }).click()
   // Every slide is drawn first.
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
-  expect(await jobs()).toContainEqual(
-    // The automation is for TikTok alone.
-    expect.objectContaining({ state: 'scheduled', title: 'Five bird calls', channels: ['tiktok'] }),
-  )
+  const soon = async () =>
+    (await jobs()).filter(({ state, slotAt }) => state === 'scheduled' && slotAt < inDays(20))
+  // The automation is for TikTok alone.
+  await expect.poll(soon).toMatchObject([{ title: 'Five bird calls', channels: ['tiktok'] }])
   await page.goto(`${service.url}/#plan`)
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })
@@ -192,6 +204,13 @@ test('a channel that is taken from an automation while it prepares a post gets n
   const { body } = await service.request('/api/automations', {
     body: { ...automation, autopilotConsent: true },
   })
+  const made = async () => {
+    const { automations } = (await service.request('/api/automations')).body
+    return automations.find(({ id }: { id: string }) => id === body.id).runs[0]?.draftId
+  }
+  await expect.poll(made, { timeout: 60_000, interval: 100 }).toBeTruthy()
+  // Somebody opens its publishing panel before the texts are there, and leaves it open.
+  await service.request(`/api/drafts/${await made()}/publish-copy?panel=1`)
   let changes = 0
   await page.route('**/api/schedule/jobs', async (route) => {
     if (changes++ === 0) {

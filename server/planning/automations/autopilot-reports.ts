@@ -36,8 +36,8 @@ interface AutopilotReportsOptions {
   assertWished: (run: AutomationRun, publicationId: string) => void
   /** Takes back a post that nobody has planned or sent. */
   withdraw: (publicationId: string) => void
-  /** Texts that a draft still lacks are written, if nobody is at it already. */
-  writePostTexts: (draft: Draft) => void
+  /** Texts that a draft still lacks are written, if nobody is at it already. Answers those that it doesn't hold yet. */
+  writePostTexts: (draft: Draft) => object | null
   now: () => number
 }
 
@@ -119,7 +119,7 @@ export function createAutopilotReports({
           // Published or planned by hand meanwhile.
           if (handled && !isOwnWork) return []
           const lacksTexts = !draft.publishCopy || run.autopilot?.code === 'copy-stale'
-          if (!handled && lacksTexts) writePostTexts(draft)
+          const publishCopy = (!handled && lacksTexts && writePostTexts(draft)) || draft.publishCopy
           const workspace = workspaceFor(workspaceId)
           return [
             {
@@ -133,7 +133,7 @@ export function createAutopilotReports({
               autopilotRun: run.autopilot || publicationId ? { ...run.autopilot, publicationId } : null,
               handled,
               draftId: run.draftId,
-              draft,
+              draft: { ...draft, publishCopy },
               brand: clipText(workspace.brand ?? '', 100),
               accounts: recordOf(workspace.channels),
             },

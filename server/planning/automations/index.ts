@@ -35,7 +35,7 @@ export interface AutomationsOptions extends GeneratorServices {
   fallbackPhotos: FallbackPhotos
   now?: () => number
   leadMs?: number
-  writePostTexts: (draft: Draft) => void
+  writePostTexts: (draft: Draft) => object | null
   prepared: Pick<AutopilotWishOptions, 'isStillReviewed' | 'withdraw'>
 }
 

@@ -487,11 +487,15 @@ export function createPublishCopyService({
       }
     },
 
-    /** Begins at once where something is to be written and nothing is on its way. */
-    ensure(draft: Draft): void {
+    /**
+     * Begins at once where something is to be written and nothing is on its way. Answers what there is, also while the
+     * draft is still kept as it was.
+     */
+    ensure(draft: Draft): PublishCopy | null {
       const { id } = draft
-      if (running.has(id) || queue.has(id) || timers.has(id)) return
-      if (needsWork(draft)) schedule(id, 0)
+      const isOnItsWay = running.has(id) || queue.has(id) || timers.has(id)
+      if (!isOnItsWay && needsWork(draft)) schedule(id, 0)
+      return copyOf(draft)
     },
 
     edit(draft: Draft, input: JsonRecord): PublishCopy | null {

@@ -14,7 +14,7 @@ import {
   sendRequest,
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
-import { createScheduleJob } from '../../clients/schedule-client.ts'
+import { createScheduleJob, readSchedule, rescheduleJob } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -227,7 +227,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
   async function planFor(publication: ListedPublication, slotAt: string, { step, say }: Operation) {
     say('Termin wird gespeichert …')
     const { id, reviewToken = null } = publication
-    const { job, hint } = await step(createScheduleJob({ publicationId: id, reviewToken, slotAt }))
+    // An automation or another window has planned the very same post meanwhile: it gets the time that is wanted here.
+    const jobs = publication.status === 'scheduled' ? (await step(readSchedule())).jobs : []
+    const planned = jobs.find((job) => job.publicationId === id && job.state === 'scheduled')
+    const { job, hint } = await step(
+      planned
+        ? rescheduleJob(planned.id, slotAt)
+        : createScheduleJob({ publicationId: id, reviewToken, slotAt }),
+    )
     show({ ...publication, status: 'scheduled', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
     operations.setProgress(
       hint === 'near-cap'
@@ -241,9 +248,10 @@ export function createPublishing(options: PublishingOptions): Publishing {
     if (publication.mobileAccepted) {
       operation.say('Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …')
       if (id) startedPublication(id)
-    } else if (slotAt && native && status === 'ready') await planFor(publication, slotAt, operation)
+    } else if (slotAt && native && (status === 'ready' || status === 'scheduled'))
+      await planFor(publication, slotAt, operation)
     else if (status === 'ready' || isYoutubeAlone(publication)) await sendNow(publication, operation)
-    else operation.say(preparedMessage(status))
+    else operation.say(preparedMessage(publication))
   }
 
   async function startYoutube(publication: ListedPublication, operation: Operation): Promise<void> {

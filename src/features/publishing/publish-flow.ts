@@ -3,6 +3,8 @@ import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { isTimed } from '../../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import {
   PUBLICATION_ORDER,
@@ -183,4 +185,7 @@ const preparedMessages = new Map<string, string>([
 ])
 
 /** Said when the service knows the very same post already and nothing is sent. */
-export const preparedMessage = (status = ''): string => preparedMessages.get(status) ?? status
+export const preparedMessage = (post: ListedPublication): string =>
+  post.status === 'scheduled' && isTimed(post)
+    ? 'Dieser Post ist schon geplant.'
+    : (preparedMessages.get(post.status ?? '') ?? post.status ?? '')

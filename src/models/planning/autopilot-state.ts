@@ -109,18 +109,28 @@ export interface AutopilotOutcome {
   status?: string
   code?: string | null
   channel?: string | null
+  /** German; what the service said follows in brackets. */
+  reason?: string | null
 }
 
 export interface AutopilotReason {
   /** A German source text with a place for the channel. */
   key: string
   values: { channel: string }
+  /** What the service said when it refused. */
+  detail?: string
 }
 
 export function autopilotPauseReason(outcome: AutopilotOutcome | null | undefined): AutopilotReason | null {
   if (!outcome) return null
-  const { code, channel } = outcome
-  return { key: messageFor(code), values: { channel: channel ? platformName(channel) : '' } }
+  const { code, channel, reason } = outcome
+  const before = `${autopilotPauseText(code, channel)} (`
+  const detail = reason?.startsWith(before) && reason.slice(before.length).replace(/\)$/, '')
+  return {
+    key: messageFor(code),
+    values: { channel: channel ? platformName(channel) : '' },
+    ...(detail ? { detail } : {}),
+  }
 }
 
 export interface AutopilotState {

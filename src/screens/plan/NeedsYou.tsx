@@ -95,7 +95,9 @@ function ApprovalRow({ approval, plan, onDiscard, onReviewApproval }: ApprovalRo
     <Row
       picture={<PlanThumb slide={slide} title={title} language={language} />}
       title={title || t('Beitrag')}
-      line={[automationName, when, reason && t(reason.key, reason.values)].filter(Boolean).join(' · ')}
+      line={[automationName, when, reason && t(reason.key, reason.values), reason?.detail && t(reason.detail)]
+        .filter(Boolean)
+        .join(' · ')}
       channels={channels}
     >
       <Button

@@ -236,6 +236,7 @@ export default function PlanView({
         <PostingTimesPanel rhythms={schedule && rhythms} onEdit={editTimes} />
         <AutomationsSection
           rhythms={rhythms}
+          jobs={jobs}
           isShown={!isReading}
           knownProblem={plan.problem}
           onOpenDraft={onOpenDraft}

@@ -24,6 +24,7 @@ import {
   type Schedule,
   saveRhythm,
 } from '../../clients/schedule-client.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -123,6 +124,9 @@ export function usePlan() {
       turn.current = -1
     }
   }, [])
+
+  // A draft is made within seconds. And posting times that are changed from old ones would undo another window's.
+  useChangesOf(['automation', 'automation-run', 'posting-rhythm'], () => void read())
 
   async function run<Answer>(
     key: string,

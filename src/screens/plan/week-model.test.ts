@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import { type PostingRhythm, rhythmSlots } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
@@ -46,6 +46,21 @@ test('a day offers the posting times at which nothing waits, once for all their 
   expect(tuesday?.jobs.map(({ id }) => id)).toEqual(['late', 'missed'])
   expect(tuesday?.free).toEqual([{ ...evening, at: '2026-12-22T17:00:00.000Z' }])
 })
+
+for (const [night, slotAt] of [
+  ['2027-03-28', '2027-03-28T01:30:00.000Z'],
+  ['2026-10-25', '2026-10-25T01:30:00.000Z'],
+] as const) {
+  test(`in the night of ${night}, when clocks change, a posting time is the one that automations keep`, () => {
+    const nightly = rhythm({ times: ['02:30'], timezone: 'Europe/Berlin' })
+    const now = at(`${night}T00:00`)
+    expect(new Date(rhythmSlots(nightly, now.getTime())[0] ?? 0).toISOString()).toBe(slotAt)
+    const freeWith = (jobs: ScheduleJob[]) =>
+      weekColumns({ start: now, now, rhythms: [nightly], jobs })[0]?.free.map((free) => free.at)
+    expect(freeWith([])).toEqual([slotAt])
+    expect(freeWith([job({ slotAt })])).toEqual([])
+  })
+}
 
 test('no time is offered for which the service would refuse a post', () => {
   const start = at('2027-01-18T00:00')

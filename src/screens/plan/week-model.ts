@@ -1,6 +1,8 @@
+import { userTimeZone } from '../../clients/user-time-zone.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { dayKey, localToEpoch } from '../../models/planning/time-zones.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOvertaken, postState } from '../../models/publishing/post-steps.ts'
 
@@ -26,10 +28,10 @@ export function sameDay(a: Date, b: Date): boolean {
   return a.toDateString() === b.toDateString()
 }
 
-/** The instant of a local date and a time "HH:MM". */
+/** The instant of a local date and a time "HH:MM", also in a night in which clocks change: as the service reads it. */
 export function atTime(day: Date, time: string): Date {
-  const [hours = 0, minutes = 0] = time.split(':').map(Number)
-  return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hours, minutes)
+  const zone = userTimeZone()
+  return new Date(localToEpoch(dayKey(day.getTime(), zone), time, zone))
 }
 
 /** A posting time at which nothing is planned yet. */
@@ -78,7 +80,7 @@ export function weekColumns({
       .filter(({ state }) => ACTIVE_STATES.includes(state))
       .map(({ slotAt }) => localTime(new Date(slotAt)))
     const free = freeTimes(day, rhythms, now).filter(
-      ({ time, at }) => !taken.includes(time) && !automaticTimes.has(Date.parse(at)),
+      ({ at }) => !taken.includes(localTime(new Date(at))) && !automaticTimes.has(Date.parse(at)),
     )
     return { day, jobs: own, free, today: sameDay(day, now) }
   })

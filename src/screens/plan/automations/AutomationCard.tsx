@@ -15,7 +15,11 @@ import { LinkButton } from '../../../kit/TextLink.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
-import { AUTOPILOT_PAUSE_MESSAGES, autopilotRemedy } from '../../../models/planning/autopilot-state.ts'
+import {
+  AUTOPILOT_PAUSE_MESSAGES,
+  autopilotPauseReason,
+  autopilotRemedy,
+} from '../../../models/planning/autopilot-state.ts'
 import { PostChannels } from '../PostChannels.tsx'
 import { weekdayAndTime } from '../plan-dates.ts'
 import { showAccounts } from '../show-accounts.ts'
@@ -226,11 +230,12 @@ function AutopilotLine({ automation, onConsent }: { automation: ListedAutomation
   if (!line) return null
   // Both take the program that posts.
   const remedy = autopilotAvailable() ? autopilotRemedy(lastAutopilot) : null
+  const detail = autopilotPauseReason(lastAutopilot)?.detail
   return (
     <p className="automation-line" data-tone={line.tone} role="status">
       <Icon icon={Zap} size={14} />
       <span>
-        {t(line.key, line.values)}{' '}
+        {[t(line.key, line.values), detail && t(detail)].filter(Boolean).join(' · ')}{' '}
         {remedy === 'reconnect' && <LinkButton onClick={showAccounts}>{t('Neu verbinden')}</LinkButton>}
         {remedy === 'consent' && <LinkButton onClick={onConsent}>{t('Neu bestätigen')}</LinkButton>}
       </span>

@@ -23,12 +23,13 @@ import { showToast } from '../../../kit/toast-stack.ts'
 import type { TemplateReference } from '../../../models/drafts/template-reference.ts'
 import type { AutomationChannel } from '../../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import type { ScheduleJob } from '../../../models/planning/schedule-job.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import { starterCatalog } from '../../../models/starter/starter-gallery.ts'
 import type { Workspace } from '../../../models/workspace/workspaces.ts'
 import { AutomationCard } from './AutomationCard.tsx'
 import { AutomationEditor } from './AutomationEditor.tsx'
-import { isPlanned, useAutomations } from './use-automations.ts'
+import { useAutomations } from './use-automations.ts'
 
 /** The brand as the service has it now; what the window knows has to do when it doesn't answer. */
 async function readBrand(): Promise<Partial<Workspace>> {
@@ -41,6 +42,7 @@ async function readBrand(): Promise<Partial<Workspace>> {
 
 interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'onNavigate'> {
   rhythms: readonly PostingRhythm[]
+  jobs: readonly ScheduleJob[]
   /** What stands above has its height. */
   isShown: boolean
   /** What the page says already; German. */
@@ -53,6 +55,7 @@ interface AutomationsSectionProps extends Pick<PlanViewProps, 'onOpenDraft' | 'o
 /** What makes new posts by itself, at the brand's posting times. */
 export function AutomationsSection({
   rhythms,
+  jobs,
   isShown,
   knownProblem,
   onOpenDraft,
@@ -61,7 +64,7 @@ export function AutomationsSection({
   onChanged,
 }: AutomationsSectionProps): JSX.Element {
   const { t, locale } = useLocale()
-  const automations = useAutomations(rhythms, onChanged)
+  const automations = useAutomations({ rhythms, jobs, onDraftsMade: onChanged })
   const collections = useCollections()
   const formats = useFormats()
   const [editing, setEditing] = useState<{ id: string | null; value: AutomationInput } | null>(null)
@@ -166,7 +169,7 @@ export function AutomationsSection({
               const edited = list?.find(({ id }) => id === editing.id)
               const message = !editing.id
                 ? 'Automation läuft.'
-                : edited?.runs.some(isPlanned)
+                : edited && automations.hasPlannedPosts(edited)
                   ? 'Gespeichert. Bereits geplante Beiträge bleiben im Kalender.'
                   : 'Gespeichert.'
               const note =

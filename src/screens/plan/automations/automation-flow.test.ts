@@ -183,6 +183,15 @@ test('a test run that was skipped reads as called off', () => {
   })
 })
 
+test('whoever has to look at a refused draft reads what the service said', () => {
+  const reason = 'Autopilot pausiert: Vorbereitung abgelehnt (TikTok-Caption ist ungültig.)'
+  const autopilot = { status: 'paused', code: 'rejected', reason }
+  expect(autopilotState({ delivery: 'autopilot', autopilot }).reason).toMatchObject({
+    key: 'Autopilot pausiert: Vorbereitung abgelehnt',
+    detail: 'TikTok-Caption ist ungültig.',
+  })
+})
+
 for (const [status, needsYou] of [
   [undefined, false],
   ['preparing', false],

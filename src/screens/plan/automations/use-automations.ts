@@ -13,24 +13,29 @@ import {
   requestAutopilotCheck,
   setAutomationAutopilot,
 } from '../../../clients/autopilot-client.ts'
+import { useChangesOf } from '../../../clients/use-changes.ts'
 import { useKeptState } from '../../../clients/use-kept-state.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
+import type { ScheduleJob } from '../../../models/planning/schedule-job.ts'
 import { AUTOPILOT_ON } from '../use-plan.ts'
 import { isActiveRun } from './AutomationCard.tsx'
 
 const WORKING_MS = 4000
 const IDLE_MS = 20_000
 
-/** Goes out by itself, unless it was taken off the calendar. */
-export const isPlanned = ({ autopilot, slotAt }: ListedAutomation['runs'][number]) =>
-  autopilot?.status === 'scheduled' && Date.parse(slotAt) > Date.now()
+interface AutomationsOptions {
+  rhythms: readonly PostingRhythm[]
+  /** The brand's calendar, in which automations plan posts by themselves. */
+  jobs: readonly ScheduleJob[]
+  onDraftsMade: () => void
+}
 
 /** The brand's automations, kept fresh while they are shown, and what can be done with each. */
-export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: () => void) {
+export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptions) {
   const [state, setState] = useKeptState<AutomationsState | null>('automations', null)
   /** German, of the last reading. */
   const [problem, setProblem] = useState('')
@@ -55,11 +60,14 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
     }
   }
   const readAnew = useEffectEvent(() => void read())
-  const times = JSON.stringify(
+  const calendar = JSON.stringify([
     rhythms.map(({ channel, times, weekdays, enabled }) => [channel, times, weekdays, enabled]),
-  )
-  // biome-ignore lint/correctness/useExhaustiveDependencies: other posting times move the next drafts
-  useEffect(() => readAnew(), [times])
+    jobs.map(({ id, state, slotAt }) => [id, state, slotAt]),
+  ])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: cards tell of posting times and of posts that were planned
+  useEffect(() => readAnew(), [calendar])
+  // Another window may switch one off, or delete it.
+  useChangesOf(['automation', 'automation-run'], () => void read())
   const tellOfDrafts = useEffectEvent(onDraftsMade)
   useEffect(() => {
     const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
@@ -78,6 +86,12 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
     },
     [],
   )
+
+  /** Some of its posts go out whatever becomes of it. */
+  const hasPlannedPosts = ({ runs }: ListedAutomation): boolean =>
+    jobs.some(
+      ({ id, state }) => state === 'scheduled' && runs.some(({ autopilot }) => autopilot?.jobId === id),
+    )
 
   async function run(id: string, action: () => Promise<unknown>, notice = ''): Promise<void> {
     setBusy(id)
@@ -104,21 +118,20 @@ export function useAutomations(rhythms: readonly PostingRhythm[], onDraftsMade: 
     busy,
     isWorking: isWorking || state?.working === true,
     read,
+    hasPlannedPosts,
     runNow: ({ id }: ListedAutomation) =>
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
-    toggle: ({ id, status, runs }: ListedAutomation) =>
-      status === 'active'
-        ? run(
-            id,
-            () => pauseAutomation(id),
-            runs.some(isPlanned) ? 'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.' : '',
-          )
-        : run(id, () => resumeAutomation(id)),
-    remove: ({ id, runs }: ListedAutomation) =>
+    toggle: (automation: ListedAutomation) => {
+      const { id, status } = automation
+      if (status !== 'active') return run(id, () => resumeAutomation(id))
+      const notice = 'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.'
+      return run(id, () => pauseAutomation(id), hasPlannedPosts(automation) ? notice : '')
+    },
+    remove: (automation: ListedAutomation) =>
       run(
-        id,
-        () => deleteAutomation(id),
-        runs.some(isPlanned)
+        automation.id,
+        () => deleteAutomation(automation.id),
+        hasPlannedPosts(automation)
           ? 'Automation gelöscht. Bereits geplante Beiträge bleiben im Kalender.'
           : 'Automation gelöscht. Erstellte Entwürfe bleiben.',
       ),
