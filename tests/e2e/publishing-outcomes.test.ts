@@ -225,3 +225,28 @@ test.each([
   for (const step of steps) await button(step).click()
   await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })
+
+test('a further channel gets the description that its user sees', async () => {
+  const bluesky = { status: 'connected', handle: 'loma.bsky.social' }
+  await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels: { bluesky } } }))
+  const sent: string[] = []
+  await page.route('**/api/channel-posts', (route) => {
+    sent.push(route.request().postDataJSON().caption)
+    return route.fulfill({ json: { id: 'post', status: 'published' } })
+  })
+  const slides = [{ title: 'Look up' }, { title: 'Breathe' }]
+  await service.request('/api/drafts', { body: { title: 'Blue sky', brand: 'Loma', slides } })
+  await openDraft('Blue sky')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByRole('switch', { name: 'Publish to TikTok' }).uncheck({ force: true })
+  await page.getByText('Written automatically').waitFor()
+  const text = 'What I want to say below this post, in my own words.'
+  await page.getByRole('textbox', { name: 'Description', exact: true }).fill(text)
+  await page.getByRole('textbox', { name: 'Hashtags', exact: true }).fill('')
+  await page.getByRole('switch', { name: /Bluesky/ }).check({ force: true })
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Send to Bluesky').click()
+  await expect.poll(() => sent).toEqual([text])
+})

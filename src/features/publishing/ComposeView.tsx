@@ -67,6 +67,7 @@ export function ComposeView({
 }: ComposeViewProps): JSX.Element {
   const { t } = useLocale()
   const { copy, channels, captions, video } = compose
+  const { main, instagramOverride } = captionLayout({ channels, youtubeEnabled: video.youtube })
   const { busy } = operations
   const channelList = useRef<HTMLUListElement>(null)
   const fields = {
@@ -93,7 +94,7 @@ export function ComposeView({
   }
 
   function openCaption(tab: 'instagram' | 'tiktok'): void {
-    if (tab === 'instagram' && captionLayout({ channels, youtubeEnabled: video.youtube }).instagramOverride) {
+    if (tab === 'instagram' && instagramOverride) {
       setOverrideRequest((last) => last + 1)
       setTimeout(() => bringIntoView(fields.instagram.current))
     } else bringIntoView(fields.main.current)
@@ -203,7 +204,7 @@ export function ComposeView({
         />
         <ApiChannelSection
           slideCount={panel.slides.length}
-          caption={uniqueCaptionHashtags(captions.tiktok || captions.instagram)}
+          caption={uniqueCaptionHashtags(captions[main] || captions.instagram)}
           title={copy.values.title}
           confirmed={compose.rightsGiven && compose.contentGiven}
           busy={busy}
