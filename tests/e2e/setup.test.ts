@@ -114,3 +114,17 @@ test('a brand that changes elsewhere keeps what is being typed', async () => {
     .poll(async () => (await service.request('/api/workspaces')).body.workspaces[0])
     .toMatchObject({ name: 'Loma Teahouse', benefit: 'Quiet evenings' })
 })
+
+test('how the AI works is set in two windows, and neither takes back what the other chose', async () => {
+  const { page } = await openPage(`${service.url}/#settings`)
+  await page.getByRole('tab', { name: 'AI providers' }).click()
+  await page.getByRole('radio', { name: 'Balanced' }).check()
+  await page.getByText('Speed saved.').waitFor()
+  await service.request('/api/ai/preferences', { body: { aiSpeed: 'thorough' } })
+  await expect.poll(() => page.getByRole('radio', { name: 'Thorough' }).isChecked()).toBe(true)
+  await page.getByText('Choose models yourself').click()
+  await page.getByRole('combobox', { name: 'Captions', exact: true }).selectOption('gpt-6-luna')
+  await expect
+    .poll(async () => (await service.request('/api/ai/providers')).body.preferences)
+    .toMatchObject({ aiSpeed: 'thorough', aiSpeedOverrides: { captions: { model: 'gpt-6-luna' } } })
+})

@@ -16,6 +16,10 @@ interface Route {
   effort?: string
 }
 type Overrides = Partial<Record<Step, Route>>
+interface Choice {
+  speed: Speed
+  overrides: Overrides
+}
 
 interface SpeedOptions {
   defaultSpeed: Speed
@@ -63,28 +67,27 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
   const options = catalog.speedOptions as unknown as SpeedOptions | undefined
   const stored = (catalog.preferences ?? {}) as { aiSpeed?: Speed; aiSpeedOverrides?: Overrides }
   /** Shown until the service has told what it stored. */
-  const [chosen, setChosen] = useState<{ speed: Speed; overrides: Overrides } | null>(null)
+  const [chosen, setChosen] = useState<Partial<Choice>>({})
   const lastSave = useRef<Promise<unknown>>(Promise.resolve())
   const [notice, setNotice] = useState('')
   const [error, setError] = useState('')
   const [startsOpen] = useState(() => Object.keys(stored.aiSpeedOverrides ?? {}).length > 0)
   if (!options) return null
-  const { speed, overrides } = chosen ?? {
-    speed: stored.aiSpeed ?? options.defaultSpeed,
-    overrides: stored.aiSpeedOverrides ?? {},
-  }
+  const speed = chosen.speed ?? stored.aiSpeed ?? options.defaultSpeed
+  const overrides = chosen.overrides ?? stored.aiSpeedOverrides ?? {}
   const preset = options.presets[speed]
   const hasOverrides = Object.keys(overrides).length > 0
 
-  const save = async (next: { speed: Speed; overrides: Overrides }) => {
-    setChosen(next)
+  /** Only what was touched: another window may have changed the rest. */
+  const save = async (choice: Partial<Choice>) => {
+    setChosen((before) => ({ ...before, ...choice }))
     setNotice('')
     setError('')
     const workspaceId = activeWorkspaceId()
     const send = () =>
       apiRequest(
         'ai/preferences',
-        { aiSpeed: next.speed, aiSpeedOverrides: next.overrides },
+        { aiSpeed: choice.speed, aiSpeedOverrides: choice.overrides },
         { timeoutMs: 8000, workspaceId },
       )
     // The controls stay usable meanwhile, so the last choice has to arrive last.
@@ -93,17 +96,18 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
     try {
       await saving
       setNotice('Tempo gespeichert.')
-      void refreshAiSetup()
+      await refreshAiSetup()
     } catch (reason) {
       setError(messageOf(reason))
     }
+    if (lastSave.current === saving) setChosen({})
   }
   const override = (step: Step, change: Route) => {
     const route = Object.fromEntries(
       Object.entries({ ...overrides[step], ...change }).filter(([, value]) => value),
     )
     const { [step]: _, ...others } = overrides
-    void save({ speed, overrides: Object.keys(route).length > 0 ? { ...others, [step]: route } : others })
+    void save({ overrides: Object.keys(route).length > 0 ? { ...others, [step]: route } : others })
   }
   const asPreset = (name: string) => ({ value: '', label: `${t('Wie im Tempo')} (${name})` })
   return (
@@ -120,7 +124,7 @@ export function AiSpeedSettings({ catalog }: { catalog: ProviderCatalog }): JSX.
             value,
             label: t(SPEED_CHOICES[value].label),
           }))}
-          onChange={(next) => void save({ speed: next, overrides })}
+          onChange={(next) => void save({ speed: next })}
         />
       </div>
       <p className="settings-note">

@@ -1,6 +1,7 @@
 import { type JSX, useEffect, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { useChangesOf } from '../../../clients/use-changes.ts'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -35,6 +36,10 @@ export function OnDeviceSetting(): JSX.Element {
       current = false
     }
   }, [])
+  // Another window may switch it, too.
+  useChangesOf(['on-device-settings'], () => {
+    apiRequest<OnDeviceStatus>('on-device').then(setStatus, () => {})
+  })
   const change = async (enabled: boolean) => {
     if (busy) return
     setBusy(true)
