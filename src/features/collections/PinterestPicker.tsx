@@ -1,6 +1,14 @@
 import './PinterestPicker.css'
 import { Check } from 'lucide'
-import { type JSX, type SubmitEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import {
+  type JSX,
+  type KeyboardEvent,
+  type SubmitEvent,
+  useEffect,
+  useEffectEvent,
+  useRef,
+  useState,
+} from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -219,6 +227,9 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
   const marker = useRef<HTMLSpanElement>(null)
   const columns = usePhoneLayout() ? 2 : 5
   const { pins, query, needsLogin, loading, nextPage } = search
+  /** The one that Tab leads to: more arrive with each row, and what follows them could never be reached. */
+  const [visited, setVisited] = useState('')
+  const stop = pins.some(({ id }) => id === visited) ? visited : pins[0]?.id
 
   const reached = useEffectEvent(() => search.loadMore())
   const hasMore = nextPage !== null
@@ -256,7 +267,8 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
     return <p className="pin-picker-message">{search.error ? '' : t('Keine Bilder gefunden.')}</p>
   }
   return (
-    <div ref={grid} className="pin-picker-grid" aria-busy={loading}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys go from one of its buttons to the next
+    <div ref={grid} className="pin-picker-grid" aria-busy={loading} onKeyDown={walkGrid}>
       {pins.length === 0
         ? inColumns(
             Array.from({ length: SKELETONS }, (_, index) => 180 + ((index * 53) % 140)),
@@ -279,8 +291,10 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
                       key={pin.id}
                       type="button"
                       className="pin-picker-pin"
+                      tabIndex={pin.id === stop ? 0 : -1}
                       aria-pressed={isPicked}
                       title={pin.alt}
+                      onFocus={() => setVisited(pin.id)}
                       onClick={() => onToggle(pin)}
                     >
                       <PinImage pin={pin} />
@@ -298,6 +312,22 @@ function PinGrid({ search, picked, onToggle }: PinGridProps): JSX.Element {
           )}
     </div>
   )
+}
+
+/** The arrow keys lead up and down a column, and to what stands beside it in the next. */
+function walkGrid(event: KeyboardEvent): void {
+  const pin = event.target as HTMLElement
+  const column = pin.parentElement
+  const beside = { ArrowLeft: column?.previousElementSibling, ArrowRight: column?.nextElementSibling }[
+    event.key
+  ]
+  const near = { ArrowUp: pin.previousElementSibling, ArrowDown: pin.nextElementSibling }[event.key]
+  const { top } = pin.getBoundingClientRect()
+  const distance = (other: Element) => Math.abs(other.getBoundingClientRect().top - top)
+  const next = near ?? [...(beside?.children ?? [])].sort((a, b) => distance(a) - distance(b))[0]
+  if (!(next instanceof HTMLButtonElement)) return
+  event.preventDefault()
+  next.focus()
 }
 
 /** Each goes to the column that is shortest so far, so that none moves when more arrive. */

@@ -1,5 +1,4 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Request } from 'playwright'
 import { operate } from './operate.ts'
 import type { Control } from './page/controls.ts'
 import type { Where } from './page/program.ts'
@@ -23,11 +22,9 @@ export interface Pressed {
 
 const NOTICED_WITHIN_MS = 2000
 const ANSWERED_WITHIN_MS = 7000
+/** What is asked again and again is never quite finished, but none of it takes this long. */
+const LATE_MS = 6000
 const STILL_MS = 180
-
-/** Under load, an answer takes longer, and what is asked again and again is never quite finished. */
-const isLate = (request: Request): boolean =>
-  Date.now() - request.timing().startTime > ANSWERED_WITHIN_MS - 1000
 
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
 const isBackground = (request: string): boolean =>
@@ -48,15 +45,15 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   }
   forget(visit)
   // What an earlier press asked for may go on for long.
-  const earlier = new Set(pending)
+  const earlier = new Set(pending.keys())
   await ask(page, 'watch')
   const cover = await operate(page, control)
 
   const began = Date.now()
-  const unanswered = (isMeant: (request: Request) => boolean = () => true) =>
+  const unanswered = (forMs = 0) =>
     [...pending]
-      .filter((request) => !earlier.has(request) && isMeant(request))
-      .map((request) => `${request.method()} ${new URL(request.url()).pathname}`)
+      .filter(([request, since]) => !earlier.has(request) && Date.now() - since >= forMs)
+      .map(([request]) => `${request.method()} ${new URL(request.url()).pathname}`)
       .filter((request) => !isBackground(request))
   let isDead = true
   for (;;) {
@@ -73,7 +70,7 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
     if (!(isComing || isMoving) || tookMs > ANSWERED_WITHIN_MS) break
     await pause(50)
   }
-  const slow = (await ask(page, 'isWorking')) ? [] : unanswered(isLate)
+  const slow = (await ask(page, 'isWorking')) ? [] : unanswered(LATE_MS)
   const fresh = await ask(page, 'freshTexts')
   const isTold = await ask(page, 'isTold')
   return { before, after: await ask(page, 'where'), fresh, cover, isDead, isTold, slow }

@@ -23,12 +23,13 @@ export interface Visit {
   asked: string[]
   /** What the browser itself did: downloads, windows, questions. */
   signs: string[]
-  pending: Set<Request>
+  /** When each request began that has no answer yet. */
+  pending: Map<Request, number>
 }
 
 /** Lists what goes wrong and what is asked for in a page. */
 function listen(page: Page, address: string): Visit {
-  const visit: Visit = { page, errors: [], refused: [], asked: [], signs: [], pending: new Set() }
+  const visit: Visit = { page, errors: [], refused: [], asked: [], signs: [], pending: new Map() }
   const { errors, refused, asked, signs, pending } = visit
   page.on('pageerror', ({ message }) => errors.push(message))
   page.on('console', (message) => {
@@ -40,7 +41,7 @@ function listen(page: Page, address: string): Visit {
     const { pathname, origin } = new URL(request.url())
     // The live events never end.
     if (origin !== address || !pathname.startsWith('/api/') || pathname === '/api/events') return
-    pending.add(request)
+    pending.set(request, Date.now())
     asked.push(`${request.method()} ${pathname}`)
   })
   page.on('requestfinished', (request) => pending.delete(request))
