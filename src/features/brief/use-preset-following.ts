@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { activeWorkspaceId, scopedStorage } from '../../clients/workspace-scope.ts'
 import {
   clampSlideCount,
   DEFAULT_CREATOR_FORMAT,
@@ -15,8 +16,9 @@ import type { CreateBriefProps } from '../frame/screen-props.ts'
 
 const PAUSE_MS = 900
 
-/** The idea that was begun as the brief showed it. Whoever comes back to it finds the same choices. */
-let begunIdea = ''
+/** The idea that was begun as the brief showed it. Whoever comes back to it finds the same choices, also after a reload. */
+const BEGUN = 'radarez:begun-idea'
+const device = () => scopedStorage(sessionStorage, activeWorkspaceId())
 
 interface Choices {
   format: string
@@ -87,7 +89,7 @@ export function usePresetFollowing({ props, isFresh, options, choices, suggestio
   }
 
   const follow = useEffectEvent(() => {
-    if (!suggestion || props.topic === begunIdea) return
+    if (!suggestion || props.topic === device().getItem(BEGUN)) return
     lastSuggestion.current = suggested
     apply(suggestion.preset, suggestion.format, true)
   })
@@ -101,7 +103,11 @@ export function usePresetFollowing({ props, isFresh, options, choices, suggestio
     pick: (preset: StylePreset, wantedFormat: string | null = null) => apply(preset, wantedFormat, false),
     stopFollowing: () => setFollowed(''),
     keepForIdea() {
-      begunIdea = props.topic
+      try {
+        device().setItem(BEGUN, props.topic)
+      } catch {
+        // Then the idea may choose once more.
+      }
     },
   }
 }

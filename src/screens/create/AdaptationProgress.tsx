@@ -49,7 +49,9 @@ export default function AdaptationProgress(props: AdaptationProgressProps): JSX.
         </p>
         <h1 className="creation-title">{t(state.title)}</h1>
         <p className="creation-news" role="status">
-          {state.sentences.map(({ text, values }) => t(text, values)).join(' ')}
+          {state.sentences
+            .map(({ text, values }) => t(text, values))
+            .reduce((said, next) => (said ? `${said}${/[.!?…]$/.test(said) ? '' : ' ·'} ${next}` : next), '')}
         </p>
         {state.source && <SourceArt post={state.source} originals={state.originals} />}
       </header>
