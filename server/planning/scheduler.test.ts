@@ -92,6 +92,27 @@ test('a planned post is handed over once at its time, and follows what became of
   expect(jobOf(job).history.map(({ to }) => to)).toEqual(['scheduled', 'sending', 'sent'])
 })
 
+test('what its owner plans takes the place of what an automation planned of the same slideshow, on the same channels', () => {
+  const slideshow = { draftId: 'both' }
+  publication('automatic', { ...slideshow, automationRunId: 'run' })
+  publication('elsewhere', {
+    ...slideshow,
+    automationRunId: 'run',
+    channels: { instagram: { status: 'ready' } },
+  })
+  publication('earlier', slideshow)
+  const others = [plan('earlier', 20), plan('automatic', 30), plan('elsewhere', 40)]
+  publication('own', slideshow)
+  const own = plan('own', 50)
+  expect([...others, own].map((job) => jobOf(job).state)).toEqual([
+    'scheduled',
+    'cancelled',
+    'scheduled',
+    'scheduled',
+  ])
+  expect(store.get('publication', 'automatic')).toMatchObject({ status: 'ready', scheduledAt: null })
+})
+
 test('a due post whose time is taken back while its accounts are checked stays at home', async () => {
   const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
   try {

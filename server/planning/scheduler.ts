@@ -118,6 +118,22 @@ export function createScheduler({
     return { hint, usage: rows }
   }
 
+  /**
+   * An automation may plan a slideshow while its owner is about to. Theirs goes out, with the texts and at the time that
+   * they chose, and the slides only once.
+   */
+  function automaticTwins(publication: StoredPublication): StoredJob[] {
+    const { id, draftId, automationRunId } = publication
+    if (automationRunId || !draftId) return []
+    const channels: readonly string[] = plannedChannels(publication)
+    return jobs().filter((job) => {
+      if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return false
+      const twin = publicationOf(job.publicationId)
+      const isOpen = twin?.status === 'scheduled' || twin?.status === 'ready'
+      return isOpen && Boolean(twin.automationRunId) && job.channels.some((each) => channels.includes(each))
+    })
+  }
+
   function create(input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const idempotencyKey = textForm(input.idempotencyKey)
@@ -180,6 +196,10 @@ export function createScheduler({
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
+        for (const old of automaticTwins(publication)) {
+          publisher.cancel(old.publicationId)
+          move(old, 'cancelled', { note: 'lifted' })
+        }
         keep(job)
       },
       { durable: true },
