@@ -7,6 +7,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { FrozenVideo } from '../../src/models/publishing/publication-record.ts'
 import type { ProjectRender, PublishingVideo } from '../../src/models/video/publishing-video.ts'
 import { makeFolder } from '../core/library-place.ts'
+import { readApproved } from './approved-file.ts'
 import { type ClaimedUpload, isPng } from './export-jobs.ts'
 import { renderExport } from './export-renderer.ts'
 import type { ReviewedMusic } from './music-excerpt.ts'
@@ -175,7 +176,7 @@ async function renderNew({
 
   /** Copies a file whose content is known into the folder. */
   async function take(path: string, sha256: string, name: string, changed: string): Promise<string> {
-    const bytes = await readFile(path)
+    const bytes = await readApproved(path)
     if (digestOf(bytes) !== sha256) throw new AppError(changed)
     const copy = join(folder, name)
     await writeFile(copy, bytes, { mode: 0o600 })

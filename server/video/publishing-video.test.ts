@@ -176,6 +176,8 @@ describe('the video of a project', () => {
     bytes[60] = (bytes[60] ?? 0) ^ 1
     await writeFile(join(assets, picture), bytes)
     await expect(render(frozen)).rejects.toThrow('Die Bilder des Video-Projekts wurden verändert.')
+    await rm(assets, { recursive: true })
+    await expect(render(frozen)).rejects.toThrow('Bilder dieses Beitrags fehlen')
   })
 
   test('can only be frozen for its own slides', async () => {

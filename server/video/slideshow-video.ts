@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
@@ -10,6 +10,7 @@ import {
   totalSlideshowDuration,
   type VideoTransition,
 } from '../../src/models/video/slide-timing.ts'
+import { readApproved } from './approved-file.ts'
 import { fileDigest } from './export-renderer.ts'
 import { ffmpegPath, type RunTool } from './media-tools.ts'
 import { type MusicExcerpt, normalizedMusic, type ReviewedMusic } from './music-excerpt.ts'
@@ -96,7 +97,7 @@ async function readReviewedImages({
   }
   const images: ReviewedImage[] = []
   for (const [index, path] of imagePaths.entries()) {
-    const bytes = await readFile(path)
+    const bytes = await readApproved(path)
     if (digestOf(bytes) !== imageHashes[index]) {
       throw new AppError(`Slide ${index + 1} wurde nach der Freigabe geändert.`)
     }

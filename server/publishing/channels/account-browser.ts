@@ -177,7 +177,8 @@ const accountRenamed: ErrorEntry = {
 const picturesGone: ErrorEntry = {
   code: 'slides-missing',
   kind: 'fix-content',
-  match: /Bilder stimmen nicht mehr mit der Freigabe|optimierte Bild stimmt nicht mit der Freigabe/i,
+  match:
+    /Bilder stimmen nicht mehr mit der Freigabe|optimierte Bild stimmt nicht mit der Freigabe|gespeicherten Bilder dieses Beitrags fehlen/i,
   message: PICTURES_GONE,
 }
 

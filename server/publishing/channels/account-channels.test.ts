@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { PICTURES_GONE } from '../../../src/models/publishing/publication-issues.ts'
 import { instagram } from './instagram.ts'
 import { channelIssue } from './registry.ts'
 import { tiktok } from './tiktok.ts'
@@ -63,6 +64,8 @@ const issues = [
   ['tiktok', { status: 'blocked', error: 'login-required' }, 'security-check', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Kontoprofil nicht gefunden.' }, 'account-missing', 'reconnect'],
   ['instagram', { status: 'blocked', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'retry-safe'],
+  ['instagram', { status: 'blocked', error: PICTURES_GONE }, 'slides-missing', 'fix-content'],
+  ['youtube', { failurePhase: 'before-upload', error: PICTURES_GONE }, 'slides-missing', 'fix-content'],
   ['instagram', { status: 'blocked', error: 'Etwas Neues.' }, 'unknown', 'retry-safe'],
   ['instagram', { status: 'uncertain', error: 'Etwas Neues.' }, 'unknown', 'unknown'],
   ['instagram', { status: 'uncertain', error: 'Das Hochformat 4:5 fehlt.' }, 'format', 'unknown'],
@@ -71,7 +74,7 @@ const issues = [
   ['youtube', { status: 'upload-ambiguous', error: 'fetch failed' }, 'network', 'unknown'],
 ] as const
 for (const [channel, state, code, kind] of issues) {
-  test(`${channel}, ${state.status}: ${'error' in state ? state.error : 'sign-in'} is ${code} (${kind})`, () => {
+  test(`${channel}, ${'status' in state ? state.status : state.failurePhase}: ${'error' in state ? state.error : 'sign-in'} is ${code} (${kind})`, () => {
     expect(channelIssue(channel, state)).toMatchObject({ code, kind })
   })
 }

@@ -134,7 +134,8 @@ const errors: readonly ErrorEntry[] = [
   {
     code: 'slides-missing',
     kind: 'fix-content',
-    match: /freigegebenen Slides fehlen|Kein Upload|stimm(?:en|t) nicht (?:mehr )?mit der Freigabe/i,
+    match:
+      /freigegebenen Slides fehlen|gespeicherten Bilder dieses Beitrags fehlen|Kein Upload|stimm(?:en|t) nicht (?:mehr )?mit der Freigabe/i,
     message:
       'Das Video konnte nicht vorbereitet werden. Es wurde nichts hochgeladen. Prüfe den Entwurf und starte YouTube neu.',
   },

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 
@@ -8,12 +8,14 @@ interface EditedPlanOptions {
   draftId: string | null
   /** Something is not saved yet. */
   dirty: boolean
+  /** Rises each time that somebody opens the publishing panel. */
+  panelRequest: number
   /** Opens the publishing panel. */
   onReview: () => void
 }
 
 /** Tells whoever edits a slideshow that its planned post still shows the version before. */
-export function useEditedPlan({ draftId, dirty, onReview }: EditedPlanOptions): void {
+export function useEditedPlan({ draftId, dirty, panelRequest, onReview }: EditedPlanOptions): void {
   const { publications, refresh } = usePublicationHistory()
   const planned = publications.find((post) => post.draftId === draftId && post.planned && !post.trashedAt)
   const isEdited = planned?.slideshow === 'edited'
@@ -27,9 +29,16 @@ export function useEditedPlan({ draftId, dirty, onReview }: EditedPlanOptions): 
     wasDirty.current = dirty
   }, [dirty])
 
+  // Whoever is in the panel is where the notice leads, and has its buttons below it.
+  const [isThere, setThere] = useState(false)
+  useEffect(() => setThere(panelRequest > 0), [panelRequest])
+  useEffect(() => {
+    if (dirty) setThere(false)
+  }, [dirty])
+
   const review = useEffectEvent(onReview)
   useEffect(() => {
-    if (!isEdited) return
+    if (!isEdited || isThere) return
     showToast({
       id: NOTICE,
       tone: 'warn',
@@ -39,5 +48,5 @@ export function useEditedPlan({ draftId, dirty, onReview }: EditedPlanOptions): 
       action: { label: 'Neue Version prüfen', onClick: () => review() },
     })
     return () => closeToast(NOTICE)
-  }, [isEdited])
+  }, [isEdited, isThere])
 }

@@ -60,6 +60,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   useEditedPlan({
     draftId,
     dirty: props.dirty,
+    panelRequest: state.publishRequest,
     onReview: () => commands.update({ publishRequest: state.publishRequest + 1 }),
   })
 
