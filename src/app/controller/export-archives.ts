@@ -5,7 +5,7 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
 import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -131,7 +131,13 @@ async function importInParts(data: JsonRecord, workspaceId: string) {
   const counts = { accounts: 0, posts: 0 }
   do {
     const part = { accounts: nextPart(accounts, 500), posts: nextPart(posts, 1000) }
-    const taken = await apiRequest<typeof counts>('import', part, { workspaceId })
+    const taken = await apiRequest<typeof counts>('import', part, { workspaceId }).catch((cause) => {
+      if (counts.accounts + counts.posts === 0) throw cause
+      throw new AppError(
+        `${counts.accounts} Konten und ${counts.posts} Beiträge sind importiert, der Rest nicht: ${messageOf(cause)}`,
+        { cause },
+      )
+    })
     counts.accounts += taken.accounts
     counts.posts += taken.posts
   } while (accounts.length + posts.length > 0)

@@ -14,6 +14,9 @@ window.fetch = async (input, init) => {
   if (!data.accounts?.length && !data.posts?.length) {
     return Response.json({ error: 'Keine Konten oder Beiträge in der Datei.' }, { status: 400 })
   }
+  if (data.accounts.some(({ handle }: { handle: string }) => handle === '?')) {
+    return Response.json({ error: 'Ungültiger TikTok-Handle.' }, { status: 400 })
+  }
   imported.push(data)
   return Response.json({ accounts: 1, posts: 0 })
 }
@@ -51,6 +54,10 @@ test('research is taken in once it is right, and what is wrong is said in the di
 
   // More than the service takes at once.
   const accounts = Array.from({ length: 501 }, (_, index) => ({ handle: `loma${index}` }))
+  await field.fill(JSON.stringify({ accounts: [...accounts.slice(0, 500), { handle: '?' }] }))
+  await take.click()
+  await expect.element(field).toHaveAccessibleDescription(/^1 Konten .* importiert, der Rest nicht: Ungültig/)
+  imported.length = 0
   await field.fill(JSON.stringify({ accounts, drafts: [] }))
   await take.click()
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()

@@ -125,6 +125,7 @@ export default {
   'Bild {v0} hat keinen gültigen Bildtyp.': "Image {v0} isn't a valid image type.",
   '{v0} Bilder gesichert, {v1} nicht verfügbar. URLs neu erfassen.': '{v0} images backed up, {v1} unavailable. Recapture the URLs.',
   '{v0} Bilder gesichert, {v1} nicht verfügbar. Erfasse die URLs neu.': '{v0} images backed up, {v1} unavailable. Recapture the URLs.',
+  '{v0} Konten und {v1} Beiträge sind importiert, der Rest nicht: {v2}': '{v0} accounts and {v1} posts are imported, the rest is not: {v2}',
   '{n} Bilder lokal gesichert.': 'Saved {n} images locally.',
   // Uploading an image into a slide
   'Wähle ein PNG, JPEG oder WebP bis 12 MB.': 'Choose a PNG, JPEG, or WebP up to 12 MB.',
