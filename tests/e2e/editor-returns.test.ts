@@ -209,6 +209,18 @@ test('what was begun on a slide stays with it while another window moves and del
   await strip.first().click()
   await page.keyboard.press('Delete')
   await expect.poll(() => titlesOf(id)).toEqual(['D', 'B'])
+
+  // Another slide in the place of a deleted one keeps its words when what was typed on that one is undone.
+  await strip.nth(1).click()
+  await retitle(page, 'Mine')
+  await expect.poll(() => titlesOf(id)).toEqual(['D', 'Mine'])
+  await onSlide(page, 'title').click()
+  await elsewhere(([first]) => [first!, called('Fresh')])
+  await expect.poll(() => page.locator('[data-sel-id][data-selected]').count()).toBe(0)
+  await page.locator('.editor-head').getByRole('button', { name: /^Undo/ }).click()
+  await strip.first().click()
+  await retitle(page, 'Last')
+  await expect.poll(() => titlesOf(id)).toEqual(['Last', 'Fresh'])
 })
 
 test('a crop is taken back on its own slide only', async () => {

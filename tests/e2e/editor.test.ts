@@ -427,6 +427,11 @@ test('hands meet what they aim at', async () => {
   // An emptied heading has an outline, and is typed into there, wherever in it the second click lands.
   await page.keyboard.press('Delete')
   await stored(title, ([slide]) => slide?.title).toBe('')
+  // Deleted once more by redo, it leaves no frame that would lie over other texts.
+  await page.keyboard.press('Control+z')
+  await page.locator('[data-sel-id="title"][data-selected]').waitFor()
+  await page.keyboard.press('Control+Shift+z')
+  await expect.poll(() => page.locator('[data-sel-id][data-selected]').count()).toBe(0)
   await tools.getByRole('button', { name: 'Layers' }).click()
   await page
     .getByRole('button', { name: /Heading/ })

@@ -61,6 +61,12 @@ export function elementBox(
   return { id, type, x, y, width, height, rotation, locked: locked === true }
 }
 
+/** A heading or text that was deleted keeps its frame, which nobody sees. An empty one waits for its words. */
+export function isShownElement(slide: Slide | null | undefined, id: string | null | undefined): boolean {
+  if (!slide || !id || !elementBox(slide, id)) return false
+  return isBaseId(id) ? slide.design?.[`${id}Visible`] !== false : layerOf(slide, id)?.visible !== false
+}
+
 export function elementBoxes(slide: Slide, ids: readonly string[]): ElementBox[] {
   return ids.map((id) => elementBox(slide, id)).filter((box) => box !== null)
 }

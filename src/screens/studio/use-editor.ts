@@ -8,7 +8,7 @@ import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
-import { elementBox, layerOf } from '../../models/editor/slide-elements.ts'
+import { elementBox, isShownElement, layerOf } from '../../models/editor/slide-elements.ts'
 import { recordSlideVersion } from '../../models/editor/slide-versions.ts'
 import { lowerCaseColor } from '../../models/slide/colors.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
@@ -75,7 +75,7 @@ export function useEditorOf(
   const restore = (restored: EditorSnapshot, change: ChangeDescription | null) => {
     deck.restore(restored)
     const index = clamp(change?.slideIndex ?? slideIndex, 0, restored.slides.length - 1)
-    const isSelectable = elementBox(restored.slides[index], change?.selection) !== null
+    const isSelectable = isShownElement(restored.slides[index], change?.selection)
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
     else if (index !== slideIndex) deck.goTo(index)
     flash(change)
