@@ -159,8 +159,17 @@ test('what an automation made is looked at, described and planned on the phone',
   await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
 
   await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await button('Schedule').click()
-  await phone.getByTestId('publish-plan-panel').getByRole('button', { name: 'Schedule' }).click()
+  const times = phone.getByTestId('publish-plan-panel')
+  // Without a connection, the reason comes into sight.
+  for (const isOffline of [true, false]) {
+    await button('Schedule').click()
+    const confirm = times.getByRole('button', { name: 'Schedule' })
+    await confirm.click({ trial: true })
+    await phone.context().setOffline(isOffline)
+    await confirm.click()
+    await times.waitFor({ state: 'detached' })
+    await phone.context().setOffline(false)
+  }
   await phone.getByText('Goes out automatically').waitFor()
   const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
