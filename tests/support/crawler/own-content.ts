@@ -59,9 +59,20 @@ export function readOwnContent(data: string): OwnContent {
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
+  /** A title that was cut after some of its words. */
+  const withoutCut = (text: string): string => {
+    if (!text.endsWith('…')) return text
+    const words = text.slice(0, -1).split(' ')
+    const tails = words.map((_, index) => words.slice(index).join(' '))
+    const first = tails.findIndex((tail) => tail.length > 11 && all.includes(tail))
+    return first < 0 ? text : [...words.slice(0, first), '«»'].join(' ')
+  }
   return {
     holds: (text) => all.includes(text.replace(/…$/, '')),
     without: (text) =>
-      longestFirst.reduce((rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest), text),
+      longestFirst.reduce(
+        (rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest),
+        withoutCut(text),
+      ),
   }
 }
