@@ -6,6 +6,7 @@ import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-s
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
+import { researchQueryPlan } from '../../../src/models/research/query-plans.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 
 export interface OwnContent {
@@ -17,6 +18,7 @@ export interface OwnContent {
 
 /** What the program itself wrote there has to be translated where it is shown. */
 const OWN_WORDS = /error|message|reason/i
+const SEARCHED = /^benefit$/
 const NAMES = /^(title|name|handle|expectedHandle)$/
 
 /** Reads what is stored in a library that no service has open. */
@@ -31,6 +33,8 @@ export function readOwnContent(data: string): OwnContent {
     if (typeof value === 'string') {
       const text = value.replace(/\s+/g, ' ')
       written.add(text)
+      // A search for what the brand is about names the words that it looks for.
+      if (SEARCHED.test(key)) for (const { query } of researchQueryPlan(text)) written.add(query)
       // A template names the brand in its sentences, and captions are shown without their hashtags.
       for (const part of text.split(/\{\w+\}|\s*#\w+/)) {
         if (part.length > 3 && (NAMES.test(key) || part.trim().includes(' '))) parts.add(part)
