@@ -2,9 +2,9 @@ import './AssistantPanel.css'
 import { ArrowUp, CircleAlert, RefreshCw, Square, X } from 'lucide'
 import {
   type JSX,
-  type KeyboardEvent,
   useCallback,
   useEffect,
+  useEffectEvent,
   useRef,
   useState,
   useSyncExternalStore,
@@ -15,7 +15,7 @@ import { useLocale } from '../clients/LocaleProvider.tsx'
 import { RecoveryButton } from '../features/ai/RecoveryButton.tsx'
 import { useAssistantSlot } from '../features/frame/AssistantSlot.tsx'
 import { Button } from '../kit/Button.tsx'
-import { trapTab } from '../kit/floating/focus.ts'
+import { focusableIn, nextStop, trapTab } from '../kit/floating/focus.ts'
 import { prefersReducedMotion, usePhoneLayout } from '../kit/floating/media-queries.ts'
 import { useLayer } from '../kit/floating/use-layer.ts'
 import { type Presence, usePresence } from '../kit/floating/use-presence.ts'
@@ -61,7 +61,14 @@ export default function AssistantPanel({ workspaces, onSelectWorkspace }: Assist
         onClick={() => (open ? close() : setOpen(true))}
       />
       {presence.mounted && (
-        <ChatPanel session={session} chat={chat} slot={slot} state={presence.state} onClose={close} />
+        <ChatPanel
+          session={session}
+          chat={chat}
+          slot={slot}
+          toggle={toggle}
+          state={presence.state}
+          onClose={close}
+        />
       )}
     </div>
   )
@@ -103,15 +110,30 @@ function Toggle({ chat, open, slot, toggle, onClick }: ToggleProps): JSX.Element
   )
 }
 
+/** The panel stands at the end of the page. Tab reaches it after the button that it lies under. */
+function passTab(event: KeyboardEvent, panel: HTMLElement, toggle: HTMLElement): void {
+  if (event.key !== 'Tab') return
+  const stops = focusableIn(panel)
+  const { activeElement } = document
+  let next: HTMLElement | undefined
+  if (activeElement === toggle && !event.shiftKey) next = stops[0]
+  else if (activeElement === stops[0] && event.shiftKey) next = toggle
+  else if (activeElement === stops.at(-1) && !event.shiftKey) next = nextStop(toggle)
+  if (!next) return
+  event.preventDefault()
+  next.focus()
+}
+
 interface ChatPanelProps {
   session: ChatSession
   chat: ChatState
   slot: HTMLElement | undefined
+  toggle: React.RefObject<HTMLButtonElement | null>
   state: Presence['state']
   onClose: () => void
 }
 
-function ChatPanel({ session, chat, slot, state, onClose }: ChatPanelProps): JSX.Element {
+function ChatPanel({ session, chat, slot, toggle, state, onClose }: ChatPanelProps): JSX.Element {
   const { t } = useLocale()
   const top = useTopEdge(slot)
   const field = useRef<HTMLTextAreaElement>(null)
@@ -122,6 +144,16 @@ function ChatPanel({ session, chat, slot, state, onClose }: ChatPanelProps): JSX
     event.stopPropagation()
     onClose()
   })
+  const panel = useRef<HTMLElement>(null)
+  const tabbed = useEffectEvent((event: KeyboardEvent) => {
+    if (!isModal && panel.current && toggle.current) passTab(event, panel.current, toggle.current)
+  })
+  useEffect(() => {
+    if (state !== 'open') return
+    const listener = (event: KeyboardEvent) => tabbed(event)
+    window.addEventListener('keydown', listener)
+    return () => window.removeEventListener('keydown', listener)
+  }, [state])
   const subtitle = chat.status || t('Dein Assistent · stellt alles für dich ein')
   return (
     <>
@@ -133,6 +165,7 @@ function ChatPanel({ session, chat, slot, state, onClose }: ChatPanelProps): JSX
         onClick={() => chat.busy === null && onClose()}
       />
       <section
+        ref={panel}
         className={slot ? 'assistant' : 'assistant is-floating'}
         data-state={state}
         inert={state === 'closed'}
@@ -301,7 +334,7 @@ function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
   const send = () => {
     if (session.say(typed)) session.type('')
   }
-  const sendOnEnter = (event: KeyboardEvent) => {
+  const sendOnEnter = (event: React.KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
     event.preventDefault()
     send()

@@ -6,6 +6,7 @@ import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-s
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
+import { researchQueryPlan } from '../../../src/models/research/query-plans.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
 
 export interface OwnContent {
@@ -17,6 +18,7 @@ export interface OwnContent {
 
 /** What the program itself wrote there has to be translated where it is shown. */
 const OWN_WORDS = /error|message|reason/i
+const SEARCHED = /^benefit$/
 const NAMES = /^(title|name|handle|expectedHandle)$/
 
 /** Reads what is stored in a library that no service has open. */
@@ -31,6 +33,8 @@ export function readOwnContent(data: string): OwnContent {
     if (typeof value === 'string') {
       const text = value.replace(/\s+/g, ' ')
       written.add(text)
+      // A search for what the brand is about names the words that it looks for.
+      if (SEARCHED.test(key)) for (const { query } of researchQueryPlan(text)) written.add(query)
       // A template names the brand in its sentences, and captions are shown without their hashtags.
       for (const part of text.split(/\{\w+\}|\s*#\w+/)) {
         if (part.length > 3 && (NAMES.test(key) || part.trim().includes(' '))) parts.add(part)
@@ -59,9 +63,20 @@ export function readOwnContent(data: string): OwnContent {
 
   const all = [...written].join('\n')
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
+  /** A title that was cut after some of its words. */
+  const withoutCut = (text: string): string => {
+    if (!text.endsWith('…')) return text
+    const words = text.slice(0, -1).split(' ')
+    const tails = words.map((_, index) => words.slice(index).join(' '))
+    const first = tails.findIndex((tail) => tail.length > 11 && all.includes(tail))
+    return first < 0 ? text : [...words.slice(0, first), '«»'].join(' ')
+  }
   return {
     holds: (text) => all.includes(text.replace(/…$/, '')),
     without: (text) =>
-      longestFirst.reduce((rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest), text),
+      longestFirst.reduce(
+        (rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest),
+        withoutCut(text),
+      ),
   }
 }

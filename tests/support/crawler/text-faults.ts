@@ -63,7 +63,10 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
   return texts.flatMap((whole) => {
     const text = own.without(whole)
     // A caption made of several titles may end within one.
-    const rest = text.replaceAll('«»', '').trim()
+    const rest = text
+      .replaceAll('«»', '')
+      .replace(/^[\s.:·]+/, '')
+      .trim()
     if (own.holds(whole) || own.holds(text) || (rest.length > 12 && own.holds(rest))) return []
     const faults: TextFault[] = []
     if (rawWords.test(text.replace(idAlone, ''))) faults.push({ kind: 'raw', text: whole })

@@ -25,9 +25,15 @@ const TYPED = 'textarea, [contenteditable=""], [contenteditable=true]'
 const CHOSEN =
   '[aria-checked=true], [aria-selected=true], [aria-pressed=true], [aria-current]:not([aria-current=false])'
 
+/** A handle: a click alone does nothing, the arrow keys do. */
+function isDragged(element: Element): boolean {
+  const [own, around] = [element, element.parentElement!].map((one) => getComputedStyle(one).cursor)
+  return own === 'grab' && around !== 'grab'
+}
+
 function kindOf(element: Element, type: string): Control['kind'] {
   if (element instanceof HTMLSelectElement) return 'choose'
-  if (type === 'range' || element.getAttribute('role') === 'slider') return 'slide'
+  if (type === 'range' || element.getAttribute('role') === 'slider' || isDragged(element)) return 'slide'
   const isTyped = type && !/^(checkbox|radio|button|submit|file|image|reset)$/.test(type)
   return isTyped || element.matches(TYPED) ? 'type' : 'press'
 }
