@@ -1,5 +1,5 @@
 import { AppError } from '../models/core/app-error.ts'
-import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
@@ -39,6 +39,14 @@ function keepWishes(): void {
   } catch {
     // Then only this page knows them.
   }
+}
+
+/** What the active brand wished for under a path, also on the page before this one, and has no answer to. */
+export function unansweredWishes<Body = JsonRecord>(path: string): Body[] {
+  const wishes = [...unanswered.keys()].map((wish) => listOf(JSON.parse(wish)))
+  return wishes
+    .filter(([brand, its]) => brand === activeWorkspaceId() && its === path)
+    .map(([, , body]) => body as Body)
 }
 
 /**

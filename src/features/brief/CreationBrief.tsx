@@ -345,7 +345,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   busy={props.studioBusy || props.imageGenerationBusy || opening}
                   aria-disabled={primary.disabled}
                   disabled={primary.action === 'none'}
-                  onClick={() => void runPrimary()}
+                  onClick={unlessDoubled(() => void runPrimary())}
                 >
                   {t(primary.label, primary.values)}
                 </Button>
@@ -366,7 +366,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                 </Button>
               )}
               {secondary && !onPhone && (
-                <Button disabled={props.studioBusy} onClick={() => void createWithoutAi()}>
+                <Button disabled={props.studioBusy} onClick={unlessDoubled(() => void createWithoutAi())}>
                   {t(secondary.label)}
                 </Button>
               )}

@@ -5,6 +5,15 @@ import { render } from 'vitest-browser-react'
 import { useLocalJob } from '../../clients/use-local-job.ts'
 import RemixCompare from './RemixCompare.tsx'
 
+/** What the page before this one asked for, and got no answer to. */
+const wish = vi.hoisted(() => {
+  const name = 'asked-before-the-reload'
+  const body = { jobId: 'job-reloaded', slides: [0], variant: 0 }
+  const wishes = { [JSON.stringify(['main', 'remix/rewrite', body])]: name }
+  sessionStorage.setItem('radarez:unanswered-wishes', JSON.stringify(wishes))
+  return { name, body }
+})
+
 afterEach(() => {
   vi.unstubAllGlobals()
   localStorage.clear()
@@ -25,10 +34,17 @@ const finished = (...flagged: number[]) => ({
 
 const unused = () => {}
 
-function Screen({ isShown }: { isShown: boolean }) {
+function Screen({
+  isShown,
+  stored = finished(0),
+}: {
+  isShown: boolean
+  stored?: ReturnType<typeof finished>
+}) {
   const task = useLocalJob('public-adapt')
   const { adopt } = task
-  useEffect(() => adopt(finished(0)), [adopt])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once
+  useEffect(() => adopt(stored), [adopt])
   const ways = { onBack: unused, onOpenDraft: unused, onRetry: unused, notify: unused }
   return isShown && task.job && <RemixCompare task={task} source={null} {...ways} />
 }
@@ -54,4 +70,22 @@ test('whoever comes back to a finished version sees what is, and what was, rewri
   rewrite()
   await rerender(<Screen isShown />)
   await expect.element(notice).not.toBeInTheDocument()
+})
+
+test('texts that were being rewritten when the page was loaded anew are waited for, and asked for once', async () => {
+  const reloaded = { ...finished(0), job: { id: wish.body.jobId, status: 'completed' } }
+  const { promise: rewritten, resolve: rewrite } = Promise.withResolvers<void>()
+  const asked: unknown[] = []
+  vi.stubGlobal('fetch', async (address: string, { headers, body }: RequestInit = {}) => {
+    if (!String(address).endsWith('rewrite')) return Response.json(reloaded)
+    asked.push([new Headers(headers).get('X-Radarez-Request'), JSON.parse(String(body))])
+    await rewritten
+    return Response.json({ ...finished().remix, results: [{ index: 0, ok: true }] })
+  })
+  await render(<Screen isShown stored={reloaded} />)
+  const button = page.getByRole('button', { name: /neu schreiben/ })
+  await expect.element(button).toHaveAttribute('aria-busy', 'true')
+  rewrite()
+  await expect.element(page.getByRole('button', { name: 'Alle Slides gesperrt' })).toBeInTheDocument()
+  expect(asked).toEqual([[wish.name, wish.body]])
 })

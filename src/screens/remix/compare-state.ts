@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { askOnce } from '../../clients/ask-once.ts'
+import { askOnce, unansweredWishes } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
@@ -21,6 +21,12 @@ import { remixSampleSlide } from './remix-sample-slide.ts'
 const road = { fetchImpl: lastingFetch }
 
 type Texts = Pick<RemixDetails, 'variants' | 'similarity'>
+
+interface RewriteWish {
+  jobId: string
+  variant: number
+  slides: number[]
+}
 
 interface RewriteAnswer extends Texts {
   results: { index: number; ok: boolean }[]
@@ -94,8 +100,8 @@ export function useComparison({
     ),
   )
   const locked = locks[selected] ?? new Set(positions.filter((index) => !flags.has(index)))
-  const lock = (slides: ReadonlySet<number>) =>
-    changeWork(jobId, { locks: { ...workOn(jobId).locks, [selected]: slides } })
+  const lock = (variant: number, slides: ReadonlySet<number>) =>
+    changeWork(jobId, { locks: { ...workOn(jobId).locks, [variant]: slides } })
   const unlocked = positions.filter((index) => !locked.has(index) && written[index])
   const canEdit = written.length > 0 && (isFinished || (remix?.textStatus === 'complete' && draft === null))
 
@@ -110,7 +116,7 @@ export function useComparison({
   }
 
   async function run(work: 'rewrite' | 'variant', action: () => Promise<void>): Promise<void> {
-    if (busy) return
+    if (workOn(jobId).busy) return
     changeWork(jobId, { busy: work, problem: null })
     try {
       await action()
@@ -120,6 +126,59 @@ export function useComparison({
       changeWork(jobId, { busy: '' })
     }
   }
+
+  const rewrite = (wish: RewriteWish, takesUp = false) =>
+    run('rewrite', async () => {
+      const answer = await askOnce<RewriteAnswer>('remix/rewrite', wish, { ...road, takesUp })
+      const { variants, similarity, results } = answer
+      setRewritten({ variants, similarity, since: task.result })
+      if (answer.draftUpdated && answer.draft) {
+        setChangedDraft(answer.draft)
+        setOwn({ chosen: wish.variant, selected: wish.variant })
+      }
+      const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
+      lock(wish.variant, new Set(positions.filter((index) => !failed.includes(index))))
+      notify(
+        failed.length > 0
+          ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
+          : t('Neu geschrieben: {list}.', {
+              list: slideList(
+                results.map(({ index }) => index),
+                t,
+              ),
+            }),
+      )
+    })
+
+  async function regenerate(index: number, takesUp = false): Promise<void> {
+    const { regenerating } = workOn(jobId)
+    if (regenerating.has(index)) return
+    changeWork(jobId, { regenerating: new Set([...regenerating, index]), problem: null })
+    try {
+      const answer = await askOnce<{ draft: Draft | null }>(
+        'remix/image',
+        { jobId, index },
+        { ...road, takesUp },
+      )
+      if (answer.draft) setChangedDraft(answer.draft)
+      notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
+    } catch (error) {
+      changeWork(jobId, { problem: failureFields(error) })
+    } finally {
+      const others = [...workOn(jobId).regenerating].filter((other) => other !== index)
+      changeWork(jobId, { regenerating: new Set(others) })
+    }
+  }
+
+  const takeUp = useEffectEvent(() => {
+    const isOwn = (wish: { jobId: string }) => wish.jobId === jobId
+    for (const wish of unansweredWishes<RewriteWish>('remix/rewrite').filter(isOwn)) void rewrite(wish, true)
+    for (const { index } of unansweredWishes<{ jobId: string; index: number }>('remix/image').filter(isOwn)) {
+      void regenerate(index, true)
+    }
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each version has its own
+  useEffect(() => takeUp(), [jobId])
 
   return {
     job,
@@ -148,7 +207,7 @@ export function useComparison({
     toggleLock(index: number): void {
       const next = new Set(locked)
       if (!next.delete(index)) next.add(index)
-      lock(next)
+      lock(selected, next)
     },
 
     chooseVariant: () =>
@@ -159,44 +218,7 @@ export function useComparison({
         setOwn({ chosen: selected, selected })
       }),
 
-    rewrite: () =>
-      run('rewrite', async () => {
-        const body = { jobId, variant: selected, slides: unlocked }
-        const answer = await askOnce<RewriteAnswer>('remix/rewrite', body, road)
-        const { variants, similarity, results } = answer
-        setRewritten({ variants, similarity, since: task.result })
-        if (answer.draftUpdated && answer.draft) {
-          setChangedDraft(answer.draft)
-          setOwn({ chosen: selected, selected })
-        }
-        const failed = results.filter(({ ok }) => !ok).map(({ index }) => index)
-        lock(new Set(positions.filter((index) => !failed.includes(index))))
-        notify(
-          failed.length > 0
-            ? t('{list} bleibt nah am Original. Ändere den Text im Editor.', { list: slideList(failed, t) })
-            : t('Neu geschrieben: {list}.', {
-                list: slideList(
-                  results.map(({ index }) => index),
-                  t,
-                ),
-              }),
-        )
-      }),
-
-    async regenerate(index: number): Promise<void> {
-      const { regenerating } = workOn(jobId)
-      if (regenerating.has(index)) return
-      changeWork(jobId, { regenerating: new Set([...regenerating, index]), problem: null })
-      try {
-        const answer = await askOnce<{ draft: Draft | null }>('remix/image', { jobId, index }, road)
-        if (answer.draft) setChangedDraft(answer.draft)
-        notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
-      } catch (error) {
-        changeWork(jobId, { problem: failureFields(error) })
-      } finally {
-        const others = [...workOn(jobId).regenerating].filter((other) => other !== index)
-        changeWork(jobId, { regenerating: new Set(others) })
-      }
-    },
+    rewrite: () => rewrite({ jobId, variant: selected, slides: unlocked }),
+    regenerate,
   }
 }
