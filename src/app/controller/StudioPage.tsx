@@ -28,11 +28,14 @@ const NO_ASSETS: JsonRecord[] = []
 
 /** Whoever looks elsewhere comes back to what was planned and written, not to where it began. */
 function keepForReturn(app: AppController, left: StoryboardScreen | null, record: PublicStoryboard): void {
-  app.update(({ creation }) =>
-    left && creation.storyboard === left
-      ? { creation: { ...creation, storyboard: { ...left, record, brief: record.brief } } }
-      : {},
-  )
+  app.update(({ creation }) => {
+    const { storyboard } = creation
+    const known = storyboard?.record
+    // What was typed last is stored only after its screen has gone.
+    const isNewer = known?.id === record.id && known.updatedAt < record.updatedAt
+    if (!storyboard || !(storyboard === left || isNewer)) return {}
+    return { creation: { ...creation, storyboard: { ...storyboard, record, brief: record.brief } } }
+  })
 }
 
 /** The editor, a running creation, a remix beside its source, or a storyboard. */

@@ -131,6 +131,7 @@ export function createStoryboardSession({
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | null = null
+  let isLeft = false
   /** The plan that this screen waits for. */
   let planning: PlanWish | null = null
 
@@ -186,6 +187,8 @@ export function createStoryboardSession({
       // What was typed meanwhile stays, and goes with the next save.
       const isLatest = state.cards === cards
       if (answer) take(answer, cards)
+      // Whoever comes back finds the words that were stored after leaving.
+      if (isLeft && state.record) onLeave?.(state.record)
       if (failures > 0) update({ error: '' })
       failures = 0
       update({ saving: isLatest ? 'saved' : 'pending' })
@@ -331,6 +334,7 @@ export function createStoryboardSession({
       }),
 
     enter() {
+      isLeft = false
       showStoryboard(state.record?.id)
       if (state.saving !== 'saved') scheduleSave()
       else void follow()
@@ -344,6 +348,7 @@ export function createStoryboardSession({
     follow,
 
     leave() {
+      isLeft = true
       planning = null
       clearTimeout(timer)
       showStoryboard(undefined)
