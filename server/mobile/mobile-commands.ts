@@ -194,7 +194,12 @@ export function createMobileCommands({
     let command = queue.find(id)
     if (command?.sessionHash !== session.hash) throw new AppError('Auftrag nicht gefunden.', { status: 404 })
     if (isUnheard(command)) {
-      const ended = { status: 'failed', error: COMPUTER_CLOSED, isUnheard: true, completedAt: clock() } as const
+      const ended = {
+        status: 'failed',
+        error: COMPUTER_CLOSED,
+        isUnheard: true,
+        completedAt: clock(),
+      } as const
       command = queue.save({ ...command, ...ended })
     }
     const { status, acceptedResult, result, error } = command

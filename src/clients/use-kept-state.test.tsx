@@ -29,13 +29,14 @@ test('what a press chooses shows on the page that it leads to', async () => {
   await expect.element(page.getByText('trash')).toBeVisible()
 })
 
+let answer: (view: string) => void = () => {}
+function Plan() {
+  const [view, setView] = useKeptState('plan', 'own')
+  answer = setView
+  return <p>{view}</p>
+}
+
 test('what arrives once its brand was left does not show there later', async () => {
-  let answer: (view: string) => void = () => {}
-  function Plan() {
-    const [view, setView] = useKeptState('plan', 'own')
-    answer = setView
-    return <p>{view}</p>
-  }
   const { unmount } = await render(<Plan />)
   await unmount()
   setActiveWorkspace({ id: 'other', name: 'Other' })
