@@ -22,6 +22,8 @@ export type MobileCommand = {
   acceptedResult?: JsonRecord
   result?: unknown
   error?: string
+  /** The computer's program was closed before it could answer. */
+  isUnheard?: boolean
   completedAt?: number
 }
 

@@ -141,10 +141,14 @@ test('whoever asks a program that has just been closed hears that soon', async (
   now += 20_000
   expect((await look(asked)).body.status).toBe('queued')
   now += 20_000
-  expect((await look(asked)).body).toMatchObject({
-    status: 'failed',
-    error: expect.stringContaining('Öffne Radarez'),
-  })
+  const unheard = { status: 'failed', error: expect.stringContaining('Öffne Radarez'), isUnheard: true }
+  expect((await look(asked)).body).toMatchObject(unheard)
+
+  await desktop('heartbeat')
+  const begun = await ask('r2')
+  await claim()
+  now += 40_000
+  expect((await look(begun)).body).toMatchObject(unheard)
 })
 
 test('a command whose result never comes is failed, not repeated', async () => {

@@ -184,16 +184,23 @@ export function createMobileCommands({
     queue.save({ ...command, status: 'failed', error: clipText(error, 500), completedAt: clock() })
   }
 
-  /** A program that has just been closed still seemed to be there when it was asked. */
-  function isUnheard({ status, createdAt }: MobileCommand): boolean {
-    return status === 'queued' && !isDesktopConnected() && clock() - createdAt > HEARTBEAT_TTL_MS
+  /** A program that has just been closed still seemed to be there when it was asked. What it was sending may be out. */
+  function isUnheard({ status, method, createdAt }: MobileCommand): boolean {
+    const isWaiting = status === 'queued' || (status === 'running' && method !== 'publishPublication')
+    return isWaiting && !isDesktopConnected() && clock() - createdAt > HEARTBEAT_TTL_MS
   }
 
   function report(id: string, session: PhoneSession): Reply {
     let command = queue.find(id)
     if (command?.sessionHash !== session.hash) throw new AppError('Auftrag nicht gefunden.', { status: 404 })
     if (isUnheard(command)) {
-      command = queue.save({ ...command, status: 'failed', error: COMPUTER_CLOSED, completedAt: clock() })
+      const ended = {
+        status: 'failed',
+        error: COMPUTER_CLOSED,
+        isUnheard: true,
+        completedAt: clock(),
+      } as const
+      command = queue.save({ ...command, ...ended })
     }
     const { status, acceptedResult, result, error } = command
     return {
@@ -203,7 +210,7 @@ export function createMobileCommands({
         status,
         ...accepted(status, acceptedResult),
         ...(status === 'completed' ? { result } : {}),
-        ...(status === 'failed' ? { error } : {}),
+        ...(status === 'failed' ? { error, isUnheard: command.isUnheard } : {}),
       },
     }
   }

@@ -17,7 +17,7 @@ import type { Workspace } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
-import { requestId } from './workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
 
 const TIMEOUT_MS = 20_000
 
@@ -45,7 +45,8 @@ export const readApprovals = () =>
 export function createAutomation(
   input: AutomationInput,
   {
-    workspaceId,
+    // Asked again, it still means this one.
+    workspaceId = activeWorkspaceId(),
     idempotencyKey = requestId(),
     paused = false,
   }: {
@@ -59,14 +60,16 @@ export function createAutomation(
 }
 
 /** Some ids are a model's: one that looks like an address must lead nowhere else. */
-const change = <Answer = Automation>(id: string, action: string, body: object = {}) =>
-  ask<Answer>(`automations/${encodeURIComponent(id)}/${action}`, body)
+const pathOf = (id: string, action: string) => `automations/${encodeURIComponent(id)}/${action}`
 /** With `basedOn`, the version it goes on from, only what differs from it is changed. */
 export const updateAutomation = (id: string, input: AutomationInput, basedOn?: AutomationInput) =>
-  change(id, 'update', { ...input, basedOn })
-export const pauseAutomation = (id: string) => change(id, 'pause')
-export const resumeAutomation = (id: string) => change(id, 'resume')
-export const deleteAutomation = (id: string) => change<{ deleted: true }>(id, 'delete')
+  ask<Automation>(pathOf(id, 'update'), { ...input, basedOn })
+/** It also arrives when the brand is left right after the press. */
+const switchTo = <Answer = Automation>(id: string, action: string) =>
+  apiRequest<Answer>(pathOf(id, action), {}, { timeoutMs: TIMEOUT_MS, fetchImpl: lastingFetch })
+export const pauseAutomation = (id: string) => switchTo(id, 'pause')
+export const resumeAutomation = (id: string) => switchTo(id, 'resume')
+export const deleteAutomation = (id: string) => switchTo<{ deleted: true }>(id, 'delete')
 /** Each draft may cost money. */
 const make = <Answer>(path: string) => askOnce<Answer>(`automations/${path}`, {}, { timeoutMs: TIMEOUT_MS })
 /** Makes one draft now. */

@@ -3,15 +3,20 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../models/planning/schedule-job.ts'
-import { apiRequest } from './json-request.ts'
+import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { userTimeZone } from './user-time-zone.ts'
+import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
 
 const TIMEOUT_MS = 20_000
 
 /** Requests to the calendar; refusals are `AppError`s with the service's code, `details.usage` beside a full day. */
-function ask<Answer = JsonRecord>(path: string, body?: JsonRecord, workspaceId?: string): Promise<Answer> {
-  return apiRequest<Answer>(path, body, { workspaceId, timeoutMs: TIMEOUT_MS })
+function ask<Answer = JsonRecord>(
+  path: string,
+  body?: JsonRecord,
+  options?: JsonRequestOptions,
+): Promise<Answer> {
+  return apiRequest<Answer>(path, body, { timeoutMs: TIMEOUT_MS, ...options })
 }
 
 const inZone = () => new URLSearchParams({ tz: userTimeZone() })
@@ -84,15 +89,17 @@ export interface PlannedJob {
 
 export function createScheduleJob({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) {
   const job = { ...wish, idempotencyKey, timezone: userTimeZone() }
-  return untilAnswered(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job))
+  const options = { workspaceId: activeWorkspaceId(), fetchImpl: lastingFetch }
+  return untilAnswered(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job, options))
 }
 
+/** It also arrives when the brand is left right after the press. */
 const change = <Answer = ScheduleJob>(
   jobId: string,
   action: string,
   body: JsonRecord = {},
   workspaceId?: string,
-) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, workspaceId)
+) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, fetchImpl: lastingFetch })
 
 export const rescheduleJob = (jobId: string, slotAt: string) =>
   change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() })

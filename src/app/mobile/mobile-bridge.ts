@@ -30,6 +30,8 @@ interface CommandState {
   accepted?: JsonRecord
   result?: unknown
   error?: string
+  /** The computer's program was closed before it could answer. */
+  isUnheard?: boolean
 }
 
 /**
@@ -96,13 +98,13 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
     isComposite
       ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS)
       : mobileRequest<CommandState>('mobile-commands', request)
+  const outcomeOf = (command: CommandState) => {
+    if (!command.id) throw new AppError(NOT_TAKEN)
+    return (isComposite && command.accepted) || resultOf(command.id, isComposite)
+  }
   // A post may be on its way although no answer came.
-  const command = await (isComposite || method === 'publishPublication'
-    ? untilAnswered(ask)
-    : ask().catch(nameAccounts))
-  if (!command.id) throw new AppError(NOT_TAKEN)
-  if (isComposite && command.accepted) return command.accepted
-  return resultOf(command.id, isComposite)
+  if (isComposite || method === 'publishPublication') return outcomeOf(await untilAnswered(ask))
+  return ask().then(outcomeOf).catch(nameAccounts)
 }
 
 /** Where the computer's program is closed, the service speaks of a job. Nobody who looks at accounts has begun one. */
@@ -138,7 +140,9 @@ async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
     failures = 0
     if (isComposite && state.accepted) return state.accepted
     if (state.status === 'completed') return state.result
-    if (state.status === 'failed') throw new AppError(state.error || NOT_DONE)
+    if (state.status === 'failed') {
+      throw new AppError(state.error || NOT_DONE, state.isUnheard ? { status: 503 } : {})
+    }
     await wait(POLL_MS)
   }
   throw new AppError(NO_RESULT)

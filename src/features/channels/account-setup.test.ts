@@ -17,7 +17,8 @@ test('only the sentence of the desktop program is shown', () => {
   expect(setupErrorMessage(new Error('Kontoprofil nicht gefunden.'))).toMatch(
     /wurde .* entfernt. Verbinde es/,
   )
-  expect(setupErrorMessage(new Error(''), 'Das hat nicht geklappt.')).toBe('Das hat nicht geklappt.')
+  for (const message of ['', "ERR_INTERNET_DISCONNECTED (-106) loading 'https://www.tiktok.com/login'"])
+    expect(setupErrorMessage(new Error(message), 'Das hat nicht geklappt.')).toBe('Das hat nicht geklappt.')
 })
 
 test('keywords are tidied, and the brand’s topics stand in for missing ones', () => {

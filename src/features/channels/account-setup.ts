@@ -22,7 +22,9 @@ export function setupErrorMessage(error: unknown, fallback = ''): string {
     .replace(/^Error invoking remote method '[^']*':\s*/, '')
     .replace(/^(?:Type)?Error:\s*/, '')
     .trim()
-  return EXPLAINED[sentence] ?? (sentence || fallback)
+  // A page that doesn't load, as without internet, has only the browser's own words for it.
+  const isPlain = !/^(?:net::)?ERR_[A-Z_]+/.test(sentence)
+  return EXPLAINED[sentence] ?? ((isPlain && sentence) || fallback || sentence)
 }
 
 /** From a list, or from a text with one keyword per line or comma. */

@@ -49,6 +49,10 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 }
 
 const knownIssues: readonly Sentence[] = [
+  [
+    /^öffne radarez auf deinem mac, um deine konten/i,
+    'Öffne Radarez auf deinem Mac, um deine Konten zu sehen.',
+  ],
   [/^öffne radarez auf deinem mac/i, 'Öffne Radarez auf deinem Mac, um den Auftrag zu starten.'],
   [
     /^radarez auf deinem mac ist gerade nicht erreichbar/i,

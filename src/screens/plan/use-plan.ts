@@ -141,9 +141,12 @@ export function usePlan() {
       return answer
     } catch (error) {
       const isFull = error instanceof AppError && error.code === 'daily-cap'
+      const isLeft = error instanceof DOMException && error.name === 'AbortError'
       const message = isFull
         ? 'An diesem Tag ist das Limit erreicht. Nimm den nächsten freien Termin.'
-        : messageOf(error)
+        : isLeft
+          ? 'Abgebrochen, weil du die Marke gewechselt hast.'
+          : messageOf(error)
       showToast({ id: 'plan', tone: 'error', message })
       // What is refused was often changed elsewhere.
       void read()
