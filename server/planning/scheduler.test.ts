@@ -93,6 +93,8 @@ test('a planned post is handed over once at its time, and follows what became of
 })
 
 test('what its owner plans takes the place of what an automation planned of the same slideshow, on the same channels', () => {
+  // Also on a day that is full with it.
+  scheduler.saveRhythm('main', { channel: 'tiktok', times: ['09:00'], weekdays: [1], timezone: 'UTC', cap: 2 })
   const slideshow = { draftId: 'both' }
   publication('automatic', { ...slideshow, automationRunId: 'run' })
   publication('elsewhere', {
@@ -161,8 +163,13 @@ test('a post whose time went by while the program was closed waits for a word of
   clock += 26 * minute
   expect(claim().job).toBeNull()
   expect(jobOf(job).state).toBe('missed')
-  scheduler.confirmMissed(job.id, brand)
+  const sendNow = () => scheduler.confirmMissed(job.id, brand)
+  const { confirmedAt } = sendNow()
+  clock += minute
+  expect(sendNow(), 'pressed in two windows').toMatchObject({ state: 'scheduled', confirmedAt })
   expect(claim().send).toMatchObject({ publicationId: 'a' })
+  expect(sendNow().state).toBe('sending')
+  expect(claim().reason).toBe('busy')
 })
 
 test('a post that was missed by a clock ahead of time goes out at its time after all', () => {

@@ -106,7 +106,7 @@ export function createScheduler({
 
   function requireRoom(
     publication: StoredPublication,
-    day: { workspaceId: string; at: number; zone: string; without?: string },
+    day: { workspaceId: string; at: number; zone: string; without?: readonly string[] },
   ): { hint: string | null; usage: UsageRow[] } {
     const { rows, over, hint } = limits.capCheck(publication, day)
     if (over) {
@@ -158,7 +158,9 @@ export function createScheduler({
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
-    const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone })
+    const twins = automaticTwins(publication)
+    const without = twins.map((job) => job.id)
+    const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = plannedChannels(publication)
     if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
 
@@ -196,7 +198,7 @@ export function createScheduler({
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
-        for (const old of automaticTwins(publication)) {
+        for (const old of twins) {
           publisher.cancel(old.publicationId)
           move(old, 'cancelled', { note: 'lifted' })
         }
@@ -223,7 +225,7 @@ export function createScheduler({
       throw new AppError('Nach einem Sendeversuch bitte den Status auf der Plattform prüfen.')
     }
     const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
-    const { hint } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without: id })
+    const { hint } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without: [id] })
     const slotAt = new Date(slot).toISOString()
     const moved = store.transaction(
       () => {
@@ -265,6 +267,9 @@ export function createScheduler({
   /** The only way in which a missed post still goes out. */
   function confirmMissed(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
     const job = jobOf(id, workspaceId)
+    // Another window was faster: it goes out all the same.
+    const isConfirmed = Boolean(job.confirmedAt) && !['missed', 'failed', 'cancelled'].includes(job.state)
+    if (isConfirmed) return withoutToken(job)
     if (job.state !== 'missed') throw new AppError('Nur verpasste Termine können bestätigt werden.')
     return withoutToken(move(job, 'scheduled', { confirmedAt: time(), retryAt: null }))
   }
