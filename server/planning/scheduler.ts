@@ -119,18 +119,22 @@ export function createScheduler({
   }
 
   /**
-   * An automation may plan a slideshow while its owner is about to. Theirs goes out, with the texts and at the time that
-   * they chose, and the slides only once.
+   * The slides of a slideshow go out once on each account. So whoever plans them anew gets their newest texts and time, in
+   * place of their last plan for the same channels, and of what an automation has planned meanwhile.
    */
-  function automaticTwins(publication: StoredPublication): StoredJob[] {
+  function replacedJobs(publication: StoredPublication): StoredJob[] {
     const { id, draftId, automationRunId } = publication
     if (automationRunId || !draftId) return []
     const channels: readonly string[] = plannedChannels(publication)
     return jobs().filter((job) => {
       if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return false
-      const twin = publicationOf(job.publicationId)
-      const isOpen = twin?.status === 'scheduled' || twin?.status === 'ready'
-      return isOpen && Boolean(twin.automationRunId) && job.channels.some((each) => channels.includes(each))
+      const other = publicationOf(job.publicationId)
+      if (other?.status !== 'scheduled' && other?.status !== 'ready') return false
+      if (other.automationRunId) return job.channels.some((channel) => channels.includes(channel))
+      return plannedChannels(other).every(
+        (channel) =>
+          channels.includes(channel) && accountKey(other, channel) === accountKey(publication, channel),
+      )
     })
   }
 
@@ -158,8 +162,8 @@ export function createScheduler({
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
-    const twins = automaticTwins(publication)
-    const without = twins.map((job) => job.id)
+    const replaced = replacedJobs(publication)
+    const without = replaced.map((job) => job.id)
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = plannedChannels(publication)
     if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
@@ -198,7 +202,7 @@ export function createScheduler({
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
-        for (const old of twins) {
+        for (const old of replaced) {
           publisher.cancel(old.publicationId)
           move(old, 'cancelled', { note: 'lifted' })
         }
