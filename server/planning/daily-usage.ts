@@ -71,8 +71,8 @@ interface Day {
   workspaceId: string
   at: number
   zone: string
-  /** A job whose own place doesn't count. */
-  without?: string
+  /** Jobs whose own place doesn't count. */
+  without?: readonly string[]
 }
 
 export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
@@ -95,7 +95,7 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
   function usage(
     publication: StoredPublication,
     channel: AutomationChannel,
-    { workspaceId, at, zone, without }: Day,
+    { workspaceId, at, zone, without = [] }: Day,
   ): UsageRow {
     const day = dayKey(at, zone)
     const isToday = (time: string | null) => {
@@ -110,7 +110,7 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
     const ids = new Set(posts.map(({ id }) => id))
     const planned = store
       .cachedList<ScheduleJob>('schedule-job')
-      .filter(({ id, state }) => id !== without && (state === 'scheduled' || state === 'missed'))
+      .filter(({ id, state }) => !without.includes(id) && (state === 'scheduled' || state === 'missed'))
       .filter((job) => job.channels.includes(channel) && ids.has(job.publicationId))
       .filter(({ slotAt }) => isToday(slotAt)).length
     const cap = capFor(workspaceId, channel)

@@ -79,7 +79,7 @@ export function createScheduleClaims(scheduler: Scheduler) {
       return refuse('not-ready', { attempts: job.attempts + 1 })
     }
     if (!publisher.isStillReviewed(publication.id)) return refuse('draft-changed')
-    const day = { workspaceId, at: now(), zone: job.timezone, without: job.id }
+    const day = { workspaceId, at: now(), zone: job.timezone, without: [job.id] }
     const { over } = scheduler.capCheck(publication, day, { countPlanned: false })
     if (over) {
       const lastError = { code: 'daily-cap', message: '', preUpload: true, channel: over.channel }

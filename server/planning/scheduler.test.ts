@@ -92,25 +92,36 @@ test('a planned post is handed over once at its time, and follows what became of
   expect(jobOf(job).history.map(({ to }) => to)).toEqual(['scheduled', 'sending', 'sent'])
 })
 
-test('what its owner plans takes the place of what an automation planned of the same slideshow, on the same channels', () => {
-  const slideshow = { draftId: 'both' }
-  publication('automatic', { ...slideshow, automationRunId: 'run' })
-  publication('elsewhere', {
-    ...slideshow,
-    automationRunId: 'run',
-    channels: { instagram: { status: 'ready' } },
+test('what its owner plans takes the place of earlier plans for the same slides and channels', () => {
+  // Also on a day that is full with them.
+  scheduler.saveRhythm('main', {
+    channel: 'tiktok',
+    times: ['09:00'],
+    weekdays: [1],
+    timezone: 'UTC',
+    cap: 3,
   })
-  publication('earlier', slideshow)
-  const others = [plan('earlier', 20), plan('automatic', 30), plan('elsewhere', 40)]
-  publication('own', slideshow)
-  const own = plan('own', 50)
-  expect([...others, own].map((job) => jobOf(job).state)).toEqual([
-    'scheduled',
-    'cancelled',
-    'scheduled',
-    'scheduled',
-  ])
-  expect(store.get('publication', 'automatic')).toMatchObject({ status: 'ready', scheduledAt: null })
+  const [tiktok, instagram] = [{ tiktok: { status: 'ready' } }, { instagram: { status: 'ready' } }]
+  const earlier = [
+    { id: 'automatic', channels: tiktok, automationRunId: 'run', becomes: 'cancelled' },
+    { id: 'automatic-elsewhere', channels: instagram, automationRunId: 'run', becomes: 'scheduled' },
+    { id: 'own', channels: tiktok, becomes: 'cancelled' },
+    { id: 'own-elsewhere', channels: { ...tiktok, ...instagram }, becomes: 'scheduled' },
+  ]
+  const planned = earlier.map(({ id, channels, automationRunId }, index) => {
+    // Each is planned for itself first.
+    publication(id, { channels, draftId: `for-${id}`, automationRunId })
+    return plan(id, 20 + index)
+  })
+  for (const { id, publicationId } of planned) {
+    for (const [kind, key] of [['schedule-job', id] as const, ['publication', publicationId] as const]) {
+      store.put(kind, { ...store.get(kind, key)!, id: key, draftId: 'both' })
+    }
+  }
+  publication('newest', { draftId: 'both' })
+  expect(plan('newest', 50).state).toBe('scheduled')
+  expect(planned.map((job) => jobOf(job).state)).toEqual(earlier.map(({ becomes }) => becomes))
+  expect(store.get('publication', 'own')).toMatchObject({ status: 'ready', scheduledAt: null })
 })
 
 test('a due post whose time is taken back while its accounts are checked stays at home', async () => {
@@ -161,8 +172,13 @@ test('a post whose time went by while the program was closed waits for a word of
   clock += 26 * minute
   expect(claim().job).toBeNull()
   expect(jobOf(job).state).toBe('missed')
-  scheduler.confirmMissed(job.id, brand)
+  const sendNow = () => scheduler.confirmMissed(job.id, brand)
+  const { confirmedAt } = sendNow()
+  clock += minute
+  expect(sendNow(), 'pressed in two windows').toMatchObject({ state: 'scheduled', confirmedAt })
   expect(claim().send).toMatchObject({ publicationId: 'a' })
+  expect(sendNow().state).toBe('sending')
+  expect(claim().reason).toBe('busy')
 })
 
 test('a post that was missed by a clock ahead of time goes out at its time after all', () => {

@@ -106,7 +106,7 @@ export function createScheduler({
 
   function requireRoom(
     publication: StoredPublication,
-    day: { workspaceId: string; at: number; zone: string; without?: string },
+    day: { workspaceId: string; at: number; zone: string; without?: readonly string[] },
   ): { hint: string | null; usage: UsageRow[] } {
     const { rows, over, hint } = limits.capCheck(publication, day)
     if (over) {
@@ -119,18 +119,22 @@ export function createScheduler({
   }
 
   /**
-   * An automation may plan a slideshow while its owner is about to. Theirs goes out, with the texts and at the time that
-   * they chose, and the slides only once.
+   * The slides of a slideshow go out once on each account. So whoever plans them anew gets their newest texts and time, in
+   * place of their last plan for the same channels, and of what an automation has planned meanwhile.
    */
-  function automaticTwins(publication: StoredPublication): StoredJob[] {
+  function replacedJobs(publication: StoredPublication): StoredJob[] {
     const { id, draftId, automationRunId } = publication
     if (automationRunId || !draftId) return []
     const channels: readonly string[] = plannedChannels(publication)
     return jobs().filter((job) => {
       if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return false
-      const twin = publicationOf(job.publicationId)
-      const isOpen = twin?.status === 'scheduled' || twin?.status === 'ready'
-      return isOpen && Boolean(twin.automationRunId) && job.channels.some((each) => channels.includes(each))
+      const other = publicationOf(job.publicationId)
+      if (other?.status !== 'scheduled' && other?.status !== 'ready') return false
+      if (other.automationRunId) return job.channels.some((channel) => channels.includes(channel))
+      return plannedChannels(other).every(
+        (channel) =>
+          channels.includes(channel) && accountKey(other, channel) === accountKey(publication, channel),
+      )
     })
   }
 
@@ -158,7 +162,9 @@ export function createScheduler({
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
-    const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone })
+    const replaced = replacedJobs(publication)
+    const without = replaced.map((job) => job.id)
+    const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = plannedChannels(publication)
     if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
 
@@ -196,7 +202,7 @@ export function createScheduler({
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
-        for (const old of automaticTwins(publication)) {
+        for (const old of replaced) {
           publisher.cancel(old.publicationId)
           move(old, 'cancelled', { note: 'lifted' })
         }
@@ -223,7 +229,7 @@ export function createScheduler({
       throw new AppError('Nach einem Sendeversuch bitte den Status auf der Plattform prüfen.')
     }
     const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
-    const { hint } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without: id })
+    const { hint } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without: [id] })
     const slotAt = new Date(slot).toISOString()
     const moved = store.transaction(
       () => {
@@ -265,6 +271,9 @@ export function createScheduler({
   /** The only way in which a missed post still goes out. */
   function confirmMissed(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
     const job = jobOf(id, workspaceId)
+    // Another window was faster: it goes out all the same.
+    const isConfirmed = Boolean(job.confirmedAt) && !['missed', 'failed', 'cancelled'].includes(job.state)
+    if (isConfirmed) return withoutToken(job)
     if (job.state !== 'missed') throw new AppError('Nur verpasste Termine können bestätigt werden.')
     return withoutToken(move(job, 'scheduled', { confirmedAt: time(), retryAt: null }))
   }

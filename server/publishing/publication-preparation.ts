@@ -203,13 +203,24 @@ export function createPreparation(parts: PublisherParts) {
   }
 
   /** What the pictures and texts don't show may have changed in the draft. Else it could never be claimed any more. */
-  function reviewedAgain(same: StoredPublication, draft: Draft, commit: CommitPrepared): StoredPublication {
+  function reviewedAgain(
+    same: StoredPublication,
+    draft: Draft,
+    { commit, automationRunId }: { commit: CommitPrepared; automationRunId: string },
+  ): StoredPublication {
     const present = { draftHash: draftDigest(draft), drawnHash: drawnContentHash(draft) }
     const isSame = same.draftHash === present.draftHash && same.drawnHash === present.drawnHash
     const isOutdated = same.status === 'ready' && !isSame
+    // What an automation has prepared is its owner's once they reviewed it: it is not taken back any more.
+    const isTheirs = same.status === 'ready' && Boolean(same.automationRunId) && !automationRunId
     // Whoever reviews it once more wants it back from the trash, also where it had stopped.
-    if (!isOutdated && !same.trashedAt) return same
-    return commit({ ...same, ...(isOutdated && present), trashedAt: null })
+    if (!isOutdated && !isTheirs && !same.trashedAt) return same
+    return commit({
+      ...same,
+      ...(isOutdated && present),
+      ...(isTheirs && { automationRunId: undefined }),
+      trashedAt: null,
+    })
   }
 
   async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {
@@ -227,14 +238,16 @@ export function createPreparation(parts: PublisherParts) {
         'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.',
       )
     }
+    const automationRunId = textForm(input.automationRunId).slice(0, 200)
     if (same) {
       return publicView(
-        input.retryBlocked === true ? retry(same, prepared, commit) : reviewedAgain(same, draft, commit),
+        input.retryBlocked === true
+          ? retry(same, prepared, commit)
+          : reviewedAgain(same, draft, { commit, automationRunId }),
       )
     }
     queue.assertAvailable(attempt)
     const written = await writePublication(prepared)
-    const automationRunId = textForm(input.automationRunId).slice(0, 200)
     return publicView(commit(automationRunId ? { ...written, automationRunId } : written))
   }
 

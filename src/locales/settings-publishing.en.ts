@@ -238,7 +238,7 @@ export default {
   'Neuer {name}-Auftrag: {status}': 'New {name} job: {status}',
   'Nur {name} vorbereiten': 'Prepare {name} only',
   'Nur {name} veröffentlichen': 'Publish to {name} only',
-  'Status noch nicht verfügbar': 'Status not available yet',
+  'Diesen Beitrag gibt es nicht mehr.': 'This post no longer exists.',
   'Verbindung unterbrochen. Dein gespeicherter Status wird automatisch erneut geladen.': 'Connection lost. Your saved status reloads automatically.',
   // Posts hub list
   'Keine Vorschau': 'No preview',

@@ -656,11 +656,14 @@ test('a post that was prepared while nobody heard the answer is taken up again, 
   const again = { status: 'prepared', runnerId: 'a', publicationId: 'p1' }
   expect((await ask('POST', `/runs/${encodeURIComponent(own!.id)}/autopilot`, again)).status).toBe(200)
 
-  // Nobody has reviewed it, so it doesn't stay among the posts that are ready.
+  // Nobody has reviewed it, so it doesn't stay among the posts that are ready. What its owner made does.
   await ask('POST', '/au-1/delete')
-  const late = { ...again, publicationId: 'p2' }
-  await ask('POST', `/runs/${encodeURIComponent(byHand!.id)}/autopilot`, late)
-  expect(store.get('publication', 'p2')).toMatchObject({ trashedAt: 'now' })
+  store.put('publication', { ...ready, id: 'p3', draftId: byHand!.draftId, automationRunId: byHand!.id })
+  for (const publicationId of ['p2', 'p3']) {
+    await ask('POST', `/runs/${encodeURIComponent(byHand!.id)}/autopilot`, { ...again, publicationId })
+  }
+  expect(store.get('publication', 'p2')?.trashedAt).toBeUndefined()
+  expect(store.get('publication', 'p3')).toMatchObject({ trashedAt: 'now' })
 })
 
 test('a draft whose post is prepared, but finds no room on its day, waits for its owner', async () => {

@@ -83,13 +83,25 @@ export function createAutomations({
         belongsToWorkspace(each, workspaceId) &&
         !(each.automationRunId === id && each.status === 'ready' && !each.scheduledAt && !each.startedAt),
     ) !== undefined
+  const publicationOf = (id: unknown) =>
+    readableDocument<StoredPublication>(store, 'publication', textForm(id))
+  /** What its owner has prepared stays. */
+  function withdraw(id: string): void {
+    if (publicationOf(id)?.automationRunId) prepared.withdraw(id)
+  }
   const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isTaken })
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
   const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
-  const wish = createAutopilotWish({ runs, records, approvals, workspaceFor, isTaken, ...prepared })
-  const publicationOf = (id: unknown) =>
-    readableDocument<StoredPublication>(store, 'publication', textForm(id))
+  const wish = createAutopilotWish({
+    runs,
+    records,
+    approvals,
+    workspaceFor,
+    isTaken,
+    isStillReviewed: prepared.isStillReviewed,
+    withdraw,
+  })
   const reports = createAutopilotReports({
     runs,
     records,
@@ -102,7 +114,7 @@ export function createAutomations({
       // One that has its time already only waits to be noted.
       if (publication && !publication.scheduledAt) wish.assertWished(run, publication)
     },
-    withdraw: prepared.withdraw,
+    withdraw,
     writePostTexts,
     now,
   })

@@ -124,6 +124,15 @@ test('what the user has published by hand is left alone', async () => {
   expect(prepare).not.toHaveBeenCalled()
 })
 
+test('a post that its owner has prepared since an earlier try broke off is never planned in their place', async () => {
+  const byHand = { id: 'p9', draftId: 'd1', status: 'ready', transport: 'desktop', reviewToken: 'r' }
+  const scheduleJob = vi.fn()
+  const item = anItem({ handled: true, autopilotRun: { status: 'preparing', runnerId: 'own' } })
+  const { result } = pass({ readPublications: async () => [byHand], scheduleJob }, item)
+  expect(await result).toMatchObject({ outcome: 'handled', publicationId: 'p9' })
+  expect(scheduleJob).not.toHaveBeenCalled()
+})
+
 test('a pause is told once, not at every look', async () => {
   const said = vi.fn()
   const prepare = async () => {

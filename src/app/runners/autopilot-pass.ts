@@ -174,6 +174,8 @@ function planRun(
     try {
       await report({ status: 'prepared', publicationId: id })
     } catch (error) {
+      // Its owner has prepared a post of their own.
+      if (codeOf(error) === 'already-scheduled') return handled(id)
       return result(isUnwanted(error) ? 'stopped' : 'report-failed')
     }
     if (!isRepeat && isTooLate()) return pause(new AutopilotPause('overdue'))
@@ -204,10 +206,8 @@ function planRun(
     return result('scheduled', { jobId: job.id, publicationId: id })
   }
 
-  function isOwn({ id }: ListedPublication): boolean {
-    const { status = '', publicationId } = item.autopilotRun ?? {}
-    return publicationId === id || (['preparing', 'prepared'].includes(status) && !publicationId)
-  }
+  /** The service names what was prepared for this draft; its owner has made the others. */
+  const isOwn = ({ id }: ListedPublication) => item.autopilotRun?.publicationId === id
 
   async function takeUp(publication: ListedPublication): Promise<AutopilotPassResult> {
     const { id, status, transport, reviewToken } = publication

@@ -40,7 +40,7 @@ export default function PublicationResultDialog({
 }: PublicationResultDialogProps): JSX.Element {
   const { t } = useLocale()
   const workspaceId = activeWorkspaceId()
-  const { publications, ready, error } = usePublicationHistory({ workspaceId })
+  const { publications, ready, error, refresh } = usePublicationHistory({ workspaceId })
   const [currentId, setCurrentId] = useState(publicationId)
   useEffect(() => setCurrentId(publicationId), [publicationId])
   /** Known before the list says so: what a continued channel answered. */
@@ -50,13 +50,27 @@ export default function PublicationResultDialog({
 
   const listed = publications.find(({ id }) => id === currentId)
   const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
+  /** Asked for once more: a post that was just made may not be listed yet. */
+  const [goneId, setGoneId] = useState('')
+  const isMissing = ready && !shown
+  useEffect(() => {
+    if (!isMissing) return
+    let isCurrent = true
+    refresh()
+      .then((list) => isCurrent && !list.some(({ id }) => id === currentId) && setGoneId(currentId))
+      // The list asks again by itself, and says so.
+      .catch(() => {})
+    return () => {
+      isCurrent = false
+    }
+  }, [isMissing, currentId, refresh])
   const stored = drafts.find(({ id }) => id === shown?.draftId)
   const draft = stored?.trashedAt ? undefined : stored
   const message = resuming ? 'Konten werden geprüft, dann wird gesendet …' : said
   const state = shown
     ? ''
-    : ready
-      ? 'Status noch nicht verfügbar'
+    : ready && goneId === currentId
+      ? 'Diesen Beitrag gibt es nicht mehr.'
       : error
         ? 'Verbindung unterbrochen. Dein gespeicherter Status lädt gleich automatisch neu.'
         : ''
