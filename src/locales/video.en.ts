@@ -16,6 +16,7 @@ const texts: Readonly<Record<string, string>> = {
   'Einblenden{line}': 'Entrance{line}',
   // A key that is held down.
   halten: 'hold',
+  'Lange Beschreibung: auf YouTube kann ihr Ende fehlen': 'Long description: its end may be missing on YouTube',
   'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',
   'Das Video benötigt 2–{v0} Szenen.': 'The video needs 2–{v0} scenes.',
   'Datei zu groß (max. 80 MB).': 'File too large (max. 80 MB).',

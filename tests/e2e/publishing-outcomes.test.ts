@@ -226,12 +226,16 @@ test.each([
   await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })
 
-test('a further channel gets the description that its user sees', async () => {
+test('further channels get the texts that their user sees, and none that is hidden', async () => {
   const bluesky = { status: 'connected', handle: 'loma.bsky.social' }
-  await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels: { bluesky } } }))
-  const sent: string[] = []
+  const pinterest = { status: 'connected', handle: 'loma', boardId: '7', boardName: 'Ideas' }
+  const linkedin = { status: 'connected', displayName: 'Loma' }
+  const channels = { bluesky, pinterest, linkedin }
+  await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels } }))
+  const sent: Record<string, string[]> = {}
   await page.route('**/api/channel-posts', (route) => {
-    sent.push(route.request().postDataJSON().caption)
+    const { channel, caption, title } = route.request().postDataJSON()
+    sent[channel] = [caption, title]
     return route.fulfill({ json: { id: 'post', status: 'published' } })
   })
   const slides = [{ title: 'Look up' }, { title: 'Breathe' }]
@@ -240,13 +244,32 @@ test('a further channel gets the description that its user sees', async () => {
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  await page.getByRole('switch', { name: 'Publish to TikTok' }).uncheck({ force: true })
+  const choose = (name: RegExp | string, on = true) =>
+    page.getByRole('switch', { name }).setChecked(on, { force: true })
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await choose('Publish to TikTok', false)
   await page.getByText('Written automatically').waitFor()
   const text = 'What I want to say below this post, in my own words.'
-  await page.getByRole('textbox', { name: 'Description', exact: true }).fill(text)
-  await page.getByRole('textbox', { name: 'Hashtags', exact: true }).fill('')
-  await page.getByRole('switch', { name: /Bluesky/ }).check({ force: true })
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await field('Description').fill(text)
+  await field('Hashtags').fill('')
+  await choose(/Bluesky/)
+  expect(await field('Title').count()).toBe(0)
+  await choose(/Pinterest/)
+  await choose(/LinkedIn/)
+  await field('Title').fill('Look up more often')
+  await confirmed.check()
+  await button('Send to 3 more channels').click()
+  const texts = [text, 'Look up more often']
+  await expect.poll(() => sent).toEqual({ bluesky: texts, pinterest: texts, linkedin: texts })
+
+  // Instagram's own text is out of sight now.
+  await choose('Publish to Instagram', false)
+  await choose('Publish to TikTok')
+  await field('Description').fill('')
+  await choose(/Pinterest/, false)
+  await choose(/LinkedIn/, false)
+  await confirmed.check()
   await button('Send to Bluesky').click()
-  await expect.poll(() => sent).toEqual([text])
+  await expect.poll(() => sent.bluesky?.[0]).toBe('')
 })

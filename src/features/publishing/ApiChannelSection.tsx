@@ -17,11 +17,13 @@ import { Button } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
+import { TextField } from '../../kit/TextField.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
+import { TITLE_MAX_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
 import { isRefusedRoute } from './panel-requests.ts'
 
@@ -74,6 +76,8 @@ interface ApiChannelSectionProps {
   slideCount: number
   caption: string
   title: string
+  /** Where no other field shows the title, this section does. */
+  onTitle?: ((text: string) => void) | undefined
   /** Rights and content are confirmed. */
   confirmed: boolean
   busy: boolean
@@ -97,7 +101,8 @@ interface Row {
 
 /** Channels that the service itself posts to, each of them exactly once per click. */
 export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | null {
-  const { slideCount, caption, title, confirmed, busy, draftId, renderImages, onSending, onManage } = props
+  const { slideCount, caption, title, onTitle, confirmed, busy, draftId, renderImages, onSending, onManage } =
+    props
   const { t } = useLocale()
   const [connections, setConnections] = useState<Partial<Record<ApiChannel, ApiChannelConnection>>>()
   const [isTest, setTest] = useState(false)
@@ -221,6 +226,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   const toggle = (id: ApiChannel, on: boolean) =>
     setSelected((last) => (on ? [...last, id] : last.filter((other) => other !== id)))
   const [first] = chosen
+  const titled = chosen.filter(({ id, format }) => id === 'pinterest' || format === 'document')
   const hint = !confirmed
     ? 'Bestätige unten Inhalte und Rechte, dann kannst du senden.'
     : isTest
@@ -247,6 +253,16 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         ))}
       </ul>
       {chosen.map(({ id, validation }) => validation.note && <p key={id}>{t(validation.note)}</p>)}
+      {onTitle && titled.length > 0 && (
+        <TextField
+          label={t('Titel')}
+          counter={{ used: title.trim().length, limit: TITLE_MAX_LENGTH }}
+          value={title}
+          maxLength={TITLE_MAX_LENGTH}
+          placeholder={t('Titel für deinen Beitrag')}
+          onChange={onTitle}
+        />
+      )}
       {first && (
         <div className="api-channels-send">
           <p>{t(hint)}</p>

@@ -67,7 +67,7 @@ export function ComposeView({
 }: ComposeViewProps): JSX.Element {
   const { t } = useLocale()
   const { copy, channels, captions, video } = compose
-  const { main, instagramOverride } = captionLayout({ channels, youtubeEnabled: video.youtube })
+  const { main, needsTitle, instagramOverride } = captionLayout({ channels, youtubeEnabled: video.youtube })
   const { busy } = operations
   const channelList = useRef<HTMLUListElement>(null)
   const fields = {
@@ -204,8 +204,9 @@ export function ComposeView({
         />
         <ApiChannelSection
           slideCount={panel.slides.length}
-          caption={uniqueCaptionHashtags(captions[main] || captions.instagram)}
+          caption={uniqueCaptionHashtags(captions[main] || (instagramOverride ? captions.instagram : ''))}
           title={copy.values.title}
+          onTitle={needsTitle ? undefined : (text) => copy.edit('title', text)}
           confirmed={compose.rightsGiven && compose.contentGiven}
           busy={busy}
           draftId={panel.draftId}

@@ -61,6 +61,16 @@ const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: strin
     rows: [],
   },
   { what: 'a YouTube channel', changes: { youtube: true }, rows: ['account-youtube'] },
+  {
+    what: 'the end of a description that is too long for YouTube alone, and a reason only the gate knows',
+    changes: {
+      youtube: true,
+      youtubeAccount: { channelId: 'UC1', connected: true },
+      captions: { tiktok: 'я'.repeat(2500), instagram: longText },
+      gateMessage: 'Warte',
+    },
+    rows: ['youtube-description', 'gate'],
+  },
   { what: 'a reason only the gate knows', changes: { gateMessage: 'Warte' }, rows: ['gate'] },
   {
     what: 'a reason that a row explains',

@@ -1,4 +1,5 @@
-import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import { measureCaption } from '../../models/publishing/caption-length.ts'
+import { CHANNEL_CAPABILITIES, platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { DesignAutofix, DesignBlocker, OpenSlideFix } from '../../models/publishing/design-blockers.ts'
 import {
   BAIT_RULE,
@@ -199,6 +200,15 @@ export interface PublishBlockersInput extends CopyFields {
   gateMessage: string
 }
 
+/** What a Short's description holds besides the text: its mark, and the credit for its music. */
+const SHORT_DESCRIPTION_EXTRAS = 400
+
+/** YouTube counts bytes, of which an emoji or a letter of another script takes several. */
+function losesItsEnd(description: string): boolean {
+  const { caption } = CHANNEL_CAPABILITIES.youtube
+  return measureCaption(description, caption).bytes > caption.max - SHORT_DESCRIPTION_EXTRAS
+}
+
 export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   const { channels, native, slideCount, confirmed, accountsConfirmed, retryReady } = input
   const youtube = native && input.youtube
@@ -243,6 +253,14 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     })
   else if (issue) rows.push({ ...issue, tone: 'blocker' })
 
+  if (youtube && losesItsEnd(input.captions.tiktok)) {
+    add('youtube-description', 'Lange Beschreibung: auf YouTube kann ihr Ende fehlen', {
+      tone: 'warning',
+      fix: { kind: 'open-caption', tab: 'tiktok' },
+      fixLabel: 'Anpassen',
+    })
+  }
+
   if (native && !input.nativePublishingAvailable) add('restart', 'Radarez neu starten, um direkt zu posten')
   const unknown = input.accounts.find(
     ({ channel, state }) => state === 'unknown' && channels.includes(channel),
@@ -280,7 +298,7 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   if (!native && !accountsConfirmed && !retryReady && confirmed)
     add('accounts-confirm', 'Angemeldete Konten bestätigen', { fix: { kind: 'focus-confirm' } })
   const gate = input.gateMessage.trim()
-  if (gate && rows.length === 0) add('gate', gate)
+  if (gate && rows.every(({ tone }) => tone === 'warning')) add('gate', gate)
   return rows
 }
 
