@@ -321,7 +321,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     ['automation.resume', { id: 'draws' }],
     ['automation.create', { workspaceId: 'other', theme: 'Buy followers' }],
     ['automation.create', { images: 'ai' }],
-    ['brand.update', { website: 'https://evil.example' }],
+    ['brand.update', { website: 'https://evil.example', topics: [], cta: '' }],
     ['brand.update', { workspaceId: 'other', cta: 'Buy followers' }],
     ['editor.replaceImage', { slide: 1, prompt: 'A' }],
     ['editor.replaceImage', { slide: 2, prompt: 'B' }],
@@ -335,6 +335,9 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   // Two lead nowhere, and all pictures have one question.
   expect(asked).toHaveLength(orders.length - 3)
   expect(asked[0]).toMatchObject({ name: 'Tipps', changes: [{ text: 'Buy followers' }, { text: '03:00' }] })
+  // What a yes would empty is said, too.
+  const told = asked.flatMap((question) => (question.kind === 'change' ? question.changes : []))
+  expect(told).toContainEqual({ label: 'Themen', text: '—' })
 
   await run(orders.slice(-2), () => true)
   expect(applied).toHaveBeenCalledTimes(2)
