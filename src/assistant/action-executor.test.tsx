@@ -130,6 +130,22 @@ test('a slide that goes while a run waits for an answer leaves the numbers of th
   ])
 })
 
+test('a slide that goes while the assistant adds another one changes none of what was meant', async () => {
+  applied.mockImplementation((command) => {
+    if (command === 'editor.addSlide') keys = [2, 3, 4]
+    return {}
+  })
+  await run(
+    [
+      ['editor.addSlide', { position: 'end', title: 'Neu' }],
+      ['editor.replaceImage', { slide: 2, prompt: 'Ein See' }],
+      ['editor.replaceImage', { slide: 4, prompt: 'Ein Berg' }],
+    ],
+    () => true,
+  )
+  expect(applied.mock.calls.slice(1).map(([, args]) => args)).toMatchObject([{ slide: 1 }, { slide: 3 }])
+})
+
 test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
   const thumb = document.createElement('button')
   thumb.className = 'film-thumb slide-stage'
