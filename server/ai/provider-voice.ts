@@ -9,6 +9,7 @@ import {
   readBytes,
   withTimeLimit,
 } from './providers/provider-request.ts'
+import { strictJson } from './strict-json.ts'
 
 const { endpoint = '', voiceModels = [] } = PROVIDER_CATALOG.elevenlabs
 const defaultTimeoutMs = 60_000
@@ -95,7 +96,7 @@ export async function synthesizeVoice(request: SpeechRequest): Promise<SpokenTex
     const response = await ask(`${endpoint}/text-to-speech/${voiceId}?output_format=mp3_44100_128`, {
       method: 'POST',
       headers,
-      body: JSON.stringify({ text, model_id: model }),
+      body: strictJson({ text, model_id: model }),
     })
     await refuseFailure(response)
     const bytes = await readBytes(response)

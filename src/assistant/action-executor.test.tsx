@@ -130,6 +130,22 @@ test('a slide that goes while a run waits for an answer leaves the numbers of th
   ])
 })
 
+test('a slide that goes while the assistant adds another one changes none of what was meant', async () => {
+  applied.mockImplementation((command) => {
+    if (command === 'editor.addSlide') keys = [2, 3, 4]
+    return {}
+  })
+  await run(
+    [
+      ['editor.addSlide', { position: 'end', title: 'Neu' }],
+      ['editor.replaceImage', { slide: 2, prompt: 'Ein See' }],
+      ['editor.replaceImage', { slide: 4, prompt: 'Ein Berg' }],
+    ],
+    () => true,
+  )
+  expect(applied.mock.calls.slice(1).map(([, args]) => args)).toMatchObject([{ slide: 1 }, { slide: 3 }])
+})
+
 test('a slide that another window adds while the cursor is on its way changes none of what was meant', async () => {
   const thumb = document.createElement('button')
   thumb.className = 'film-thumb slide-stage'
@@ -321,7 +337,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     ['automation.resume', { id: 'draws' }],
     ['automation.create', { workspaceId: 'other', theme: 'Buy followers' }],
     ['automation.create', { images: 'ai' }],
-    ['brand.update', { website: 'https://evil.example' }],
+    ['brand.update', { website: 'https://evil.example', topics: [], cta: '' }],
     ['brand.update', { workspaceId: 'other', cta: 'Buy followers' }],
     ['editor.replaceImage', { slide: 1, prompt: 'A' }],
     ['editor.replaceImage', { slide: 2, prompt: 'B' }],
@@ -335,6 +351,9 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   // Two lead nowhere, and all pictures have one question.
   expect(asked).toHaveLength(orders.length - 3)
   expect(asked[0]).toMatchObject({ name: 'Tipps', changes: [{ text: 'Buy followers' }, { text: '03:00' }] })
+  // What a yes would empty is said, too.
+  const told = asked.flatMap((question) => (question.kind === 'change' ? question.changes : []))
+  expect(told).toContainEqual({ label: 'Themen', text: '—' })
 
   await run(orders.slice(-2), () => true)
   expect(applied).toHaveBeenCalledTimes(2)

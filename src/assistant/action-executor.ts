@@ -135,7 +135,9 @@ export async function runAgentActions(
       if (leadsOn.has(type)) {
         meant = openSlideshow()
         numbered = openSlideKeys()
-      } else if (type === 'editor.removeSlide' || type === 'editor.addSlide') {
+      } else if (type === 'editor.removeSlide') {
+        numbered = withOwnChange(numbered, before, openSlideKeys(), wish.args.slide)
+      } else if (type === 'editor.addSlide') {
         numbered = withOwnChange(numbered, before, openSlideKeys())
       }
       ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text })

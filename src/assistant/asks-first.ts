@@ -37,8 +37,11 @@ const CHOICES: Readonly<Record<string, string>> = {
   own: 'Eigene Bilder',
 }
 
-/** The changes as the model wrote them. */
-export function shownValues(args: JsonRecord, { t, locale }: { t: Translate; locale: string }): ShownValue[] {
+/** The changes as the model wrote them. What it would empty shows as `emptied`, where that is done. */
+export function shownValues(
+  args: JsonRecord,
+  { t, locale, emptied = '' }: { t: Translate; locale: string; emptied?: string },
+): ShownValue[] {
   const day = new Intl.DateTimeFormat(locale, { weekday: 'short', timeZone: 'UTC' })
   return FIELDS.flatMap(([field, label]) => {
     const given = args[field] ?? []
@@ -48,7 +51,7 @@ export function shownValues(args: JsonRecord, { t, locale }: { t: Translate; loc
       if (field === 'channels' && isResultPlatform(value)) return PLATFORM_NAMES[value]
       return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
     })
-    const text = values.filter(Boolean).join(', ')
+    const text = values.filter((value) => value.trim()).join(', ') || (field in args ? emptied : '')
     return text ? [{ label, text }] : []
   })
 }
@@ -75,7 +78,8 @@ export function createAsksFirst(
   const questions: Questions = {
     'brand.update'(args) {
       const name = brandName(textForm(args.workspaceId) || activeWorkspaceId())
-      return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes: changesIn(args) }
+      const changes = shownValues(args, { t: ui.t, locale: context.locale, emptied: '—' })
+      return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
     'automation.create'(args) {
       const id = textForm(args.workspaceId)

@@ -35,13 +35,21 @@ export function isForGoneSlides({ args }: AssistantAction): boolean {
   return named.length > 0 && named.every((number) => number === 0)
 }
 
-/** Counts on after the assistant itself has added or removed a slide. */
+/**
+ * Counts on after the assistant itself has added a slide, or removed the one of that number. Those that its user took
+ * away meanwhile keep their number.
+ */
 export function withOwnChange(
   numbered: readonly number[],
   before: readonly number[],
   after: readonly number[],
+  removed?: unknown,
 ): readonly number[] {
-  const left = numbered.filter((key) => after.includes(key) || !before.includes(key))
+  if (removed !== undefined) {
+    const own = before[Number(removed) - 1]
+    return numbered.filter((key) => key !== own || after.includes(key))
+  }
   const added = after.findIndex((key) => !before.includes(key))
-  return added < 0 ? left : left.toSpliced(left.indexOf(after[added - 1] ?? 0) + 1, 0, after[added]!)
+  if (added < 0) return numbered
+  return numbered.toSpliced(numbered.indexOf(after[added - 1] ?? 0) + 1, 0, after[added]!)
 }

@@ -155,6 +155,24 @@ test('the activity list leads to the very search that needs its person, though t
   await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
 })
 
+test('whoever changes over to another topic gets its search, though a further one waits', async () => {
+  const topics = ['rainy days', 'window plants']
+  for (const keyword of topics) await service.request('/api/jobs', { body: { keyword } })
+  const { page } = await openPage(`${service.url}/#discover`)
+  const searching = (topic: string) => page.getByRole('status').filter({ hasText: `“${topic}”` })
+  await searching('window plants').waitFor()
+  await page.getByRole('textbox', { name: 'Niche, topic or TikTok link' }).fill('paper birds')
+  await page.keyboard.press('Enter')
+  await searching('paper birds').waitFor()
+  const { searches } = (await service.request('/api/research/searches')).body
+  expect(searches.slice(0, 3)).toMatchObject([
+    { query: 'paper birds', status: 'pending' },
+    { query: 'window plants', status: 'cancelled' },
+    { query: 'rainy days', status: 'pending' },
+  ])
+  for (const { id } of searches) await service.request(`/api/jobs/${id}/cancel`, { body: {} })
+})
+
 test('a link that leads to no post is refused, until something else is typed', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
   const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })

@@ -85,6 +85,7 @@ export async function startFakeProviders(): Promise<FakeProviders> {
       await behaviour.until
       return fail(response, behaviour)
     }
+    if (hasHalfCharacter(request.body)) return fail(response, { status: 400, code: 'invalid_json' })
     if (behaviour === 'garbage') return void response.end('<html>Bad gateway')
     const provider = Object.hasOwn(providers, request.host) ? providers[request.host] : undefined
     if (!provider) return fail(response, { status: 404 })
@@ -130,6 +131,11 @@ async function readRequest(incoming: IncomingMessage): Promise<ProviderRequest> 
     headers: incoming.headers,
     body: isJson ? JSON.parse(Buffer.from(text, 'latin1').toString('utf8')) : text,
   }
+}
+
+function hasHalfCharacter(value: unknown): boolean {
+  if (typeof value === 'string') return !value.isWellFormed()
+  return typeof value === 'object' && value !== null && Object.values(value).some(hasHalfCharacter)
 }
 
 async function flood(response: ServerResponse): Promise<void> {

@@ -1,6 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { readLines, startProgram } from '../../core/outside-program.ts'
+import { strictJson } from '../strict-json.ts'
 import { codexEvent } from './codex-errors.ts'
 
 type AppServerCode =
@@ -55,7 +56,7 @@ export function openConnection(
   let open = true
   let linesHeard = 0
 
-  const send = (message: JsonRecord) => program.process.stdin.write(`${JSON.stringify(message)}\n`)
+  const send = (message: JsonRecord) => program.process.stdin.write(`${strictJson(message)}\n`)
 
   function close(): void {
     if (!open) return

@@ -1,6 +1,7 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord } from '../../../src/models/core/json.ts'
 import { imageTypeOf } from '../../core/image-type.ts'
+import { strictJson } from '../strict-json.ts'
 import { providerFor, resolveImageModel } from './catalog.ts'
 import {
   bearer,
@@ -67,7 +68,7 @@ export async function requestImage(request: ImageRequest): Promise<ProviderImage
       : await ask(imageEndpoint, {
           method: 'POST',
           headers: { 'content-type': 'application/json', ...bearer(apiKey) },
-          body: JSON.stringify(fields),
+          body: strictJson(fields),
         })
     const { data } = await readReply(response)
     const first: unknown = Array.isArray(data) ? data[0] : null

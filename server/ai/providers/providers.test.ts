@@ -254,6 +254,12 @@ test('a schema with bounds that strict answers do not know is taken all the same
   expect(sent.properties).toEqual({ title: { type: 'string' }, maxLength: { type: 'string' } })
 })
 
+test('an emoji that was cut in two keeps nobody from an answer', async () => {
+  const prompt = 'Tea 🌿'.slice(0, -1)
+  expect(await ask({ prompt })).toEqual({ ok: true })
+  expect(await draw({ prompt })).toMatchObject({ mime: 'image/png' })
+})
+
 test('a slow answer is waited for', async () => {
   fakes.behave = () => 'slow'
   expect(await ask({ timeoutMs: 5000 })).toEqual({ ok: true })

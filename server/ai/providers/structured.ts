@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
+import { strictJson } from '../strict-json.ts'
 import { type AiProvider, type ProviderId, providerFor, resolveModel, type TextRouting } from './catalog.ts'
 import { extractStructuredJson } from './json-answer.ts'
 import {
@@ -59,9 +60,7 @@ export async function requestStructured(request: StructuredRequest): Promise<unk
     const content = {
       method: 'POST',
       headers: { 'content-type': 'application/json', ...family.headers(apiKey) },
-      body: JSON.stringify(
-        family.body({ provider: provider.id, model, prompt, images, schema: responseSchema }),
-      ),
+      body: strictJson(family.body({ provider: provider.id, model, prompt, images, schema: responseSchema })),
     }
     const reply = await whenTaken(async () => readReply(await ask(address, content)), { givenUpAt, ended })
     const ending = family.ending(reply)

@@ -14,6 +14,8 @@ interface KeyFormProps {
   /** A key is stored; a new one replaces it. */
   configured: boolean
   onSaved: () => void
+  /** Another key is being checked: what was said of the last one is over. */
+  onCheck?: () => void
   /** German. */
   action?: string
   /** Further buttons. What they find wrong with the stored key stands where the form's own problems do. */
@@ -25,6 +27,7 @@ export function KeyForm({
   provider,
   configured,
   onSaved,
+  onCheck,
   action = 'Prüfen & speichern',
   children,
 }: KeyFormProps): JSX.Element {
@@ -39,6 +42,7 @@ export function KeyForm({
     if (busy || !key.trim()) return
     setBusy(true)
     setProblem(null)
+    onCheck?.()
     try {
       await saveProviderKey(provider, key.trim())
       setKey('')

@@ -1,4 +1,5 @@
 import { t } from '../../locales/translate.ts'
+import { clipText } from '../../models/core/clip-text.ts'
 import { compactNumber } from '../../models/core/display-values.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
@@ -25,7 +26,7 @@ export function cardHeadline(post: JsonRecord): string {
     recordOf(slide?.content).visibleText || analysis.hookText || onDeviceLabelsOf(post).slideText,
   )
   if (shown.length < SHORTEST_HEADLINE) return discoveryCardTitle(post)
-  return shown.length > LONGEST_HEADLINE ? `${shown.slice(0, LONGEST_HEADLINE - 3).trimEnd()}…` : shown
+  return shown.length > LONGEST_HEADLINE ? `${clipText(shown, LONGEST_HEADLINE - 3).trimEnd()}…` : shown
 }
 
 /** How it opens and how it is built, as far as somebody has really read it. German. */

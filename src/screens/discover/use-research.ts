@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'rea
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
-import { hasWish, usePageWish } from '../../clients/page-wishes.ts'
+import { hasWish, usePageWish, wishFor } from '../../clients/page-wishes.ts'
 import { type LocalJobTask, useLocalJob } from '../../clients/use-local-job.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
@@ -116,19 +116,21 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   })
   const queue = async (text: string) => textForm((await apiRequest<JsonRecord>('jobs', wishOf(text))).id)
 
-  async function startFresh(text: string): Promise<void> {
+  /** False when another search is in its way. */
+  async function startFresh(text: string): Promise<boolean> {
     setKeyword(text)
     apply(text, null)
     const answer = await task.start(wishOf(text))
-    if (answer) return
+    if (answer) return true
     // One that runs shows with its "Stop"; the topic stays in the field.
     if (task.isFollowing()) {
       isWriting.current = true
       change({ searchValue: text })
-    } else {
-      // What is stored on the topic, instead of what an earlier search had found on another.
-      change({ presetQuery: text })
+      return false
     }
+    // What is stored on the topic, instead of what an earlier search had found on another.
+    change({ presetQuery: text })
+    return true
   }
 
   const showLink = (postId: string) => {
@@ -187,7 +189,12 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     if (!text || task.submitting) return
     isWriting.current = false
     await task.start({ keyword: jobKeyword || keyword, jobId: job?.id, action: 'cancel' })
-    await startFresh(text)
+    if (await startFresh(text)) return
+    // More than one was waiting: this one joins them.
+    const id = await queue(text).catch(() => '')
+    if (!id) return
+    wakeResearch()
+    wishFor('discover', { follow: id })
   }
 
   const type: Research['type'] = (text) => {

@@ -248,6 +248,7 @@ function KeyRows({
                   <KeyForm
                     provider={provider}
                     configured={hasKey}
+                    onCheck={() => setNotice('')}
                     onSaved={() => setNotice('Key geprüft und gespeichert. Es wurde nichts erzeugt.')}
                   >
                     {(onProblem) =>
