@@ -40,9 +40,10 @@ export function MissingPictures({
         },
       )
     void read()
-    // It may end while one edits, and a slide that has come back is missed once it is saved.
-    const endChanges = subscribeChanges((_frame, { kinds }) => {
-      if (listOf(kinds).some((kind) => kind === 'adaptation-job' || kind === 'draft')) void read()
+    // It may end while one edits, also with the service; a slide that has come back is missed once it is saved.
+    const endChanges = subscribeChanges((frame, { kinds }) => {
+      const isMeant = listOf(kinds).some((kind) => kind === 'adaptation-job' || kind === 'draft')
+      if (frame === 'hello' || isMeant) void read()
     })
     return () => {
       endChanges()

@@ -1,0 +1,34 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { MissingPictures } from './MissingPictures.tsx'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+})
+
+test('whoever edits a slideshow hears of a picture whose creation ended with the service', async () => {
+  const streams: EventTarget[] = []
+  class Stream extends EventTarget {
+    constructor() {
+      super()
+      streams.push(this)
+    }
+    close() {}
+  }
+  vi.stubGlobal('EventSource', Stream)
+  let status = 'running'
+  vi.stubGlobal('fetch', async () => Response.json({ job: { id: 'job-1', status } }))
+  const goOn = vi.fn()
+  const slides = openStoredSlides([{ title: 'Eins', body: '', image: '' }])
+  await render(
+    <MissingPictures draftId="draft-1" slides={slides} onOpenCreation={goOn} onContinueCreation={goOn} />,
+  )
+  const button = page.getByRole('button', { name: 'Erstellung fortsetzen' })
+  await expect.element(button).not.toBeInTheDocument()
+  status = 'blocked'
+  for (const stream of streams) stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  await button.click()
+  expect(goOn).toHaveBeenCalledWith('job-1')
+})
