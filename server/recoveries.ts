@@ -24,6 +24,7 @@ export function startUpRepairs(
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },
     { failure: 'Research duplicate reconciliation skipped:', run: research.pauseStranded },
     { failure: 'Research requeue skipped:', run: research.requeueInterrupted },
+    { failure: 'Interrupted mobile commands left as they are:', run: mobile.failInterrupted },
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Cut-off uploads kept:', run: media.recover },
     { failure: 'Left-over video exports kept:', run: video.recover },

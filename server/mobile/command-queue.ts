@@ -84,6 +84,15 @@ export function createCommandQueue(store: DocumentStore, clock: () => number): C
   }
 }
 
+const INTERRUPTED =
+  'Radarez wurde neu gestartet, während es deinen Beitrag vorbereitet hat. Sieh in deinen Beiträgen nach, bevor du ihn noch einmal sendest.'
+
+/** A publication is prepared inside one run of the service: what still claims to be has been cut off. */
+export function failInterruptedPreparations(store: DocumentStore, now: number): void {
+  const { failOpen } = createCommandQueue(store, () => now)
+  failOpen(({ status }) => (status === 'preparing' ? INTERRUPTED : null))
+}
+
 /** Moves what ended long ago out of the way; phones still find it. Returns how many were moved. */
 export function archiveOldMobileCommands(store: CoreStore, now: number): number {
   const old = store.list<MobileCommand>('mobile-command').filter(({ status, completedAt, createdAt }) => {

@@ -1,6 +1,6 @@
 import { startLocale } from '../core/reply.ts'
 import type { ServiceCore } from '../core/service-core.ts'
-import { archiveOldMobileCommands } from './command-queue.ts'
+import { archiveOldMobileCommands, failInterruptedPreparations } from './command-queue.ts'
 import { createMobileAccess, type MobileAccess } from './mobile-access.ts'
 import type { MobileCommandsOptions } from './mobile-commands.ts'
 import { createPhonePublications, type PhonePublicationsOptions } from './mobile-publications.ts'
@@ -13,6 +13,8 @@ interface MobileOptions extends Pick<MobileCommandsOptions, 'workspaceFor'> {
 export interface Mobile extends MobileAccess {
   /** Says what it did, if anything. */
   archiveOldCommands(): string | undefined
+  /** Tells phones of the posts that an earlier run was preparing. */
+  failInterrupted(): void
   /** Opens the phone's door again when it was open before the restart. */
   resume(): Promise<void>
 }
@@ -30,6 +32,7 @@ export function createMobile({ core, workspaceFor, publishing }: MobileOptions):
   })
   return {
     ...access,
+    failInterrupted: () => failInterruptedPreparations(store, Date.now()),
     archiveOldCommands() {
       const count = archiveOldMobileCommands(store, Date.now())
       return count > 0 ? `Archived ${count} finished mobile commands older than 7 days.` : undefined

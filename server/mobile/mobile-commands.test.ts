@@ -3,11 +3,11 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterEach, beforeEach, describe, expect, test } from 'vitest'
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
-import { archiveOldMobileCommands } from './command-queue.ts'
+import { archiveOldMobileCommands, failInterruptedPreparations } from './command-queue.ts'
 import { createMobileCommands, type MobileCommands, type PrepareAndQueue } from './mobile-commands.ts'
 import type { PhoneSession } from './phone-sessions.ts'
 
@@ -149,6 +149,25 @@ test('whoever asks a program that has just been closed hears that soon', async (
   await claim()
   now += 40_000
   expect((await look(begun)).body).toMatchObject(unheard)
+})
+
+test('a post that was being prepared when the service ended is neither waited for nor prepared again', async () => {
+  await desktop('heartbeat')
+  const begun = Promise.withResolvers<void>()
+  const prepare = vi.fn(() => {
+    begun.resolve()
+    return new Promise<never>(() => {})
+  })
+  prepareAndQueue = prepare
+  publish('r1').catch(() => {})
+  await begun.promise
+  failInterruptedPreparations(store, now)
+  const again = await publish('r1')
+  expect((await look(again)).body).toMatchObject({
+    status: 'failed',
+    error: expect.stringContaining('neu gestartet'),
+  })
+  expect(prepare).toHaveBeenCalledOnce()
 })
 
 test('a command whose result never comes is failed, not repeated', async () => {

@@ -1,4 +1,5 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
+import { listOf, recordOf } from '../models/core/json.ts'
 
 const AUTOMATION = 'Automation morgens und abends mit 5 Slides zu viralen Themen'
 
@@ -11,7 +12,7 @@ export function promptSuggestions(): string[] {
   if (agentSurface('editor') && draft) {
     return [
       'Formuliere die Texte stärker und kürzer',
-      'Neues Bild für Slide 3',
+      ...(listOf(recordOf(draft).slides).length >= 3 ? ['Neues Bild für Slide 3'] : []),
       'Füge am Ende eine CTA-Slide mit meinem Logo ein',
     ]
   }

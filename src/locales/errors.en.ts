@@ -216,6 +216,7 @@ export default {
   'Die Freigabe für diese Veröffentlichung fehlt.': 'The approval for this publication is missing.',
   'Diese requestId gehört bereits zu einem anderen Auftrag.': 'This requestId already belongs to another job.',
   'Diese requestId wurde bereits für einen anderen Kanal verwendet.': 'This request has already been used for another channel.',
+  'Radarez wurde neu gestartet, während es deinen Beitrag vorbereitet hat. Sieh in deinen Beiträgen nach, bevor du ihn noch einmal sendest.': 'Radarez restarted while it was preparing your post. Check your posts before you send it again.',
   'Öffne Radarez auf deinem Mac, um den Auftrag zu starten.': 'Open Radarez on your Mac to start the job.',
   'Der Mac kann diesen Veröffentlichungsauftrag in dieser Version noch nicht übernehmen.': 'This version of the Mac app cannot take over this publishing job yet.',
   'Die Handy-Verbindung wurde während der Vorbereitung getrennt. Prüfe den gespeicherten Auftrag auf dem Mac.': 'The phone connection was lost during preparation. Check the saved job on the Mac.',
