@@ -196,3 +196,15 @@ test('what was thrown away, or set aside for a newer version, can be posted once
   expect(postSteps(anew as ListedPublication)).toContain('send')
   await own.close()
 })
+
+test("what an automation has prepared is its owner's once they review the same", async () => {
+  const own = await openPublishingRoom()
+  const byAutomation = await aReviewedRequest({ automationRunId: 'run' })
+  const { id } = await own.publisher.prepare(byAutomation)
+  const runOf = () => own.store.get('publication', id)?.automationRunId
+  await own.publisher.prepare(byAutomation)
+  expect(runOf()).toBe('run')
+  expect(await own.publisher.prepare(await aReviewedRequest())).toMatchObject({ id, status: 'ready' })
+  expect(runOf()).toBeUndefined()
+  await own.close()
+})

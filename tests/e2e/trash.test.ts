@@ -82,6 +82,9 @@ test('a post that another window removes for good holds up none of the others', 
   for (const title of ['How to brew green tea', 'How to cool water down']) await makePost(service, title)
   const { publications } = (await service.request('/api/publications')).body
   const ids = publications.map(({ id }: { id: string }) => id)
+  const { page: reader } = await openPage(`${service.url}/#published-library`)
+  await reader.getByText('How to cool water down').first().click()
+  await reader.locator('.result-page').getByText('How to cool water down').first().waitFor()
   await service.request('/api/publications/trash', { body: { ids, trashed: true } })
   const { page } = await openPage(`${service.url}/#published-library`)
   await page.getByRole('button', { name: /^Trash/ }).click()
@@ -91,6 +94,7 @@ test('a post that another window removes for good holds up none of the others', 
   const purge = { ids: ids.slice(0, 1), confirm: CONFIRMATIONS.purge }
   await service.request('/api/publications/purge', { body: purge })
   await page.getByText('1 local publication').waitFor()
+  await reader.getByText('This post no longer exists.').waitFor()
   await inDialog(page, 'Remove permanently').click()
   await expect.poll(async () => (await service.request('/api/publications')).body.publications).toEqual([])
 })

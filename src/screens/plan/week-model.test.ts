@@ -110,6 +110,8 @@ test('the next post may be a little late, but not lost', () => {
   const evening = job({ id: 'evening', slotAt: at('2026-12-21T18:00').toISOString() })
   expect(nextJob([evening, lost, late], now)?.id).toBe('late')
   expect(nextJob([lost], now)).toBeNull()
+  const wanted = { ...lost, confirmedAt: now.toISOString() }
+  expect(nextJob([evening, wanted], now)).toBe(wanted)
 })
 
 for (const [minutes, text] of [

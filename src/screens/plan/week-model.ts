@@ -123,8 +123,10 @@ export function readyToPlan(
 }
 
 export function nextJob(jobs: readonly ScheduleJob[] = [], now = new Date()): ScheduleJob | null {
+  // One that was missed, and is wanted now, counts from its owner's word.
   const coming = jobs.filter(
-    ({ state, slotAt }) => state === 'scheduled' && Date.parse(slotAt) >= now.getTime() - GRACE_MS,
+    ({ state, slotAt, confirmedAt }) =>
+      state === 'scheduled' && Date.parse(confirmedAt ?? slotAt) >= now.getTime() - GRACE_MS,
   )
   return coming.toSorted(bySlot)[0] ?? null
 }
