@@ -91,11 +91,16 @@ export function withSentNotes<Store extends DocumentStore>(store: Store, data: s
   }
 }
 
-/** Without its slideshow, nothing could be sent again. What was removed for good stays so. */
-function isMissed(store: DocumentStore, kind: SentKind, sent: JsonRecord): boolean {
-  const hasDraft = readableDocument(store, 'draft', String(sent.draftId)) !== null
-  if (!hasDraft || kind === 'channel-post') return hasDraft
-  return sent.captions !== undefined && store.get('publication-purge-tombstone', String(sent.id)) === null
+/** What the library lacks of a post that it doesn't know. Without its slideshow, nothing could be sent again. */
+function missedRecord(store: DocumentStore, kind: SentKind, sent: JsonRecord): [string, JsonRecord] | null {
+  const draft = readableDocument(store, 'draft', String(sent.draftId))
+  if (!draft) return null
+  if (kind === 'channel-post') return [kind, sent]
+  if (store.get('publication-purge-tombstone', String(sent.id))) return null
+  if (sent.captions !== undefined) return [kind, sent]
+  // What was removed for good stays so.
+  const { workspaceId } = draft as JsonRecord
+  return ['publication-purge-tombstone', { workspaceId, createdAt: new Date().toISOString(), sent }]
 }
 
 function shortsThatLeft(shorts: () => readonly VideoWorkRecord[]): ReadonlySet<string> {
@@ -130,8 +135,10 @@ export function recallSentPosts(
       const isNews = post
         ? out.some((channel) => !outOn(post).includes(channel))
         : out.length > 0 || withShort.has(id)
-      if (!sent || !isNews || !(post || isMissed(store, kind, sent))) continue
-      store.put(kind, { ...post, ...sent, id })
+      if (!sent || !isNews) continue
+      const missed = post ? ([kind, { ...post, ...sent }] as const) : missedRecord(store, kind, sent)
+      if (!missed) continue
+      store.put(missed[0], { ...missed[1], id })
       recalled += 1
     }
   }

@@ -71,6 +71,8 @@ test('a library that was put back from a backup knows what was sent since, and s
   let short: JsonRecord = {}
   const prepareShort = async (service: RunningService) =>
     (await service.request('/api/publications', { body: short })).body.id
+  const postTides = (service: RunningService) =>
+    makePost(service, 'When the tides turn', { draftId: String(short.draftId), sent: all })
   const posts: PublicationRecord[] = await whileRunning(async (service) => {
     const slides = [{ title: 'Tides' }, { title: 'Try it' }]
     const { body: draft } = await service.request('/api/drafts', {
@@ -93,7 +95,10 @@ test('a library that was put back from a backup knows what was sent since, and s
   const shortId = await whileRunning(async (service) => {
     await send(service, sent)
     await send(service, removed)
-    const ids = { ids: [removed.id] }
+    await postTides(service)
+    const { publications } = (await service.request('/api/publications')).body
+    const ofTides = publications.find(({ draftId }: PublicationRecord) => draftId === short.draftId)
+    const ids = { ids: [removed.id, ofTides.id] }
     await service.request('/api/publications/trash', { body: { ...ids, trashed: true } })
     const purge = { ...ids, confirm: CONFIRMATIONS.purge }
     expect(await service.request('/api/publications/purge', { body: purge })).toMatchObject({ status: 200 })
@@ -115,6 +120,7 @@ test('a library that was put back from a backup knows what was sent since, and s
     expect(await prepareShort(service)).toBe(shortId)
     await expect(send(service, sent)).rejects.toThrow()
     await expect(send(service, removed)).rejects.toThrow()
+    await expect(postTides(service)).rejects.toThrow('already')
     await send(service, unsent)
   })
   await rm(data, { recursive: true, force: true })
