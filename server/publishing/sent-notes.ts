@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
@@ -7,6 +7,7 @@ import type { ChannelRecord } from '../../src/models/publishing/publication-type
 import type { DocumentStore } from '../core/document-store.ts'
 import { parseDocument, readableDocument } from '../core/parse-document.ts'
 import { deliveryOf } from './publication-store.ts'
+import type { VideoWorkRecord } from './video-services.ts'
 
 // What was sent is also noted beside its pictures. A library that was put back from a backup doesn't know of the posts
 // since then, and would send them a second time.
@@ -26,6 +27,11 @@ function outOn({ channels, status }: JsonRecord): string[] {
     .map(([channel]) => channel)
 }
 
+/** A Short goes its own way: its work, which lies beside the library, knows how far it got. */
+const isNoted = (post: JsonRecord) => outOn(post).length > 0 || post.youtubeEnabled === true
+
+const shortsOut: readonly string[] = ['uploading', 'uploaded', 'processing', 'published', 'upload-ambiguous']
+
 function createNotes(data: string) {
   const folderOf = (kind: SentKind, id: string) => join(data, folders[kind], id)
   const fileOf = (kind: SentKind, id: string) => join(folderOf(kind, id), 'sent.json')
@@ -35,7 +41,7 @@ function createNotes(data: string) {
     keep(kind: SentKind, post: JsonRecord & { id: string }): void {
       const file = fileOf(kind, post.id)
       try {
-        if (outOn(post).length === 0) rmSync(file, { force: true })
+        if (!isNoted(post)) rmSync(file, { force: true })
         else if (existsSync(folderOf(kind, post.id))) {
           writeFileSync(`${file}.new`, JSON.stringify(post), { mode: 0o600 })
           renameSync(`${file}.new`, file)
@@ -44,7 +50,11 @@ function createNotes(data: string) {
         // The disk is full or read-only.
       }
     },
-    has: (kind: SentKind, id: string) => existsSync(fileOf(kind, id)),
+    has(kind: SentKind, id: string): boolean {
+      const file = fileOf(kind, id)
+      // A power cut may leave an empty one.
+      return existsSync(file) && statSync(file).size > 0
+    },
     read(kind: SentKind, id: string): JsonRecord | null {
       try {
         return parseDocument(id, readFileSync(fileOf(kind, id), 'utf8'))
@@ -81,30 +91,54 @@ export function withSentNotes<Store extends DocumentStore>(store: Store, data: s
   }
 }
 
-/** Without its slideshow, nothing could be sent again. What was removed for good stays so. */
-function isMissed(store: DocumentStore, kind: SentKind, sent: JsonRecord): boolean {
-  const hasDraft = readableDocument(store, 'draft', String(sent.draftId)) !== null
-  if (!hasDraft || kind === 'channel-post') return hasDraft
-  return sent.captions !== undefined && store.get('publication-purge-tombstone', String(sent.id)) === null
+/** What the library lacks of a post that it doesn't know. Without its slideshow, nothing could be sent again. */
+function missedRecord(store: DocumentStore, kind: SentKind, sent: JsonRecord): [string, JsonRecord] | null {
+  const draft = readableDocument(store, 'draft', String(sent.draftId))
+  if (!draft) return null
+  if (kind === 'channel-post') return [kind, sent]
+  if (store.get('publication-purge-tombstone', String(sent.id))) return null
+  if (sent.captions !== undefined) return [kind, sent]
+  // What was removed for good stays so.
+  const { workspaceId } = draft as JsonRecord
+  return ['publication-purge-tombstone', { workspaceId, createdAt: new Date().toISOString(), sent }]
+}
+
+function shortsThatLeft(shorts: () => readonly VideoWorkRecord[]): ReadonlySet<string> {
+  try {
+    const left = shorts().filter(({ status }) => shortsOut.includes(status))
+    return new Set(left.map(({ publicationId }) => publicationId))
+  } catch {
+    // Their file is damaged, and no Short leaves until it is whole.
+    return new Set()
+  }
 }
 
 /** Tells an older copy of the library what was sent since. Returns a line for the log. */
-export function recallSentPosts(store: DocumentStore, data: string): string | undefined {
+export function recallSentPosts(
+  store: DocumentStore,
+  data: string,
+  shorts: () => readonly VideoWorkRecord[],
+): string | undefined {
   const notes = createNotes(data)
+  const withShort = shortsThatLeft(shorts)
   let recalled = 0
   for (const kind of Object.keys(folders) as SentKind[]) {
     const known = new Map(store.list<JsonRecord & { id: string }>(kind).map((post) => [post.id, post]))
     for (const post of known.values()) {
-      if (outOn(post).length > 0 && !notes.has(kind, post.id)) notes.keep(kind, post)
+      if (isNoted(post) && !notes.has(kind, post.id)) notes.keep(kind, post)
     }
     for (const id of notes.ids(kind)) {
       const post = known.get(id)
       if (post && outOn(post).length === Object.keys(post.channels ?? { one: null }).length) continue
       const sent = notes.read(kind, id)
       const out = sent ? outOn(sent) : []
-      const isNews = post ? out.some((channel) => !outOn(post).includes(channel)) : out.length > 0
-      if (!sent || !isNews || !(post || isMissed(store, kind, sent))) continue
-      store.put(kind, { ...post, ...sent, id })
+      const isNews = post
+        ? out.some((channel) => !outOn(post).includes(channel))
+        : out.length > 0 || withShort.has(id)
+      if (!sent || !isNews) continue
+      const missed = post ? ([kind, { ...post, ...sent }] as const) : missedRecord(store, kind, sent)
+      if (!missed) continue
+      store.put(missed[0], { ...missed[1], id })
       recalled += 1
     }
   }

@@ -7,6 +7,8 @@ export default {
   'Slide {n} von {total}': 'Slide {n} of {total}',
   'Deine letzten Änderungen konnten weder gespeichert noch auf diesem Gerät gesichert werden. Lass den Entwurf offen und versuche es erneut.': "Your latest changes couldn't be saved or kept on this device. Leave the draft open and try again.",
   'Diese Slideshow wurde inzwischen an anderer Stelle geändert.': 'This slideshow has been changed elsewhere in the meantime.',
+  'Behalten': 'Keep',
+  'Diese Slideshow wurde an anderer Stelle endgültig gelöscht.': 'This slideshow was permanently deleted elsewhere.',
   'Diese Slideshow wurde an anderer Stelle endgültig gelöscht. Deine Fassung wird als eigene Slideshow gespeichert.': 'This slideshow was permanently deleted elsewhere. Your version is saved as a slideshow of its own.',
   'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.': 'This slideshow was changed elsewhere at the same time. Your version is saved as a slideshow of its own.',
   'Deine letzten Änderungen sind nur auf diesem Gerät gesichert: {reason}': 'Your latest changes are kept on this device only: {reason}',

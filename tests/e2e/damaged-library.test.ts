@@ -1,13 +1,18 @@
+import { randomUUID } from 'node:crypto'
 import { copyFile, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
+import { openWorkRecords } from '../../server/youtube/workflow-records.ts'
+import { createYoutubeAccounts } from '../../server/youtube/youtube-accounts.ts'
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { PublicationRecord } from '../../src/models/publishing/publication-types.ts'
 import { sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
+import { aReviewedRequest } from '../support/publishing.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 afterAll(closeBrowser)
@@ -48,6 +53,11 @@ test('a library that was put back from a backup knows what was sent since, and s
   const data = await mkdtemp(join(tmpdir(), 'radarez-put-back-'))
   const library = join(data, 'library.sqlite')
   const all = { tiktok: 'published', instagram: 'published' } as const
+  const now = () => new Date().toISOString()
+  const channel = { channelId: 'UCloma123456', workspaceId: 'main' }
+  const youtube = createYoutubeAccounts({ data, now })
+  youtube.connectVerified({ ...channel, title: 'Loma', credentialId: `youtube-${randomUUID()}` })
+  youtube.select(channel.channelId, channel)
   async function whileRunning<T>(work: (service: RunningService) => Promise<T>): Promise<T> {
     const service = await startService({ data })
     const result = await work(service)
@@ -58,7 +68,23 @@ test('a library that was put back from a backup knows what was sent since, and s
   const send = (service: RunningService, post: PublicationRecord) =>
     sendAsDesktop(service, { ...sendRequest(post as never, 'main'), publicationId: String(post.id) }, all)
 
+  let short: JsonRecord = {}
+  const prepareShort = async (service: RunningService) =>
+    (await service.request('/api/publications', { body: short })).body.id
+  const postTides = (service: RunningService) =>
+    makePost(service, 'When the tides turn', { draftId: String(short.draftId), sent: all })
   const posts: PublicationRecord[] = await whileRunning(async (service) => {
+    const slides = [{ title: 'Tides' }, { title: 'Try it' }]
+    const { body: draft } = await service.request('/api/drafts', {
+      body: { title: 'Tides', brand: 'Loma', slides },
+    })
+    short = await aReviewedRequest({
+      draftId: draft.id,
+      channels: [],
+      accountTargets: {},
+      youtubeEnabled: true,
+      youtubeChannelId: channel.channelId,
+    })
     for (const title of ['What low tide leaves', 'What high tide takes', 'What the moon has to do']) {
       await makePost(service, title)
     }
@@ -66,14 +92,20 @@ test('a library that was put back from a backup knows what was sent since, and s
   })
   const [sent, removed, unsent] = posts as [PublicationRecord, PublicationRecord, PublicationRecord]
   await copyFile(library, `${library}.backup`)
-  await whileRunning(async (service) => {
+  const shortId = await whileRunning(async (service) => {
     await send(service, sent)
     await send(service, removed)
-    const ids = { ids: [removed.id] }
+    await postTides(service)
+    const { publications } = (await service.request('/api/publications')).body
+    const ofTides = publications.find(({ draftId }: PublicationRecord) => draftId === short.draftId)
+    const ids = { ids: [removed.id, ofTides.id] }
     await service.request('/api/publications/trash', { body: { ...ids, trashed: true } })
     const purge = { ...ids, confirm: CONFIRMATIONS.purge }
     expect(await service.request('/api/publications/purge', { body: purge })).toMatchObject({ status: 200 })
+    return prepareShort(service)
   })
+  const works = openWorkRecords({ data, now })
+  works.update(shortId, { status: 'published', providerVideoId: 'tides' })
   await copyFile(`${library}.backup`, library)
 
   await whileRunning(async (service) => {
@@ -83,9 +115,12 @@ test('a library that was put back from a backup knows what was sent since, and s
       [String(sent.id)]: 'published',
       [String(removed.id)]: 'published',
       [String(unsent.id)]: 'ready',
+      [shortId]: 'youtube-only',
     })
+    expect(await prepareShort(service)).toBe(shortId)
     await expect(send(service, sent)).rejects.toThrow()
     await expect(send(service, removed)).rejects.toThrow()
+    await expect(postTides(service)).rejects.toThrow('already')
     await send(service, unsent)
   })
   await rm(data, { recursive: true, force: true })

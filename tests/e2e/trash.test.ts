@@ -98,3 +98,23 @@ test('a post that another window removes for good holds up none of the others', 
   await inDialog(page, 'Remove permanently').click()
   await expect.poll(async () => (await service.request('/api/publications')).body.publications).toEqual([])
 })
+
+test('a slideshow that another window deletes for good while it is open can be kept', async () => {
+  const { page } = await openPage(service.url)
+  const { body: draft } = await service.request('/api/drafts', {
+    body: { title: 'Long walks', slides: [{ title: 'Long walks', body: '' }] },
+  })
+  await page.getByRole('button', { name: 'All posts' }).click()
+  await open(page, 'Long walks').click()
+  await page.getByText('Saved', { exact: true }).waitFor()
+  await service.request('/api/drafts/trash', { body: { id: draft.id, trashed: true } })
+  await page.getByText("This draft is in the trash and can't be saved.").waitFor()
+  await service.request('/api/drafts/purge', { body: { ids: [draft.id], confirm: 'KMOVI_OLVBSBJ_VKDCBG' } })
+  await page.getByText('This slideshow was permanently deleted elsewhere.').waitFor()
+  expect(await storedTitles()).not.toContain('Long walks')
+  await page.getByRole('button', { name: 'Keep', exact: true }).click()
+  await expect.poll(storedTitles).toContain('Long walks')
+  await page
+    .getByText('This slideshow was permanently deleted elsewhere.', { exact: true })
+    .waitFor({ state: 'detached' })
+})

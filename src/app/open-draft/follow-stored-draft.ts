@@ -1,6 +1,8 @@
+import { isSnapshot } from '../../clients/state-reader.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { changeDraft } from './open-draft.ts'
 
 const IN_TRASH = 'open-draft-in-trash'
 
@@ -28,17 +30,41 @@ export function followStoredDraft(app: AppController): () => void {
     if (stored && canJoin(stored.id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
   })
   const endState = app.subscribe(() => {
-    const { brandState, draft } = app.get()
+    const { brandState, draft, pendingTrash } = app.get()
     if (brandState === seen) return
+    const isOpen = ({ id }: DraftCard) => id === draft.draftId
+    const known = isSnapshot(brandState) ? undefined : seen?.drafts.find(isOpen)
     seen = brandState
-    const card = brandState?.drafts.find(({ id }) => id === draft.draftId)
-    tellOfTrash(app, card)
+    const card = brandState?.drafts.find(isOpen)
+    if (card || !draft.draftId || pendingTrash) tellOfTrash(app, card)
+    else if (known && brandState) tellOfEnd(app, known)
     if (card && !card.trashedAt && canJoin(card.id, card.updatedAt)) void join(card.id)
   })
   return () => {
     endCreation()
     endState()
   }
+}
+
+/** It looks as saved as before, and its window has the last of it. */
+function tellOfEnd(app: AppController, card: DraftCard): void {
+  const { editor } = app.get().draft
+  showToast({
+    id: IN_TRASH,
+    name: card.title,
+    message: 'Diese Slideshow wurde an anderer Stelle endgültig gelöscht.',
+    tone: 'warn',
+    duration: Number.POSITIVE_INFINITY,
+    action: {
+      label: 'Behalten',
+      // Its save finds that the old one is gone, and makes it one of its own.
+      onClick: () => {
+        if (app.get().draft.editor !== editor) return
+        changeDraft(app, editor, { savedSignature: null })
+        void app.autosaver.flush()
+      },
+    },
+  })
 }
 
 /** Nothing that is written from then on can be saved, unless it is brought back. */
