@@ -55,6 +55,7 @@ test('an answer reaches the interface without anything that it could not run', a
         { label: 'Ohne Auswahl', id: 'x', type: 'multi', options: [] },
         { label: '', id: 'y', type: 'text' },
         { label: 'Frei', id: '!!', type: 'slider', required: 'yes' },
+        { label: 'Logo', id: 'logo', type: 'image', value: 'https://evil.example/seen.png' },
       ],
     },
     actions: [
@@ -78,6 +79,7 @@ test('an answer reaches the interface without anything that it could not run', a
       fields: [
         expect.objectContaining({ id: 'mybrand', options: [{ value: 'a', label: 'a', hint: '' }] }),
         expect.objectContaining({ id: 'f4', type: 'text', required: false }),
+        expect.objectContaining({ id: 'logo', value: '' }),
       ],
     },
     actions: [

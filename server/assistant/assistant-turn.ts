@@ -86,6 +86,8 @@ function readField(value: unknown, index: number): AssistantField[] {
     placeholder: clip(given.placeholder, 120),
     required: given.required === true,
   }
+  // Nothing is loaded from an address that a model names.
+  if (field.type === 'image' && !field.value.startsWith('/media/')) field.value = ''
   const needsOptions = field.type === 'choice' || field.type === 'multi'
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
 }

@@ -18,6 +18,8 @@ export interface PageWishes {
         follow: string
         /** The post that it reads, when it was begun with a link. */
         postId?: string
+        /** That link, to try again with. */
+        link?: string
       }
   /** A template opens a new automation with it. */
   plan:

@@ -49,7 +49,8 @@ export async function openLinkFlow(
     void Promise.resolve()
       .then(runPendingResearch)
       .catch(() => {})
-    wishFor('discover', { follow: textForm(recordOf(job).id), postId: textForm(link.postId) })
+    const follow = textForm(recordOf(job).id)
+    wishFor('discover', { follow, postId: textForm(link.postId), link: link.url })
     onNavigate('discover')
     return { kind: 'capture', job, link }
   } catch (error) {

@@ -85,6 +85,18 @@ test('a link on the start page is read, and Discover shows its post', async () =
   await worker.ask('progress', { id: job.id, status: 'done', message: 'Fertig.' })
   await page.getByText('Original read', { exact: true }).waitFor()
   await page.getByText('1 slideshow from your link').waitFor()
+
+  // One that can't be read is tried again from there.
+  await page.goto(`${service.url}/#workspace`)
+  const field = page.getByRole('textbox', { name: 'TikTok link, niche or idea' })
+  await field.fill('https://www.tiktok.com/@slowdesk/photo/7301234567890123998')
+  await page.keyboard.press('Enter')
+  await page.getByText('Reading the original', { exact: true }).waitFor()
+  const { job: failing } = (await worker.ask('claim', {})).body
+  await worker.ask('progress', { id: failing.id, status: 'done', message: 'Fertig.' })
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByText('Reading link from @slowdesk').waitFor()
+  await page.getByRole('button', { name: 'Stop' }).click()
 })
 
 test('a search on the platform is followed, stopped and found again; a narrowed one is kept under a name', async () => {

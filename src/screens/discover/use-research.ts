@@ -391,6 +391,10 @@ function useFollowing(followed: Followed): void {
     if ('follow' in wish) {
       if (wish.postId) {
         linkJobId.current = wish.follow
+        if (wish.link) {
+          followed.isWriting.current = true
+          change({ searchValue: wish.link })
+        }
         followed.showLink(wish.postId)
         void takeOver(wish.follow)
       } else void show(wish.follow)
