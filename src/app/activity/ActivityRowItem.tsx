@@ -10,6 +10,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { needsAttention } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
@@ -117,13 +118,13 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         key="restart"
         {...common}
         look={status.stalled || status.state === 'failed' ? 'primary' : 'neutral'}
-        onClick={() => void activity.restart(row)}
+        onClick={unlessDoubled(() => void activity.restart(row))}
       >
         {t(isRestarting ? 'Wird neu gestartet …' : row.steps ? 'Erstellung fortsetzen' : 'Neu starten')}
       </Button>
     ),
     !isOver && activity.canStop(row) && (
-      <Button key="stop" {...common} onClick={() => void activity.stop(row)}>
+      <Button key="stop" {...common} onClick={unlessDoubled(() => void activity.stop(row))}>
         {t(isStopping ? 'Wird abgebrochen …' : 'Abbrechen')}
       </Button>
     ),
@@ -143,7 +144,7 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         key="notice"
         {...common}
         look="plain"
-        onClick={() => (notice === 'dismiss' ? activity.dismiss(row) : activity.restore(row))}
+        onClick={unlessDoubled(() => (notice === 'dismiss' ? activity.dismiss(row) : activity.restore(row)))}
       >
         {t(notice === 'dismiss' ? 'Hinweis ausblenden' : 'Wiederherstellen')}
       </Button>
