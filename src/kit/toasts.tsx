@@ -73,7 +73,7 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: pointing at a toast only stops its time
     <div
-      className={`toast toast-${tone}${paused ? ' toast-paused' : ''}`}
+      className={`toast toast-${tone}${paused ? ' toast-paused' : ''}${toast.isOfPage ? ' toast-of-page' : ''}`}
       onPointerEnter={() => setHovered(true)}
       onPointerLeave={() => setHovered(false)}
       onFocus={() => setFocused(true)}
