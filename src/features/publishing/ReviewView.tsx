@@ -12,7 +12,6 @@ import { recordOf } from '../../models/core/json.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
-import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import {
   isCanonicalPlatformPostUrl,
   publicationEvidenceGuidance,
@@ -21,7 +20,7 @@ import { isKnownIssue, publicationIssue } from '../../models/publishing/publicat
 import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
-import type { Publishing } from './create-publishing.ts'
+import { namesOf, type Publishing } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import type { panelAbilities } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
@@ -274,7 +273,6 @@ function Actions({
       </>
     )
   }
-  const channels = PUBLICATION_ORDER.filter((channel) => shown.channels?.[channel]?.status === 'ready')
   const isHeld = !historyReady || blocker !== undefined || (abilities.native && !abilities.nativePublishing)
   return (
     <>
@@ -282,7 +280,7 @@ function Actions({
         {t('Zurück zur Bearbeitung')}
       </Button>
       <Button look="primary" busy={busy} disabled={isHeld} onClick={() => publishing.send(shown)}>
-        {t('Jetzt auf {v0} veröffentlichen', { v0: channels.map(nameOf).join(' + ') })}
+        {t('Jetzt auf {v0} veröffentlichen', { v0: namesOf(shown).join(' + ') })}
       </Button>
     </>
   )

@@ -72,7 +72,7 @@ const isYoutubeAlone = ({ youtubeOnlyPreparation, status }: ListedPublication): 
   youtubeOnlyPreparation === true && status === 'youtube-only'
 
 /** Where it goes now: channels that were sent to before are left alone. */
-function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPublication): string[] {
+export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPublication): string[] {
   const isDue = (channel: string) => channels?.[channel]?.status === 'ready'
   return publishedNames(PUBLICATION_ORDER.filter(isDue), youtubeEnabled === true && !resumeChannels)
 }

@@ -125,8 +125,13 @@ describe('a whole publication', () => {
   })
 
   test('one for YouTube alone waits for its start', () => {
-    const { status } = publicationStatus({ status: 'youtube-only', youtubeOnlyPreparation: true })
-    expect(status).toMatchObject({ state: 'waiting', detail: 'Bereit für den YouTube-Start.' })
+    const publication = { status: 'youtube-only', youtubeOnlyPreparation: true, youtubeEnabled: true }
+    for (const youtube of [undefined, { status: 'waiting-social' }, { status: 'rendered-waiting-social' }]) {
+      const { status, channels } = publicationStatus({ ...publication, youtube })
+      for (const each of [status, ...channels.map((channel) => channel.status)]) {
+        expect(each).toMatchObject({ state: 'waiting', detail: 'Bereit für den YouTube-Start.' })
+      }
+    }
   })
 
   test('a record marked as published without any channel is no success', () => {

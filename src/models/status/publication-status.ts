@@ -155,6 +155,12 @@ export function publicationChannelStatus(
       return makeStatus('cancelled', { label: 'Übersprungen' })
     case 'waiting-social':
     case 'rendered-waiting-social':
+      if (publication && Object.keys(publication.channels ?? {}).length === 0) {
+        return makeStatus('waiting', {
+          label: 'Noch nicht gesendet',
+          detail: 'Bereit für den YouTube-Start.',
+        })
+      }
       return makeStatus('waiting', {
         label: 'Wartet auf TikTok/Instagram',
         detail:
