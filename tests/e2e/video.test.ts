@@ -230,3 +230,32 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
   await page.reload()
   await expect.poll(stored).toBe('Vor dem Neuladen')
 })
+
+test('the desktop program hears that a video is being made, which would end with it', async () => {
+  await service.request('/api/drafts', { body: { title: 'Feierabend', slides } })
+  const { page } = await openPage(service.url, { locale: 'de' })
+  let isBusy: boolean | undefined
+  await page.exposeFunction('noteState', (state: { busy: boolean }) => {
+    isBusy = state.busy
+  })
+  await page.addInitScript(() => {
+    const setEditorState = async (state: object) =>
+      (window as unknown as { noteState: (state: object) => unknown }).noteState(state)
+    Object.assign(window, { vazuvedDesktop: { setEditorState } })
+  })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await page
+    .getByRole('button', { name: /Feierabend/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+  await isReady(page)
+  await page.getByRole('button', { name: 'Video exportieren' }).click()
+  await expect.poll(() => isBusy).toBe(false)
+  await page.getByRole('button', { name: 'Export starten' }).click()
+  await expect.poll(() => isBusy).toBe(true)
+  await page.getByRole('button', { name: 'Abbrechen', exact: true }).click()
+  await expect.poll(() => isBusy).toBe(false)
+}, 60_000)

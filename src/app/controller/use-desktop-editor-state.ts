@@ -1,6 +1,7 @@
 import { useEffect } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { exportRuns, subscribeExport } from '../../clients/running-export.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
@@ -26,7 +27,12 @@ export function useDesktopEditorState(app: AppController): void {
       creates = data.creates === true
       report()
     })
-    const ends = [app.subscribe(report), app.creationJob.subscribe(report), endChanges]
+    const ends = [
+      app.subscribe(report),
+      subscribeExport(report),
+      app.creationJob.subscribe(report),
+      endChanges,
+    ]
     return () => {
       for (const end of ends) end()
       send({ dirty: false, busy: false }).catch(() => {})
@@ -41,6 +47,7 @@ function editorState(app: AppController): EditorState {
     busy:
       draft.studioBusy ||
       draft.exporting ||
+      exportRuns() ||
       draft.saving > 0 ||
       draft.uploading > 0 ||
       app.creationJob.getState().submitting ||

@@ -1,5 +1,6 @@
 import { type JSX, type RefObject, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { noteExport } from '../../clients/running-export.ts'
 import { runExport, wasCancelled } from '../../clients/video-exporter.ts'
 import { Popover } from '../../kit/floating/Popover.tsx'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -53,6 +54,11 @@ export function ExportPopover({
     }
   }
   const isRunning = run.phase === 'running'
+  useEffect(() => {
+    if (!isRunning) return
+    noteExport(true)
+    return () => noteExport(false)
+  }, [isRunning])
   return (
     <Popover
       open
