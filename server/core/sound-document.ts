@@ -33,7 +33,7 @@ const shapes: Readonly<Record<string, Record<string, Usual>>> = {
   'creator-ideas': { ideas: [{}] },
   'metric-daily': { points: [{}] },
   'metric-refresh': { platforms: {} },
-  'schedule-job': { accountKeys: {}, channels: [text], slotAt: moment, timezone },
+  'schedule-job': { accountKeys: {}, attempts: 0, channels: [text], history: [{}], slotAt: moment, timezone },
   storyboard: { slides: [{}] },
 }
 

@@ -17,6 +17,16 @@ function fillAsLongAgo(): void {
     const slides = [{ title: `Five ${theme} habits`, body: 'One a day' }, { title: 'And then' }]
     store.put('draft', { id: `old-${theme}`, title: `Five ${theme} habits`, slides, theme, language: 'en' })
   }
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const post = {
+    draftId: 'old-blue',
+    status: 'scheduled',
+    scheduledAt,
+    channels: { tiktok: { status: 'ready' } },
+  }
+  store.put('publication', { id: 'old-post', ...post })
+  const job = { publicationId: 'old-post', workspaceId: 'main', state: 'scheduled', slotAt: scheduledAt }
+  store.put('schedule-job', { id: 'old-time', ...job })
   store.close()
 }
 
@@ -38,4 +48,11 @@ test('a slideshow of the first versions is listed, opens, and takes edits', asyn
   const stored = async () => (await service.request('/api/drafts/old-blue')).body.slides[0].title
   await expect.poll(stored, { timeout: 10_000 }).toBe('Six blue habits')
   expect(complaints).toEqual([])
+})
+
+test('a planned post that has no history yet keeps neither the list of posts nor the others from going out', async () => {
+  const { body } = await service.request('/api/publications')
+  expect(body.publications).toMatchObject([{ id: 'old-post', status: 'scheduled' }])
+  const claim = { runnerId: 'desktop', isFree: true, allWorkspaces: true }
+  expect((await service.request('/api/schedule/claim', { body: claim })).body).toMatchObject({ job: null })
 })
