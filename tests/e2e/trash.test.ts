@@ -83,7 +83,7 @@ test('a post that another window removes for good holds up none of the others', 
   const { publications } = (await service.request('/api/publications')).body
   const ids = publications.map(({ id }: { id: string }) => id)
   const { page: reader } = await openPage(`${service.url}/#published-library`)
-  await reader.getByText('How to cool water down').first().click()
+  await reader.getByRole('button', { name: 'Details' }).first().click()
   await reader.locator('.result-page').getByText('How to cool water down').first().waitFor()
   await service.request('/api/publications/trash', { body: { ids, trashed: true } })
   const { page } = await openPage(`${service.url}/#published-library`)
