@@ -344,6 +344,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     isGone,
     /** Asked until the last moment before a Short is public. */
     isStopped: (publicationId: string) => hasStopped(records.find(publicationId)),
+    isUploading: () => [...inProcess].some((id) => records.find(id)?.status === 'uploading'),
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),

@@ -318,6 +318,7 @@ export function createApiChannelPosts({
 
   return {
     start,
+    isSending: () => busyAccounts.size > 0,
 
     /** An ended process is no proof that nothing was posted. */
     recover(): void {
