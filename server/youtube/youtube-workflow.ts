@@ -357,6 +357,8 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
         ...publicRecord(sinceSignIn(record)),
         // The step that runs may take a while to end.
         ...(stoppable.includes(record.status) && hasStopped(record) ? { cancelled: true } : {}),
+        // What has left already may have been the whole video.
+        ...(record.status === 'uploading' && hasStopped(record) ? { stopping: true } : {}),
       })),
     revision: records.revision,
     async renderedVideo(publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) {
