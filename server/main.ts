@@ -35,7 +35,7 @@ const store = openDocumentStore({
   file: join(data, 'library.sqlite'),
   recordChange(kind, workspaces) {
     changes.record(kind, workspaces)
-    if (kind === 'adaptation-job') setImmediate(tellOfCreations)
+    if (kind === 'adaptation-job' || kind === 'channel-post') setImmediate(tellOfWork)
   },
 })
 const { creationBusy } = createWorkPriority(store)
@@ -45,7 +45,7 @@ process.prependOnceListener('exit', store.close)
 
 let externalWrites: NodeJS.Timeout | undefined
 const changes = createChangeHub({
-  snapshot: () => ({ ...store.revisions(), creates: creationBusy() !== null }),
+  snapshot: () => ({ ...store.revisions(), ...openWork() }),
   // Another process may write to the same file; that matters only while somebody is looking.
   onActive() {
     externalWrites = setInterval(lookForExternalWrites, 2000).unref()
@@ -53,12 +53,18 @@ const changes = createChangeHub({
   onIdle: () => clearInterval(externalWrites),
 })
 
-/** Every brand hears when slideshows begin or cease to be made: closing the program would end them. */
-let toldCreations = creationBusy() !== null
-function tellOfCreations(): void {
-  const creates = creationBusy() !== null
-  if (creates !== toldCreations) changes.record('creations', null)
-  toldCreations = creates
+/** What closing the program would end: slideshows in the making, and posts on their way. */
+const openWork = () => ({
+  creates: creationBusy() !== null,
+  sends: domains.publishing.isSending() || domains.youtube.isUploading(),
+})
+
+/** Every brand hears when such work begins or ceases. */
+let toldWork = ''
+function tellOfWork(): void {
+  const work = JSON.stringify(openWork())
+  if (work !== toldWork) changes.record('open-work', null)
+  toldWork = work
 }
 
 function lookForExternalWrites(): void {

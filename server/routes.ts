@@ -69,6 +69,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       gate: maintenance,
       store,
       youtubeHistory: youtube.history,
+      sendsPost: publishing.isSending,
       preparesTexts: () => creation.preparesTexts() || postCopy.preparesTexts(),
     }),
 

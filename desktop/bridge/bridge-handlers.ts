@@ -256,11 +256,11 @@ function present<Part>(part: Part | undefined): Part {
 }
 
 function readEditorState(state: unknown): EditorState {
-  const { dirty, busy, elsewhere } = recordOf(state)
+  const { dirty, busy, elsewhere, sends } = recordOf(state)
   if (typeof dirty !== 'boolean' || typeof busy !== 'boolean') {
     throw new Error('Editor state must contain boolean dirty and busy flags.')
   }
-  return { dirty, busy, ...(elsewhere === true && { elsewhere }) }
+  return { dirty, busy, ...(elsewhere === true && { elsewhere }), ...(sends === true && { sends }) }
 }
 
 /** Only these changes reach a warm-up, and only when the page names them. */

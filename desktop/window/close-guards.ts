@@ -17,6 +17,8 @@ export interface EditorGuard {
   state(): EditorState
   setState(state: EditorState): EditorState
   isClean(): boolean
+  /** Whether the service sends something that would end with the program. */
+  isSending(): boolean
   /** Without the service, nothing that keeps the editor busy comes to an end, so it keeps nobody any more. */
   setStranded(stranded: boolean): void
   /** Whether what the editor holds may be thrown away. */
@@ -34,6 +36,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   const isBusy = () => state.busy && !isStranded
   /** The service ends with the program, and with it what it draws. A reload ends nothing. */
   const isBusyElsewhere = () => state.elsewhere === true && !isStranded
+  const isSending = () => state.sends === true && !isStranded
   const isClean = () => !state.dirty && !state.busy
 
   async function ask(action: 'close' | 'reload'): Promise<boolean> {
@@ -47,8 +50,8 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     }
     const answer = await showDialog(unsavedWarning(action))
     // Much can have happened while the question stood there.
-    if (answer !== 1 || isBusy() || isPublishing()) return false
-    state = clean
+    if (answer !== 1 || isBusy() || isPublishing() || (action === 'close' && isSending())) return false
+    state = { ...state, ...clean }
     return true
   }
 
@@ -70,12 +73,13 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
       return { ...next }
     },
     isClean,
+    isSending,
     setStranded(stranded) {
       isStranded = stranded
     },
     confirmDiscard,
     guard(event, repeat) {
-      if (isPublishing() || (isClean() && !isBusyElsewhere())) return
+      if (isPublishing() || isSending() || (isClean() && !isBusyElsewhere())) return
       event.preventDefault()
       confirmDiscard('close').then(
         (allowed) => {
@@ -89,7 +93,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   }
 }
 
-/** Keeps the program open while the native publisher works. */
+/** Keeps the program open while something is being published. */
 export function createPublicationShutdownGuard({
   isActive,
   notify,

@@ -33,6 +33,15 @@ test('nothing ends the program while it publishes, and then it leaves its window
   expect(showDialog.mock.calls).toMatchObject([[{ title: 'Publishing in progress' }]])
 
   vi.mocked(publisher.isActive).mockReturnValue(false)
+  editor.setState({ dirty: true, busy: false, sends: true })
+  await vi.waitFor(() => {
+    window.close()
+    expect(showDialog).toHaveBeenCalledTimes(2)
+  })
+  expect(window.isDestroyed()).toBe(false)
+  expect(showDialog).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Publishing in progress' }))
+
+  editor.setState({ dirty: true, busy: false })
   showDialog.mockResolvedValue(1)
   window.close()
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))

@@ -7,7 +7,7 @@ import { createPublicationShutdownGuard, publishingNotice } from './close-guards
 export function guardProgram(program: Program, window: BaseWindow): void {
   const { parts, editor } = program
   const guardPublication = createPublicationShutdownGuard({
-    isActive: () => parts.publisher?.isActive() ?? false,
+    isActive: () => (parts.publisher?.isActive() ?? false) || editor.isSending(),
     notify: () => program.showDialog(publishingNotice()),
   })
   window.on('close', (event) => {

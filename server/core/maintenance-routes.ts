@@ -9,6 +9,8 @@ interface MaintenanceRoutesOptions {
   store: DocumentStore
   /** The workflow records of YouTube, which live outside the store. */
   youtubeHistory: () => readonly { status?: unknown }[]
+  /** True while a post is on its way to a channel that the service itself posts to. */
+  sendsPost: () => boolean
   /** True while ideas or post texts are being written. */
   preparesTexts: () => boolean
 }
@@ -33,6 +35,7 @@ export function createMaintenanceRoutes({
   gate,
   store,
   youtubeHistory,
+  sendsPost,
   preparesTexts,
 }: MaintenanceRoutesOptions): RouteHandler {
   function refusal(): string | null {
@@ -44,13 +47,15 @@ export function createMaintenanceRoutes({
       )
     if (handingOver) return 'Ein Handy-Auftrag wird noch übergeben. Bitte seinen Abschluss abwarten.'
     if (preparesTexts()) return 'Ideen oder Beitragstexte werden noch vorbereitet.'
-    const quiet = gate.enter({
-      publications: store.list('publication'),
-      youtube: youtubeHistory(),
-      adaptations: store.list('adaptation-job'),
-      research: store.list('job'),
-      stickers: store.list('sticker-job'),
-    })
+    const quiet =
+      !sendsPost() &&
+      gate.enter({
+        publications: store.list('publication'),
+        youtube: youtubeHistory(),
+        adaptations: store.list('adaptation-job'),
+        research: store.list('job'),
+        stickers: store.list('sticker-job'),
+      })
     return quiet ? null : 'Ein Auftrag läuft noch. Der Dienst wird erst nach seinem Abschluss aktualisiert.'
   }
 

@@ -81,6 +81,8 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     purge: workflow.purge,
     renderedVideo: workflow.renderedVideo,
     isGone: workflow.isGone,
+    /** Whether a Short is on its way. */
+    isUploading: workflow.isUploading,
     isSignedOut: accounts.isSignedOut,
     startWaiting: (publicationId: string, input: JsonRecord) =>
       inTurn(() => startWaitingShort(parts, publicationId, input)),

@@ -97,7 +97,8 @@ async function sendFile(
     failures += 1
     // Whoever has stopped it wants to know soon, even if that is that nobody knows.
     if (failures > maxFailures || (isQuestion && isCancelled())) throw error
-    await sleep(Math.min(longestPauseMs, 1000 * 2 ** (failures - 1)))
+    let pauseMs = Math.min(longestPauseMs, 1000 * 2 ** (failures - 1))
+    for (; pauseMs > 0 && !isCancelled(); pauseMs -= stopLookMs) await sleep(stopLookMs)
     mustAsk = true
   }
 
@@ -132,7 +133,7 @@ async function sendFile(
       const stop = new AbortController()
       const look = setInterval(() => {
         try {
-          if (body && isCancelled()) stop.abort()
+          if (timeoutMs !== stoppedTimeoutMs && isCancelled()) stop.abort()
         } catch {
           // The service is ending, and its library is closed.
           clearInterval(look)

@@ -194,15 +194,24 @@ test('one that was released by itself can be stopped until its last part, whatev
   await room.workflow.enqueue(late.id)
   release(room, late)
   await expect.poll(() => statusOf(room, late)).toBe('failed')
-  const slow = room.publication()
-  youtube.treatment.mood = ({ headers }) =>
-    headers['content-range']?.startsWith('bytes 0-') ? 'silent' : undefined
-  youtube.calls.length = 0
-  await room.workflow.enqueue(slow.id)
-  release(room, slow)
-  await expect.poll(() => youtube.calls.at(-1)).toMatch(/^PUT/)
-  stop(slow)
-  await expect.poll(() => statusOf(room, slow)).toBe('failed')
+  // YouTube says nothing to a part of the video, or to the question what became of it.
+  for (const part of ['silent', 'cut-before'] as const) {
+    const slow = room.publication()
+    const asked = Promise.withResolvers<void>()
+    youtube.treatment.mood = ({ headers }) => {
+      const range = headers['content-range']
+      if (!range) return undefined
+      const isLost = part === 'cut-before' && range.startsWith('bytes 0-')
+      if (!isLost) asked.resolve()
+      return isLost ? part : 'silent'
+    }
+    await room.workflow.enqueue(slow.id)
+    release(room, slow)
+    await asked.promise
+    stop(slow)
+    expect(room.workflow.history().at(-1)).toMatchObject({ publicationId: slow.id, stopping: true })
+    await expect.poll(() => statusOf(room, slow)).toBe('failed')
+  }
   expect(youtube.videos).toHaveLength(0)
 
   youtube.treatment.mood = () => undefined

@@ -344,6 +344,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     isGone,
     /** Asked until the last moment before a Short is public. */
     isStopped: (publicationId: string) => hasStopped(records.find(publicationId)),
+    isUploading: () => [...inProcess].some((id) => records.find(id)?.status === 'uploading'),
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),
@@ -356,6 +357,8 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
         ...publicRecord(sinceSignIn(record)),
         // The step that runs may take a while to end.
         ...(stoppable.includes(record.status) && hasStopped(record) ? { cancelled: true } : {}),
+        // What has left already may have been the whole video.
+        ...(record.status === 'uploading' && hasStopped(record) ? { stopping: true } : {}),
       })),
     revision: records.revision,
     async renderedVideo(publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) {

@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../models/core/json.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import { apiRequest } from './json-request.ts'
+import { lastingFetch } from './workspace-scope.ts'
 
 // Bluesky, Pinterest and LinkedIn, connected with the user's own credentials. Typed secrets pass through here
 // once; nothing is kept.
@@ -48,8 +49,7 @@ const call = <Answer = JsonRecord>(
   path: string,
   body?: JsonRecord,
   timeoutMs = TIMEOUT_MS,
-  workspaceId?: string,
-): Promise<Answer> => apiRequest<Answer>(path, body, { timeoutMs, workspaceId })
+): Promise<Answer> => apiRequest<Answer>(path, body, { timeoutMs })
 
 export const readApiChannels = () =>
   call<{ channels?: Partial<Record<ApiChannel, ApiChannelConnection>>; stub?: boolean }>('api-channels')
@@ -108,4 +108,4 @@ export const readChannelMetrics = (channel: ApiChannel) =>
  * earlier post.
  */
 export const sendChannelPost = (post: JsonRecord, workspaceId: string) =>
-  call('channel-posts', post, SEND_TIMEOUT_MS, workspaceId)
+  apiRequest('channel-posts', post, { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch })

@@ -9,6 +9,7 @@ export type LiveListener = (frame: LiveFrame, data: JsonRecord) => void
 const listeners = new Set<LiveListener>()
 let stream: { source: EventSource; workspaceId: string } | null = null
 let connected = false
+let news: JsonRecord = {}
 
 /** One stream per page serves all listeners and follows the active brand. */
 export function subscribeChanges(listener: LiveListener): () => void {
@@ -35,6 +36,9 @@ export function changesConnected(): boolean {
   return connected
 }
 
+/** What the service said last, for whoever begins to listen after its greeting. */
+export const lastNews = (): JsonRecord => news
+
 function ensureStream(): void {
   if (typeof EventSource === 'undefined' || listeners.size === 0 || isSetAside()) return
   const workspaceId = activeWorkspaceId()
@@ -47,7 +51,8 @@ function ensureStream(): void {
     source.addEventListener(frame, (event: MessageEvent<string>) => {
       if (!isCurrent()) return
       connected = true
-      tellListeners(frame, parseData(event.data))
+      news = parseData(event.data)
+      tellListeners(frame, news)
     })
   }
   source.addEventListener('error', () => {

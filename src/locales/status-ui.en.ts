@@ -12,6 +12,7 @@ export default {
   'Manuell gemeldet · Nachweis offen': 'Reported manually · evidence pending',
   // channel states
   'Wird hochgeladen': 'Uploading',
+  'YouTube wird gefragt, was schon angekommen ist.': 'Asking YouTube what has already arrived.',
   'In Prüfung': 'Under review',
   'Vorbereitet': 'Prepared',
   'Noch nicht gestartet': 'Not started',

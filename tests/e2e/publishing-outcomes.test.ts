@@ -272,4 +272,17 @@ test('further channels get the texts that their user sees, and none that is hidd
   await confirmed.check()
   await button('Send to Bluesky').click()
   await expect.poll(() => sent.bluesky?.[0]).toBe('')
+
+  // Whoever leaves meanwhile hears how it ends.
+  const left = Promise.withResolvers<void>()
+  await page.route('**/api/channel-posts', async (route) => {
+    await left.promise
+    await route.fulfill({ json: { status: 'blocked' } })
+  })
+  await button('Send to Bluesky').click()
+  await page.getByText('Sending to more channels').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
+  left.resolve()
+  await page.getByRole('status').getByText('Bluesky').waitFor()
 })

@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
+import type { EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
 import { readFrames, writeSound } from '../support/film.ts'
@@ -78,6 +79,7 @@ async function addSignIn(): Promise<void> {
       getYouTubeOAuthStatus: ask('status'),
       confirmYouTubeOAuth: ask('confirm'),
       cancelYouTubeOAuth: ask('cancel'),
+      setEditorState: async (state: object) => Object.assign(window, { editorState: state }),
     })
   })
 }
@@ -179,12 +181,16 @@ test('the draft’s own video goes out once, although the service is killed in t
   )
   const looksAtIt = () => youtube.calls.includes('GET www.googleapis.com/youtube/v3/videos')
   await expect.poll(looksAtIt, { timeout: 120_000 }).toBe(true)
+  const sends = () =>
+    page.evaluate(() => (window as unknown as { editorState: EditorState }).editorState.sends === true)
+  await expect.poll(sends).toBe(true)
 
   youtube.treatment.mood = () => undefined
   const port = new URL(service.url).port
   service = await restarted(service, { ...environment(), PORT: port })
   await page.goto(`${service.url}/#published-library`)
   await page.reload()
+  await expect.poll(sends).toBe(false)
   await page
     .locator('.sent-row')
     .first()

@@ -45,6 +45,7 @@ interface Connection {
 
 /** What a send needs of a connection. */
 export interface SendAccess {
+  credentialId: string
   account: { accountId: string; handle: string }
   credentials?: JsonRecord
   token?: { accessToken: string; expiresAt: number | null }
@@ -267,10 +268,11 @@ export function createApiChannelConnections({
     const credential = await (renewals.get(credentialId) ?? readCredential(credentialId))
     if (!oauth) {
       const { identifier, appPassword, service } = credential
-      return { account, credentials: { identifier, appPassword, service } }
+      return { credentialId, account, credentials: { identifier, appPassword, service } }
     }
     const current = hasEnded(credential) ? await renewOnce(connection, credentialId, oauth) : credential
     return {
+      credentialId,
       account,
       token: {
         accessToken: textForm(current.access_token),
@@ -281,10 +283,15 @@ export function createApiChannelConnections({
   }
 
   /** Whoever posts says whether the platform still takes the sign-in, so that every page knows. */
-  function noteSignIn(workspaceId: string, channel: ApiChannelId, works: boolean): void {
+  function noteSignIn(
+    { workspaceId, channel }: Pick<Connection, 'workspaceId' | 'channel'>,
+    credentialId: string,
+    works: boolean,
+  ): void {
     const connection = find(workspaceId, channel)
     const status = works ? 'connected' : 'reauth'
-    if (!connection?.credentialId || connection.status === status) return
+    // Another one may have taken its place since.
+    if (connection?.credentialId !== credentialId || connection.status === status) return
     store.put(CONNECTION_KIND, { ...connection, status })
   }
 

@@ -223,6 +223,20 @@ test('a post that was being sent when the service ended is unclear and never sen
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
 })
 
+test('a sign-in that ends in the middle of a send says nothing of the one that took its place', async () => {
+  const { promise, resolve } = Promise.withResolvers<void>()
+  platforms.disturb('/user_account', promise)
+  const sending = service().start(aPost({ channel: 'pinterest' }))
+  await expect.poll(() => platforms.calls.at(-1)).toContain('/user_account')
+  platforms.revoke('pinterest')
+  const earlier = store.get('api-channel-connection', 'main:pinterest')
+  const anew = { ...earlier, id: 'main:pinterest', credentialId: 'pinterest-new' }
+  store.put('api-channel-connection', anew)
+  resolve()
+  expect(await sending).toMatchObject({ status: 'blocked', error: { kind: 'reconnect' } })
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'connected' })
+})
+
 test('another account behind the same sign-in gets nothing', async () => {
   platforms.state.did = 'did:plc:zzzzzzzzzzzzzzzzzzzzzzzz'
   platforms.state.pinterestId = '78'

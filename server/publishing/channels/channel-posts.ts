@@ -211,7 +211,8 @@ export function createApiChannelPosts({
       captionHash: sha256Hex(caption),
       createdAt: time(),
     }
-    return dryRun ? rehearse(adapter, request, post) : send(adapter, request, post)
+    if (dryRun) return rehearse(adapter, request, post)
+    return send(adapter, request, post, (works) => connections.noteSignIn(post, access.credentialId, works))
   }
 
   function refuseDuplicate({
@@ -265,6 +266,7 @@ export function createApiChannelPosts({
     adapter: ChannelAdapter,
     request: ChannelRequest,
     post: ChannelPost,
+    noteSignIn: (works: boolean) => void,
   ): Promise<ChannelPost> {
     const result = await sendOnce({
       adapter,
@@ -285,7 +287,7 @@ export function createApiChannelPosts({
     const { receipt: proof, error, problems, followUp } = result
     const isProven = result.outcome === 'accepted' && proof?.confirmation === 'explicit-success'
     const mustReconnect = error?.kind === 'reconnect'
-    if (mustReconnect || isProven) connections.noteSignIn(post.workspaceId, post.channel, !mustReconnect)
+    if (mustReconnect || isProven) noteSignIn(!mustReconnect)
     const status = channelStatusFor(result)
     return store.put<ChannelPost>(POST_KIND, {
       ...post,
@@ -318,6 +320,7 @@ export function createApiChannelPosts({
 
   return {
     start,
+    isSending: () => busyAccounts.size > 0,
 
     /** An ended process is no proof that nothing was posted. */
     recover(): void {

@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { subscribeChanges } from '../../clients/live-events.ts'
+import { lastNews, subscribeChanges } from '../../clients/live-events.ts'
 import { exportRuns, subscribeExport } from '../../clients/running-export.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import type { AppController } from './app-types.ts'
@@ -12,9 +12,13 @@ export function useDesktopEditorState(app: AppController): void {
     const send = desktopBridge()?.setEditorState
     if (!send) return
     let lastSent = ''
-    let creates = false
     const report = () => {
-      const state = { ...editorState(app), ...(creates && !creationRuns(app) && { elsewhere: true }) }
+      const { creates, sends } = lastNews()
+      const state = {
+        ...editorState(app),
+        ...(creates === true && !creationRuns(app) && { elsewhere: true }),
+        ...(sends === true && { sends }),
+      }
       const text = JSON.stringify(state)
       if (text === lastSent) return
       lastSent = text
@@ -23,15 +27,11 @@ export function useDesktopEditorState(app: AppController): void {
       })
     }
     report()
-    const endChanges = subscribeChanges((_frame, data) => {
-      creates = data.creates === true
-      report()
-    })
     const ends = [
       app.subscribe(report),
       subscribeExport(report),
       app.creationJob.subscribe(report),
-      endChanges,
+      subscribeChanges(report),
     ]
     return () => {
       for (const end of ends) end()

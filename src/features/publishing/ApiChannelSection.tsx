@@ -58,6 +58,13 @@ export function failedPost(error: unknown): { result: ChannelPostResult; isRefus
   return { result: { status: isRefused ? 'refused' : 'uncertain', error: { message } }, isRefused }
 }
 
+/** For whoever has closed the panel since. */
+function tellResult(name: string, { status = '', error }: ChannelPostResult): void {
+  const isLive = status === 'published'
+  const message = (!isLive && error?.message) || (resultLabels[status] ?? 'Nicht gesendet')
+  showToast({ name, message, tone: isLive ? 'ok' : 'warn' })
+}
+
 interface EarlierPost {
   id: string
   isLive: boolean
@@ -187,6 +194,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         unsent.shift()
         const result = await sendOne(row, images, workspaceId)
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
+        else tellResult(row.label, result)
       }
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : '')

@@ -31,6 +31,8 @@ export interface EditorState {
   busy: boolean
   /** A slideshow of another brand is being made. */
   elsewhere?: boolean
+  /** The service sends a post or uploads a Short, whatever the brand. */
+  sends?: boolean
 }
 
 export interface ProfileRequest {

@@ -121,6 +121,7 @@ test.each([
   ['made after the others are out', { status: 'rendering' }, {}, true],
   ['that waits for its turn', { status: 'rendered-waiting-social' }, {}, true],
   ['on its way', { status: 'uploading' }, {}, true],
+  ['that is being stopped', { status: 'uploading', stopping: true }, {}, false],
   ['that waits for a word', { status: 'waiting-social' }, { youtubeStartPolicy: null }, false],
   ['that is out', { status: 'processing' }, {}, false],
 ])('a Short %s can be stopped by itself', (_name, youtube, more, isOffered) => {

@@ -308,7 +308,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
     again: !state?.cancelled || !['queued', 'rendering'].includes(state.status ?? ''),
-    stop: stands !== 'waiting' || (isShort && isShortDue(post)),
+    stop: !state?.stopping && (stands !== 'waiting' || (isShort && isShortDue(post))),
     plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
     cancel:
       (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||

@@ -192,6 +192,8 @@ function rowText(state: ChannelRecord, channel: string, name: string, publicatio
     case 'rendering':
       return underWay('rendering', 'Video wird erstellt', 'Das Video wird lokal erstellt.')
     case 'uploading':
+      if (state.stopping)
+        return underWay('sending', 'Wird abgebrochen …', 'YouTube wird gefragt, was schon angekommen ist.')
       return underWay('sending', 'Wird hochgeladen', `Das Video wird zu ${name} hochgeladen.`)
     case 'preparing':
       return underWay('preparing', 'Wird vorbereitet', 'Der Versand wird vorbereitet.')

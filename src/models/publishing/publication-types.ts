@@ -134,6 +134,8 @@ export interface ChannelRecord {
   followUp?: { status?: string } | null
   attention?: string | null
   cancelled?: boolean
+  /** Its owner has stopped it, and the platform is asked what it has. */
+  stopping?: boolean
   issue?: ChannelIssue | null
 
   /** How far the step at hand is. */

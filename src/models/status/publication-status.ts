@@ -66,6 +66,7 @@ export function publicationChannelStatus(
         total: state.render?.total ?? state.total,
       })
     case 'uploading':
+      if (state.stopping) return makeStatus('running', { detail: 'Wird abgebrochen …' })
       return makeStatus('running', {
         detail: 'Wird zu {platform} hochgeladen',
         values,

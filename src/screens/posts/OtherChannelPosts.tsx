@@ -42,10 +42,13 @@ export function useOtherChannelPosts(workspaceId: string) {
 export function OtherChannelPosts({
   posts,
   titleOf,
+  toDraft,
   onChanged,
 }: {
   posts: readonly ChannelPostRecord[]
   titleOf: (draftId: string) => string
+  /** Opens the slideshow, to send it again; none when it is gone. */
+  toDraft: (draftId: string) => (() => void) | undefined
   onChanged: () => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -69,6 +72,7 @@ export function OtherChannelPosts({
         {posts.map((post) => {
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
+          const openDraft = status === 'blocked' ? toDraft(draftId) : undefined
           const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
           return (
             <li key={id} className="sent-row">
@@ -94,6 +98,11 @@ export function OtherChannelPosts({
                     >
                       {t('Ansehen')}
                     </a>
+                  )}
+                  {openDraft && (
+                    <Button size="compact" onClick={openDraft}>
+                      {t('Entwurf öffnen')}
+                    </Button>
                   )}
                   {mayReport && (
                     <Button size="compact" busy={running === id} onClick={() => void reportDeleted(id)}>

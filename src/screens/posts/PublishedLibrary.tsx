@@ -2,6 +2,7 @@ import './PublishedLibrary.css'
 import { RotateCw, Trash2 } from 'lucide'
 import { type JSX, useEffect, useEffectEvent } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
@@ -225,6 +226,10 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             titleOf={(id) => {
               const draft = draftsById.get(id)
               return draft ? draftDisplayTitle({ ...draft }) : ''
+            }}
+            toDraft={(id) => {
+              const draft = draftsById.get(id)
+              return draft && (() => void onDraft(draft, { publish: mayAsk('channel-posts') }))
             }}
             onChanged={() => void others.read()}
           />
