@@ -407,8 +407,11 @@ test('hands meet what they aim at', async () => {
   await page.mouse.wheel(0, -300)
   await toolbar(page).getByRole('button', { name: 'Done' }).click()
   await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeGreaterThan(1)
+  await page.locator('.inspector').getByRole('radio', { name: 'Left' }).first().click()
+  await stored(title, ([slide]) => slide?.design?.imageFocal).toBe('left')
   await page.getByRole('button', { name: 'Cancel' }).click()
-  await stored(title, ([slide]) => slide?.design?.imageCrop).toBeUndefined()
+  await stored(title, ([slide]) => slide?.design).toEqual(before.design)
+  expect(await undo(page).isDisabled()).toBe(true)
 
   // With several selected, the inspector's buttons place the one that it shows.
   await onSlide(page, 'lamp').click()
@@ -437,6 +440,9 @@ test('hands meet what they aim at', async () => {
     .getByRole('button', { name: /Heading/ })
     .first()
     .click()
+  await toolbar(page).getByRole('button', { name: 'More actions' }).click()
+  expect(await page.getByRole('menuitem', { name: 'Duplicate' }).isDisabled()).toBe(true)
+  await page.keyboard.press('Escape')
   await onSlide(page, 'title').dblclick()
   await page.keyboard.type('Tea')
   await page.keyboard.press('Escape')

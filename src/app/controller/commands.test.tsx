@@ -381,9 +381,13 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   expect(app.get().draft.translation.status).toBe('running')
   await app.commands.translateDraft()
   type('My own', 1)
+  // Saved now, it would cost the translation.
+  window.dispatchEvent(new Event('blur'))
   answer.resolve({ draft: translated })
   await translation
   expect(titles()).toEqual(['Uno', 'My own'])
+  await app.autosaver.flush()
+  expect(bodiesOf('drafts')).toMatchObject([{ slides: [{ title: 'Uno' }, { title: 'My own' }] }])
   expect(app.get().draft).toMatchObject({ pendingTranslation: null, translation: { status: 'idle' } })
   expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })

@@ -2,7 +2,7 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { AppController } from '../controller/app-types.ts'
-import { changeDraft } from './open-draft.ts'
+import { changeDraft, isTranslated } from './open-draft.ts'
 
 const IN_TRASH = 'open-draft-in-trash'
 
@@ -15,7 +15,7 @@ export function followStoredDraft(app: AppController): () => void {
   /** Edits that can't be joined are told apart by the next save. */
   function canJoin(id: string, updatedAt: string): boolean {
     const { draft } = app.get()
-    const isBusy = draft.saving > 0 || draft.uploading > 0 || draft.editor.rewrite
+    const isBusy = draft.saving > 0 || draft.uploading > 0 || draft.editor.rewrite || isTranslated(app.get())
     return draft.draftId === id && !isBusy && updatedAt > (draft.stored?.updatedAt ?? '')
   }
 
@@ -31,7 +31,8 @@ export function followStoredDraft(app: AppController): () => void {
   })
   const endState = app.subscribe(() => {
     const { brandState, draft, pendingTrash } = app.get()
-    if (brandState === seen) return
+    // The translation comes with its answer, as a step that can be undone.
+    if (brandState === seen || isTranslated(app.get())) return
     const isOpen = ({ id }: DraftCard) => id === draft.draftId
     const known = isSnapshot(brandState) ? undefined : seen?.drafts.find(isOpen)
     seen = brandState

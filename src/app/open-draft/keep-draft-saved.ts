@@ -5,7 +5,7 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
-import { briefFields, isBriefStarted, openDraftSignature } from './open-draft.ts'
+import { briefFields, isBriefStarted, isTranslated, openDraftSignature } from './open-draft.ts'
 import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
 
 /**
@@ -23,13 +23,16 @@ export function keepDraftSaved(app: AppController): () => void {
       enabled:
         brandState !== null && !isSnapshot(brandState) && draft.slides.length > 0 && draft.step !== 'brief',
       dirty: revision !== '' && revision !== draft.savedSignature,
-      blocked: draft.studioBusy,
+      blocked: draft.studioBusy || isTranslated(app.get()),
       revision,
     })
     if (draft.slides.length > 0) positions.set(draft.draftId, draft.slideIndex)
   }
 
-  const saveNow = () => void autosaver.flush()
+  const saveNow = () => {
+    if (!isTranslated(app.get())) void autosaver.flush()
+    else if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
+  }
   // A phone may end a hidden page without a word, and a save that waits for its answer has only what it began with.
   const saveWhenHidden = () => {
     if (!document.hidden) return

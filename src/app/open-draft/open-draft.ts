@@ -50,6 +50,12 @@ export function hasUnsavedEdits(state: AppState): boolean {
   return signature !== '' && signature !== state.draft.savedSignature
 }
 
+/**
+ * The service gives up a translation, paid for or not, when the slides are saved anew before it is done. Edits wait for
+ * it, on this page and this device.
+ */
+export const isTranslated = ({ draft }: AppState): boolean => draft.translation.status === 'running'
+
 /** Changes the draft of one editor; nothing once another draft is open. */
 export function changeDraft(
   app: AppController,

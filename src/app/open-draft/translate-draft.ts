@@ -28,6 +28,8 @@ export async function translate(app: AppController, draftId: string, language: s
 function showTranslated(app: AppController, stored: Draft): void {
   const state = app.get()
   const { editor, slideIndex, stored: base } = state.draft
+  // A phone that slept hears of it late, when it has long been there and was written on.
+  if (base && base.updatedAt >= stored.updatedAt) return
   const asStored = { ...storedFields(app, stored), slideIndex }
   const edits =
     base && hasUnsavedEdits(state)

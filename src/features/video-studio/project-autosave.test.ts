@@ -121,6 +121,10 @@ test('two windows that changed different things have both', async () => {
   const both = { shots: [{ durationMs: 3200 }, {}], fades: { videoInMs: 700 } }
   expect(session.state()).toMatchObject({ present: both, saveStatus: 'saved' })
   expect(service.stored).toMatchObject(both)
+  session.undo()
+  session.undo()
+  const theirs = { shots: [{ durationMs: 3000 }, {}], fades: { videoInMs: 700 } }
+  expect(session.state()).toMatchObject({ present: theirs, canUndo: false, canRedo: true })
 })
 
 test('two windows that changed two slides have both', async () => {

@@ -235,9 +235,22 @@ export function createProjectSession({
       keep()
       return
     }
+    /** What can still be undone or done again, with theirs in it: up to where both changed the same. */
+    const withTheirs = (steps: readonly VideoProject[]) => {
+      const films = steps.map((step) => joinFilms({ base, mine: repaired(step), theirs }))
+      const end = films.indexOf(null)
+      return (end < 0 ? films : films.slice(0, end)) as VideoProject[]
+    }
+    const { past, future } = history
     adopt(found)
     if (!joined) history = recordChange(startHistory(mine), history.present)
-    else if (joined !== theirs) history = startHistory(commit({ ...joined, revision: found.revision }, {}))
+    else {
+      history = {
+        past: withTheirs(past.toReversed()).toReversed(),
+        present: joined === theirs ? history.present : commit({ ...joined, revision: found.revision }, {}),
+        future: withTheirs(future),
+      }
+    }
     if (isOpen && !(joined && isFromHere)) notify(joined ? JOINED : REPLACED, 'warn')
     scheduleSave()
   }

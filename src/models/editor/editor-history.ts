@@ -42,6 +42,8 @@ export interface EditorHistory<Meta> {
   setRestore(callback: RestoreCallback<Meta> | null): void
   /** The state one step back or on, with the change between; to be read only. */
   beside(by: -1 | 1): { state: EditorSnapshot; meta: Meta | null } | null
+  /** How many steps can be undone. */
+  readonly undoable: number
   readonly canUndo: boolean
   readonly canRedo: boolean
   readonly size: number
@@ -292,6 +294,9 @@ export function createEditorHistory<Meta = string>({
     beside(by) {
       const beside = stepBeside(by)
       return beside && { state: beside.state, meta: beside.step.meta }
+    },
+    get undoable() {
+      return index
     },
     get canUndo() {
       return index > 0

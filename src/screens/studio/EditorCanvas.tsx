@@ -63,7 +63,7 @@ export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null
                 crop={cropDraft}
                 onChange={(crop) => commands.update({ cropDraft: crop })}
                 onDone={commands.finishCrop}
-                onCancel={() => commands.update({ cropDraft: null })}
+                onCancel={() => commands.cancelCrop()}
               />
             )}
           </SlideStage>

@@ -1,10 +1,8 @@
-import { deepEqual } from '../../models/core/deep-values.ts'
 import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
-import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { createAiCommands } from './ai-actions.ts'
+import { createCropCommands } from './crop-commands.ts'
 import { withDesign, withLayer, withTexts } from './deck-operations.ts'
 import type { EditorCommandName } from './editor-shortcuts.ts'
 import type { EditorCommands } from './editor-state.ts'
@@ -13,10 +11,6 @@ import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { createSelectionCommands } from './selection-commands.ts'
 import { createSlideCommands } from './slide-commands.ts'
 import { createStyleCommands } from './style-commands.ts'
-
-export function isCroppable({ design, image }: Slide): boolean {
-  return design !== null && image !== '' && design.imagePlacement !== 'none'
-}
 
 /** Everything that can be done in the editor, for buttons, panels and keys alike. */
 export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCommands {
@@ -61,22 +55,9 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     ...selection,
     ...elements,
     ...createStyleCommands(host, deck, ai),
+    ...createCropCommands(host, deck),
     ...ai,
 
-    startCrop() {
-      const slide = deck.slide()
-      if (!slide || !isCroppable(slide)) return
-      const { imageCrop, imageFocal } = slide.design ?? {}
-      const cropDraft = normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal)
-      host.update({ selectedId: null, multi: [], editingId: null, cropDraft })
-    },
-    finishCrop() {
-      const imageCrop = normalizeCrop(host.state().cropDraft)
-      host.update({ cropDraft: null })
-      if (!imageCrop || deepEqual(imageCrop, normalizeCrop(deck.slide()?.design?.imageCrop))) return
-      deck.seal()
-      commands.updateDesign({ imageCrop })
-    },
     run: ({ command, dx = 0, dy = 0 }) => {
       if (!deck.slide()) return false
       if (command !== 'nudge') return byKey[command]()

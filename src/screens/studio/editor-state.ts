@@ -8,6 +8,7 @@ import type { FontStyleId, PhotoCrop, Slide, SlideLayer, TextRole } from '../../
 import type { StickerPayload } from '../../models/slide/stickers.ts'
 import type { HorizontalAlign, VerticalAlign } from './canvas/snapping.ts'
 import type { CheckedFix } from './checked-fixes.ts'
+import type { CropStart } from './crop-commands.ts'
 import type { DesignPatch, ElementLook } from './deck-operations.ts'
 import type { ClipboardKind, EditorCommand } from './editor-shortcuts.ts'
 import type { DeckChecks } from './use-deck-checks.ts'
@@ -56,6 +57,7 @@ export interface EditorState {
   /** 1 fits the slide into the stage. */
   zoom: number
   cropDraft: PhotoCrop | null
+  cropStart: CropStart | null
   safeZone: SafeZoneChoice
   /** In the order of the type. */
   publishChannels: readonly PublishChannel[]
@@ -150,6 +152,9 @@ export interface EditorCommands {
 
   startCrop(): void
   finishCrop(): void
+  /** Takes back all that was done to the photo's place since then, else since the crop on the slide began. */
+  cancelCrop(start?: CropStart): void
+  cropStart(slide: Slide): CropStart
 
   /** Lets AI rewrite one text of a slide; one at a time. */
   assist(role: TextRole, action: TextAssist, slideIndex?: number, id?: string): Promise<void>

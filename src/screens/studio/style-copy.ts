@@ -142,11 +142,16 @@ function pasteOnLayer(layer: SlideLayer, style: ElementStyle): SlideLayer {
   return pasted as SlideLayer
 }
 
+/** A heading or text takes the style of other texts alone. */
+export function canPasteStyle(slide: Slide, id: string, style: ElementStyle | null): style is ElementStyle {
+  return style !== null && (!isBaseId(id) || (slide.design !== null && style.kind === 'text'))
+}
+
 /** Of an element of another kind, only the opacity is taken over. */
 export function pasteElementStyle(slide: Slide, id: string, style: ElementStyle): Slide {
+  if (!canPasteStyle(slide, id, style)) return slide
   if (isBaseId(id)) {
-    if (!slide.design || style.kind !== 'text') return slide
-    return { ...slide, design: pasteOnBaseText(slide.design, id, style) }
+    return { ...slide, design: pasteOnBaseText(slide.design!, id, style) }
   }
   const layers = slide.layers.map((layer) => (layer.id === id ? pasteOnLayer(layer, style) : layer))
   return { ...slide, layers }

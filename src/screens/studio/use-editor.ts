@@ -17,7 +17,8 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { undoInField } from './canvas/field-steps.ts'
-import { createEditorCommands, isCroppable } from './editor-commands.ts'
+import { isCroppable } from './crop-commands.ts'
+import { createEditorCommands } from './editor-commands.ts'
 import type { Editor, EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 import { knownChannels, readPublishChannels, savePublishChannels } from './publish-channels.ts'
@@ -42,6 +43,7 @@ function initialState(): EditorState {
     sheetExpanded: false,
     zoom: 1,
     cropDraft: null,
+    cropStart: null,
     safeZone: readSafeZone(),
     publishChannels: readPublishChannels(),
     applyAllOffer: null,

@@ -43,7 +43,7 @@ import { EditorColorField } from '../../../kit/inspector/SwatchColorField.tsx'
 import { MenuButton } from '../../../kit/menus.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
-import { isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
+import { elementBoxes, isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../../models/editor/slide-operations.ts'
 import { slideVersionsFor, versionTimeLabel } from '../../../models/editor/slide-versions.ts'
 import { CROP_ZOOM } from '../../../models/slide/photo-crop.ts'
@@ -276,7 +276,7 @@ function CropTools(): JSX.Element {
       >
         {t('Zurücksetzen')}
       </Button>
-      <Button look="plain" size="compact" onClick={() => commands.update({ cropDraft: null })}>
+      <Button look="plain" size="compact" onClick={() => commands.cancelCrop()}>
         {t('Abbrechen')}
       </Button>
       <Button look="primary" size="compact" onClick={commands.finishCrop}>
@@ -291,6 +291,7 @@ function MultiTools(): JSX.Element {
   const { slide, multi, commands } = useEditor()
   const layers = slide.layers.filter((layer) => multi.includes(layer.id))
   const isGrouped = layers.some((layer) => layer.groupId)
+  const movable = elementBoxes(slide, multi).filter(({ locked }) => !locked).length
   return (
     <>
       <span className="toolbar-title">{t('{count} ausgewählt', { count: multi.length })}</span>
@@ -301,6 +302,7 @@ function MultiTools(): JSX.Element {
             key={label}
             icon={icon}
             label={t(label)}
+            disabled={movable === 0}
             onClick={() => commands.align(horizontal, vertical)}
           />
         ))}
@@ -309,13 +311,13 @@ function MultiTools(): JSX.Element {
       <ToolButton
         icon={AlignHorizontalDistributeCenter}
         label={t('Horizontal verteilen')}
-        disabled={multi.length < 3}
+        disabled={movable < 3}
         onClick={() => commands.distribute('x')}
       />
       <ToolButton
         icon={AlignVerticalDistributeCenter}
         label={t('Vertikal verteilen')}
-        disabled={multi.length < 3}
+        disabled={movable < 3}
         onClick={() => commands.distribute('y')}
       />
       <Divider />

@@ -23,10 +23,11 @@ import { openContextMenu } from '../../../kit/context-menu.ts'
 import { isTouchScreen } from '../../../kit/floating/media-queries.ts'
 import type { MenuItem } from '../../../kit/menu-items.ts'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
-import { isBaseId, isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
+import { elementBoxes, isBaseId, isElementLocked, layerOf } from '../../../models/editor/slide-elements.ts'
 import { stickerStylePatch } from '../../../models/slide/stickers.ts'
 import type { Editor, EditorCommands } from '../editor-state.ts'
-import { elementClipboard } from '../element-clipboard.ts'
+import { elementClipboard, elementsPayload } from '../element-clipboard.ts'
+import { canPasteStyle } from '../style-copy.ts'
 import { ALIGN_ACTIONS } from './align-actions.ts'
 
 const TURN_BUTTON = '.stage-chrome-button'
@@ -42,10 +43,30 @@ function alignItems(commands: EditorCommands, t: Translate): MenuItem[] {
   }))
 }
 
-/** Only the keyboard pastes it. */
-function copyItem(commands: EditorCommands, t: Translate): MenuItem | false {
-  const item = { label: t('Kopieren'), icon: Copy, shortcut: shortcut('C'), onSelect: commands.copySelection }
-  return !isTouchScreen() && item
+/** A heading or text without words has nothing that could be copied. */
+function copyItems(
+  { slide, canAddLayer, commands }: Pick<Editor, 'slide' | 'canAddLayer' | 'commands'>,
+  ids: readonly string[],
+  t: Translate,
+): MenuItem[] {
+  const isEmpty = !elementsPayload(slide, ids)
+  return [
+    {
+      label: t('Duplizieren'),
+      icon: CopyPlus,
+      shortcut: shortcut('D'),
+      disabled: !canAddLayer || isEmpty,
+      onSelect: commands.duplicateSelection,
+    },
+    // Only the keyboard pastes it.
+    !isTouchScreen() && {
+      label: t('Kopieren'),
+      icon: Copy,
+      shortcut: shortcut('C'),
+      disabled: isEmpty,
+      onSelect: commands.copySelection,
+    },
+  ]
 }
 
 /** What can be done with the selected element. */
@@ -67,20 +88,13 @@ export function selectionMenu(
     if (sticker) commands.updateLayer(sticker.id, stickerStylePatch(sticker, changes))
   }
   return [
-    {
-      label: t('Duplizieren'),
-      icon: CopyPlus,
-      shortcut: shortcut('D'),
-      disabled: !canAddLayer,
-      onSelect: commands.duplicateSelection,
-    },
-    copyItem(commands, t),
+    ...copyItems({ slide, canAddLayer, commands }, selectedId ? [selectedId] : [], t),
     { label: t('Stil kopieren'), icon: Palette, shortcut: shortcut('⌥C'), onSelect: commands.copyStyle },
     {
       label: t('Stil einfügen'),
       icon: ClipboardPaste,
       shortcut: shortcut('⌥V'),
-      disabled: !elementClipboard.style,
+      disabled: !selectedId || !canPasteStyle(slide, selectedId, elementClipboard.style),
       onSelect: commands.pasteStyle,
     },
     {
@@ -128,15 +142,9 @@ export function selectionMenu(
 function severalMenu({ slide, multi, canAddLayer, commands }: Editor, t: Translate): MenuItem[] {
   const layers = slide.layers.filter(({ id }) => multi.includes(id))
   const isGrouped = layers.some(({ groupId }) => groupId)
+  const movable = elementBoxes(slide, multi).filter(({ locked }) => !locked).length
   return [
-    {
-      label: t('Duplizieren'),
-      icon: CopyPlus,
-      shortcut: shortcut('D'),
-      disabled: !canAddLayer,
-      onSelect: commands.duplicateSelection,
-    },
-    copyItem(commands, t),
+    ...copyItems({ slide, canAddLayer, commands }, multi, t),
     isGrouped
       ? {
           label: t('Gruppierung aufheben'),
@@ -152,17 +160,17 @@ function severalMenu({ slide, multi, canAddLayer, commands }: Editor, t: Transla
           onSelect: commands.group,
         },
     '-',
-    { label: t('Ausrichten'), icon: Scan, submenu: alignItems(commands, t) },
+    { label: t('Ausrichten'), icon: Scan, disabled: movable === 0, submenu: alignItems(commands, t) },
     {
       label: t('Horizontal verteilen'),
       icon: AlignHorizontalDistributeCenter,
-      disabled: multi.length < 3,
+      disabled: movable < 3,
       onSelect: () => commands.distribute('x'),
     },
     {
       label: t('Vertikal verteilen'),
       icon: AlignVerticalDistributeCenter,
-      disabled: multi.length < 3,
+      disabled: movable < 3,
       onSelect: () => commands.distribute('y'),
     },
     '-',

@@ -4,7 +4,6 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
-import { deepEqual } from '../../../models/core/deep-values.ts'
 import { cropFromFocal, normalizeCrop } from '../../../models/slide/photo-crop.ts'
 import type { DesignPatch } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
@@ -41,7 +40,7 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
   const { t } = useLocale()
   const { slide, state, commands } = useEditor()
   const { imageFocal = 'center', imagePlacement = 'full', imageCrop } = slide.design ?? {}
-  const [before] = useState({ imageFocal, imagePlacement, imageCrop: imageCrop ?? null })
+  const [start] = useState(() => commands.cropStart(slide))
   const translated = <Option extends { label: string }>(options: readonly Option[]) =>
     options.map((option) => ({ ...option, label: t(option.label) }))
 
@@ -52,8 +51,7 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
     if (state.cropDraft) commands.update({ cropDraft: cropFromFocal(patch.imageFocal ?? imageFocal) })
   }
   const cancel = () => {
-    // Also what was cropped on the slide meanwhile.
-    if (!deepEqual({ imageFocal, imagePlacement, imageCrop: imageCrop ?? null }, before)) change(before)
+    commands.cancelCrop(start)
     onClose()
   }
   const isUntouched = imageFocal === 'center' && imagePlacement === 'full' && !imageCrop
