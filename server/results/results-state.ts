@@ -21,9 +21,10 @@ import { brandAccountMatch, brandHandles } from './brand-accounts.ts'
 import { draftFactsOf, type FormatName, hookPattern } from './draft-facts.ts'
 import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connections.ts'
 import { providedMetrics } from './metric-providers.ts'
-import { AUTO_REFRESH_MS, isOfLogin, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
+import { AUTO_REFRESH_MS, isOfAccount, isOfLogin, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
 import {
   attemptedPosts,
+  deletedPosts,
   displayablePosts,
   type ListedPublication,
   localPreviewOf,
@@ -228,8 +229,8 @@ function refreshOf(
   entry: RefreshEntry | undefined,
   connection: MetricConnection | null,
 ): RefreshEntry | null {
-  if (!entry) return null
-  const { login: _login, ...told } = entry
+  if (!entry || !isOfAccount(entry, connection)) return null
+  const { login: _login, accountId: _account, ...told } = entry
   if (isOfLogin(entry, connection)) return told
   const { at, saved } = told
   return at ? { at, status: 'ok', ...(saved !== undefined && { saved }) } : null
@@ -306,6 +307,11 @@ export function createResultsState({
         )
         .map((observation) => [postKey(observation.channel, observation.platformId), observation]),
     )
+    for (const { channel, platformId, reportedAt } of deletedPosts(published, workspaceId)) {
+      const key = postKey(channel, platformId)
+      // Whatever the platform has listed since is still there.
+      if ((imported.get(key)?.observedAt ?? '') <= reportedAt) imported.delete(key)
+    }
     const receipts = displayablePosts(published, workspaceId).map((row): ResultPost => {
       const key = postKey(row.channel, row.platformId)
       const snapshot = newest.get(key)
