@@ -43,6 +43,7 @@ import type { ResultStore } from './result-store.ts'
 /** Other measured posts of a platform that a publication is compared with. */
 const OWN_MIN_POSTS = 5
 const WEEK_MS = 604_800_000
+const LATE_MS = 3_600_000
 const REMEMBERED_MS = 600_000
 const MAX_REMEMBERED = 8
 
@@ -101,8 +102,12 @@ function mergeObservation(row: ResultPost, observation: MetricObservation): Resu
     METRIC_KEYS.map((key) => [key, first?.[key] ?? second?.[key] ?? null]),
   ) as PostMetrics
   const isKnown = Object.values(merged).some((value) => value !== null)
+  const { publishedAt } = observation
+  const isConfirmedLate = Date.parse(row.publishedAt ?? '') - Date.parse(publishedAt ?? '') > LATE_MS
   return {
     ...row,
+    // An unclear post may be found days later; it went out when the platform says.
+    ...(isConfirmedLate ? { publishedAt } : {}),
     thumbnail: row.thumbnail ?? thumbnailPath(observation),
     ...(channel === 'youtube' ? { isShort: isShort === true } : {}),
     ...(channel === 'instagram' ? { reach: reach ?? null, mediaType: mediaType ?? null } : {}),

@@ -290,6 +290,19 @@ test('a post whose person has deleted it doesn’t come back as one from elsewhe
   expect(await postsNow()).toMatchObject([{ platformId: ids.instagram, origin: 'imported' }])
 })
 
+test('a post that was confirmed days later counts from when it went out', async () => {
+  room.connect('instagram')
+  const post = aPost('instagram')
+  room.platforms.posts.push(post)
+  const url = `https://www.instagram.com/p/${ids.instagram}/`
+  const completedAt = new Date(room.clock.now - DAY_MS).toISOString()
+  publish({
+    channels: { instagram: { status: 'published', confirmation: 'verified-post', url, completedAt } },
+  })
+  await sync('instagram')
+  expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1', publishedAt: post.publishedAt }])
+})
+
 test('a Short that is gone from YouTube has no results any more', async () => {
   const youtube = { status: 'published', providerVideoId: ids.youtube }
   publish({ channels: {}, youtube })
