@@ -80,6 +80,8 @@ export function createBridgeRoutes(options: BridgeRoutesOptions): RouteHandler {
         status: 'running',
         workerId: worker.id,
         pauseReason: null,
+        // A campaign's search begins when its person presses the worker's button: from then on, it is theirs.
+        ...(!job.adaptationId && { userInitiated: true }),
         researchProfileId: brand?.channels?.tiktok || null,
         updatedAt: now(),
       }),
@@ -181,6 +183,8 @@ export function createBridgeRoutes(options: BridgeRoutesOptions): RouteHandler {
     // Stopped by a person: the worker reads it here, whatever it still reports.
     if (job.status === 'cancelled') return job
     if (job.workerId && job.workerId !== workerIdOf(request)) throw new AppError(foreign, { status: 409 })
+    // Its person has started it anew: what stopped the run before doesn't stop this one.
+    if (job.updatedAt === RUN_AT_ONCE && stops.includes(request.status)) return job
     return store.put('job', {
       ...job,
       ...reported(job, request),
@@ -242,6 +246,7 @@ function pairing({ store, root, port }: ServiceCore): PairingAnswer {
 }
 
 const statuses: readonly unknown[] = ['running', 'paused', 'priority-wait', 'done', 'error']
+const stops: readonly unknown[] = ['paused', 'priority-wait', 'error']
 const phases: readonly unknown[] = ['search', 'profiles', 'details']
 
 /** What a report changes; what it leaves out stays, but for the place within the phase. */

@@ -104,6 +104,34 @@ test('what a person stops stays stopped, whatever its worker still reports', asy
   expect((await service.request(`/api/jobs/${id}/cancel`, { body: {} })).body.status).toBe('cancelled')
 })
 
+test('a search that its person starts anew is not ended by the failure of the run before', async () => {
+  const { id } = (await steer({ keyword: 'Feierabend' })).body.job
+  const worker = await connectWorker(service)
+  await worker.ask('claim', {})
+  const failure = { id, status: 'error', message: 'TikTok-Seite lädt zu lange.' }
+  await worker.ask('progress', failure)
+  await steer({ action: 'restart', jobId: id, keyword: 'x' })
+  // Its answer got lost, so the worker says it again.
+  await worker.ask('progress', failure)
+  expect((await worker.ask('claim', {})).body.job).toMatchObject({ id, status: 'running' })
+  await worker.ask('progress', { id, status: 'done', message: 'Fertig' })
+  expect((await follow(id)).body.job.status).toBe('done')
+})
+
+test('a campaign’s search that its person has begun at the worker goes on and is stopped like any other', async () => {
+  const id = 'of-a-campaign'
+  const job = { id, keyword: 'fasting', status: 'pending', createdAt: new Date().toISOString(), events: [] }
+  const library = new DatabaseSync(join(service.data, 'library.sqlite'))
+  library.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)').run('job', id, JSON.stringify(job))
+  library.close()
+  const worker = await connectWorker(service)
+  expect((await worker.ask('pending')).body).toMatchObject({ pending: true, userInitiated: false })
+  await worker.ask('claim', {})
+  await worker.ask('progress', { id, status: 'priority-wait' })
+  expect((await worker.ask('pending')).body).toMatchObject({ userInitiated: true, resumeJobId: id })
+  expect((await steer({ action: 'cancel', jobId: id, keyword: 'x' })).body.job.status).toBe('cancelled')
+})
+
 test('a search stays with its worker as long as that one asks for anything', async () => {
   const { id } = (await steer({ keyword: 'Mittagspause' })).body.job
   const [view, other] = [await connectWorker(service), await connectWorker(service)]

@@ -34,6 +34,14 @@ export function isOfLogin(
   return !entry?.login || entry.login === connection?.credentialId
 }
 
+/** What was fetched of one account says nothing of another that has taken its place. */
+export function isOfAccount(
+  entry: { accountId?: string | null } | null | undefined,
+  connection: MetricConnection | null,
+): boolean {
+  return entry?.accountId === undefined || (entry.accountId || null) === (connection?.accountId || null)
+}
+
 export const LIST_SOURCES: Record<ResultPlatform, string> = {
   tiktok: 'tiktok-video-list',
   instagram: 'instagram-media-list',
@@ -129,7 +137,9 @@ export function createMetricSync({
       const code = 'account-mismatch'
       return { result: { status: code, code, skipped: posts.length } }
     }
-    const previous = results.refreshRecord(workspaceId).platforms[channel]
+    const known = results.refreshRecord(workspaceId).platforms[channel]
+    const previous = isOfAccount(known, connection) ? known : undefined
+    const accountId = connection.accountId || null
     const at = now()
     if (previous?.at && Math.abs(at - Date.parse(previous.at)) < waitMs) {
       return { result: { status: 'fresh', at: previous.at } }
@@ -140,7 +150,6 @@ export function createMetricSync({
         const found = measured.get(platformId)
         return found ? [{ publicationId, channel, platformId, ...found }] : []
       })
-      const accountId = connection.accountId || null
       store.transaction(
         () => {
           results.addSnapshots(measurements, { workspaceId, accountId, at, provenance: 'platform-api' })
@@ -153,12 +162,12 @@ export function createMetricSync({
       const saved = measurements.length
       return {
         result: { status: 'ok', saved },
-        entry: { at: new Date(at).toISOString(), status: 'ok', saved },
+        entry: { at: new Date(at).toISOString(), status: 'ok', saved, accountId },
       }
     } catch (error) {
       const failure = failureOf(error, connection)
       const login = connection.credentialId ?? undefined
-      return { result: failure, entry: { ...previous, ...failure, errorAt: isoNow(), login } }
+      return { result: failure, entry: { ...previous, ...failure, errorAt: isoNow(), login, accountId } }
     }
   }
 
@@ -372,14 +381,20 @@ export function createMetricSync({
 
   // Once a day without anybody asking.
 
+  /** Notes the try. */
   async function isDue(workspaceId: string, channel: ResultPlatform): Promise<boolean> {
     const connection = await connectionFor(workspaceId, channel)
     if (!connection || connection.status === 'reauth') return false
     const at = now()
     const sync = results.refreshRecord(workspaceId).sync?.[channel]
-    const last = Date.parse((isOfLogin(sync, connection) && sync?.at) || '') || 0
-    const lastTry = backgroundTries.get(`${workspaceId}:${channel}`) ?? 0
-    return Math.abs(at - last) >= BACKGROUND_SNAPSHOT_MS && Math.abs(at - lastTry) >= BACKGROUND_RETRY_MS
+    const isKnown = isOfLogin(sync, connection) && isOfAccount(sync, connection)
+    const last = Date.parse((isKnown && sync?.at) || '') || 0
+    const account = `${workspaceId}:${channel}:${connection.accountId}`
+    const lastTry = backgroundTries.get(account) ?? 0
+    const isLate =
+      Math.abs(at - last) >= BACKGROUND_SNAPSHOT_MS && Math.abs(at - lastTry) >= BACKGROUND_RETRY_MS
+    if (isLate) backgroundTries.set(account, at)
+    return isLate
   }
 
   async function runInBackground(workspaceIds: readonly string[]) {
@@ -391,7 +406,6 @@ export function createMetricSync({
     }
     const ran = []
     for (const { workspaceId, channels } of due) {
-      for (const channel of channels) backgroundTries.set(`${workspaceId}:${channel}`, now())
       const { status } = await sync({ workspaceId, channels })
       // What the lists didn't reach, under its own rule of how often.
       await refresh({ workspaceId }).catch(() => {})

@@ -1,6 +1,7 @@
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { publicationChannelDeletionState } from '../../src/models/publishing/deletion-state.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import type { ResultPlatform } from '../../src/models/results/result-types.ts'
@@ -102,23 +103,52 @@ function youtubeRow(publication: ListedPublication): ReceiptRow {
 const ofBrand = (publications: readonly ListedPublication[], workspaceId: string) =>
   publications.filter((each) => !each.deletionReport && belongsToWorkspace(each, workspaceId))
 
+/** Every post of it that a platform has confirmed, and those since deleted. */
+function confirmedPosts(publication: ListedPublication): ReceiptRow[] {
+  const rows: ReceiptRow[] = []
+  for (const channel of SOCIAL) {
+    const state = publication.channels?.[channel]
+    if (!isConfirmed(state)) continue
+    const platformId = channel === 'tiktok' ? tiktokIdFromUrl(state?.url) : instagramCodeFromUrl(state?.url)
+    const base = postBase(publication, channel, platformId)
+    rows.push({ ...base, confirmed: true, measurable: platformId !== null })
+  }
+  if (isConfirmed(publication.youtube)) rows.push(youtubeRow(publication))
+  return rows
+}
+
+/** When its person, or the platform, said that the post is gone. */
+function deletedAt(publication: ListedPublication, { channel }: ReceiptRow): string | null {
+  const { deletionReport, youtube } = publication
+  if (deletionReport) return deletionReport.reportedAt
+  const isGone =
+    channel === 'youtube' && publicationChannelDeletionState(publication, channel, youtube) === 'historical'
+  return isGone ? textForm(recordOf(youtube?.deletionReport).reportedAt) : null
+}
+
 /** Every post that a platform has confirmed. */
 export function displayablePosts(
   publications: readonly ListedPublication[],
   workspaceId = 'main',
 ): ReceiptRow[] {
-  return ofBrand(publications, workspaceId).flatMap((publication) => {
-    const rows: ReceiptRow[] = []
-    for (const channel of SOCIAL) {
-      const state = publication.channels?.[channel]
-      if (!isConfirmed(state)) continue
-      const platformId = channel === 'tiktok' ? tiktokIdFromUrl(state?.url) : instagramCodeFromUrl(state?.url)
-      const base = postBase(publication, channel, platformId)
-      rows.push({ ...base, confirmed: true, measurable: platformId !== null })
-    }
-    if (isConfirmed(publication.youtube)) rows.push(youtubeRow(publication))
-    return rows
-  })
+  return ofBrand(publications, workspaceId).flatMap((publication) =>
+    confirmedPosts(publication).filter((row) => deletedAt(publication, row) === null),
+  )
+}
+
+/** Those that are gone, though a platform's earlier list still names them. */
+export function deletedPosts(
+  publications: readonly ListedPublication[],
+  workspaceId: string,
+): { channel: ResultPlatform; platformId: string | null; reportedAt: string }[] {
+  return publications
+    .filter((publication) => belongsToWorkspace(publication, workspaceId))
+    .flatMap((publication) =>
+      confirmedPosts(publication).flatMap((row) => {
+        const reportedAt = deletedAt(publication, row)
+        return reportedAt === null ? [] : { channel: row.channel, platformId: row.platformId, reportedAt }
+      }),
+    )
 }
 
 export function measurablePosts(

@@ -107,6 +107,8 @@ export interface RefreshEntry {
   errorAt?: string
   /** The sign-in that failed: with another one, the failure is over. */
   login?: string | undefined
+  /** Whose posts were measured; older entries don't say. */
+  accountId?: string | null
 }
 
 export interface StoredSync {

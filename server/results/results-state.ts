@@ -21,9 +21,10 @@ import { brandAccountMatch, brandHandles } from './brand-accounts.ts'
 import { draftFactsOf, type FormatName, hookPattern } from './draft-facts.ts'
 import { type MetricConnection, REQUIRED_METRIC_SCOPES } from './metric-connections.ts'
 import { providedMetrics } from './metric-providers.ts'
-import { AUTO_REFRESH_MS, isOfLogin, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
+import { AUTO_REFRESH_MS, isOfAccount, isOfLogin, LIST_SOURCES, MANUAL_REFRESH_MS } from './metric-sync.ts'
 import {
   attemptedPosts,
+  deletedPosts,
   displayablePosts,
   type ListedPublication,
   localPreviewOf,
@@ -42,6 +43,7 @@ import type { ResultStore } from './result-store.ts'
 /** Other measured posts of a platform that a publication is compared with. */
 const OWN_MIN_POSTS = 5
 const WEEK_MS = 604_800_000
+const LATE_MS = 3_600_000
 const REMEMBERED_MS = 600_000
 const MAX_REMEMBERED = 8
 
@@ -100,8 +102,12 @@ function mergeObservation(row: ResultPost, observation: MetricObservation): Resu
     METRIC_KEYS.map((key) => [key, first?.[key] ?? second?.[key] ?? null]),
   ) as PostMetrics
   const isKnown = Object.values(merged).some((value) => value !== null)
+  const { publishedAt } = observation
+  const isConfirmedLate = Date.parse(row.publishedAt ?? '') - Date.parse(publishedAt ?? '') > LATE_MS
   return {
     ...row,
+    // An unclear post may be found days later; it went out when the platform says.
+    ...(isConfirmedLate ? { publishedAt } : {}),
     thumbnail: row.thumbnail ?? thumbnailPath(observation),
     ...(channel === 'youtube' ? { isShort: isShort === true } : {}),
     ...(channel === 'instagram' ? { reach: reach ?? null, mediaType: mediaType ?? null } : {}),
@@ -228,8 +234,8 @@ function refreshOf(
   entry: RefreshEntry | undefined,
   connection: MetricConnection | null,
 ): RefreshEntry | null {
-  if (!entry) return null
-  const { login: _login, ...told } = entry
+  if (!entry || !isOfAccount(entry, connection)) return null
+  const { login: _login, accountId: _account, ...told } = entry
   if (isOfLogin(entry, connection)) return told
   const { at, saved } = told
   return at ? { at, status: 'ok', ...(saved !== undefined && { saved }) } : null
@@ -306,6 +312,11 @@ export function createResultsState({
         )
         .map((observation) => [postKey(observation.channel, observation.platformId), observation]),
     )
+    for (const { channel, platformId, reportedAt } of deletedPosts(published, workspaceId)) {
+      const key = postKey(channel, platformId)
+      // Whatever the platform has listed since is still there.
+      if ((imported.get(key)?.observedAt ?? '') <= reportedAt) imported.delete(key)
+    }
     const receipts = displayablePosts(published, workspaceId).map((row): ResultPost => {
       const key = postKey(row.channel, row.platformId)
       const snapshot = newest.get(key)

@@ -276,6 +276,59 @@ test('posts made here are measured when the page opens, now and then, and never 
   expect(room.platforms.calls).toHaveLength(asked)
 })
 
+test('a post whose person has deleted it doesn’t come back as one from elsewhere, unless the platform still has it', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  publish()
+  await sync('instagram')
+  expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1' }])
+  const reportedAt = new Date(room.clock.now + 1000).toISOString()
+  publish({ deletionReport: { reportedAt, source: 'user', channels: ['instagram'] } })
+  expect(await postsNow()).toEqual([])
+  room.clock.now += DAY_MS
+  await sync('instagram')
+  expect(await postsNow()).toMatchObject([{ platformId: ids.instagram, origin: 'imported' }])
+})
+
+test('a post that was confirmed days later counts from when it went out', async () => {
+  room.connect('instagram')
+  const post = aPost('instagram')
+  room.platforms.posts.push(post)
+  const url = `https://www.instagram.com/p/${ids.instagram}/`
+  const completedAt = new Date(room.clock.now - DAY_MS).toISOString()
+  publish({
+    channels: { instagram: { status: 'published', confirmation: 'verified-post', url, completedAt } },
+  })
+  await sync('instagram')
+  expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1', publishedAt: post.publishedAt }])
+})
+
+test('a Short that is gone from YouTube has no results any more', async () => {
+  const youtube = { status: 'published', providerVideoId: ids.youtube }
+  publish({ channels: {}, youtube })
+  expect(await postsNow()).toMatchObject([{ channel: 'youtube' }])
+  const deletionReport = { reportedAt: new Date(room.clock.now).toISOString(), providerVideoId: ids.youtube }
+  publish({ channels: {}, youtube: { ...youtube, deletionReport } })
+  expect(await postsNow()).toEqual([])
+})
+
+test('another account that takes the place of the first is read soon, not after the first one’s day', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  publish()
+  await room.results.backgroundSnapshot(['main'])
+  expect(await postsNow()).toHaveLength(1)
+  const connection = room.store.get('metric-connection', 'main:instagram')!
+  room.secrets.set('second', room.secrets.get('main-instagram')!)
+  const second = { accountId: '999', handle: 'second', credentialId: 'second' }
+  room.store.put('metric-connection', { ...connection, id: 'main:instagram', ...second })
+  publish({ accountTargets: { instagram: { profileId: 'q', expectedHandle: 'second' } } })
+  room.clock.now += 11 * 60_000
+  await room.results.backgroundSnapshot(['main'])
+  const { sync: known } = (await room.ask('/api/results')).body
+  expect(known.instagram).toMatchObject({ status: 'ok', accountId: '999' })
+})
+
 test('a post that suddenly does well is told once, and none that already did', async () => {
   room.connect('tiktok')
   const old = (index: number, views: number) =>

@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest'
-import { diversifyCandidates, researchQueryPlan, roundRobinProfiles, topicQueries } from './query-plans.ts'
+import {
+  diversifyCandidates,
+  relatedTopics,
+  researchQueryPlan,
+  roundRobinProfiles,
+  topicQueries,
+} from './query-plans.ts'
 
 test.each([
   [
@@ -46,6 +52,17 @@ test.each([
   [' ', ''],
 ])('topical variants of "%s"', (keyword, queries) => {
   expect(topicQueries(keyword).join('|')).toBe(queries)
+})
+
+test.each([
+  ['study tips', ''],
+  ['Selbstständig machen', ''],
+  ['Rezepte für Kinder', ''],
+  ['Gebet', ''],
+  ['Frühstück App', 'Frühstück'],
+  ['Bibel lesen', 'Bibelstudium|Bible reading|Bible study|scripture reading'],
+])('what could be searched for after "%s"', (keyword, topics) => {
+  expect(relatedTopics(keyword).join('|')).toBe(topics)
 })
 
 const found = (name: string, sourceQuery: string) => ({

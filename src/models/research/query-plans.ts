@@ -113,11 +113,8 @@ const LONGEST_PLAN = 12
 const isBibleReading = (terms: readonly string[]): boolean =>
   (terms.includes('bibel') && terms.includes('lesen')) || isBibleReadingText(terms)
 
-/** The keyword and other ways to search for the same topic. */
-export function topicQueries(keyword: unknown): string[] {
-  const typed = textForm(keyword).trim()
-  if (!typed) return []
-  const terms = termsOf(typed)
+/** Searches that somebody has chosen for a whole category of topics. */
+function curatedQueries(typed: string, terms: readonly string[]): string[] | null {
   const isApp = hasAny(terms, APP_WORDS)
   if (isApp && hasAny(terms, BIBLE_PRODUCT_TERMS)) return [...new Set([typed, ...BIBLE_APP_QUERIES])]
   if (isApp && hasAny(terms, PRAYER_PRODUCT_TERMS)) return [...new Set([typed, ...PRAYER_APP_QUERIES])]
@@ -126,7 +123,16 @@ export function topicQueries(keyword: unknown): string[] {
     const isRepeat = (query: string) => query.toLowerCase() === typed.toLowerCase()
     return [typed, ...DEVOTION_QUERIES.filter((query) => !isRepeat(query))]
   }
-  if (isBibleReading(terms)) return [...new Set([typed, ...BIBLE_READING_QUERIES])]
+  return isBibleReading(terms) ? [...new Set([typed, ...BIBLE_READING_QUERIES])] : null
+}
+
+/** The keyword and other ways to search for the same topic. */
+export function topicQueries(keyword: unknown): string[] {
+  const typed = textForm(keyword).trim()
+  if (!typed) return []
+  const terms = termsOf(typed)
+  const curated = curatedQueries(typed, terms)
+  if (curated) return curated
 
   const products = terms.filter((term) => !APP_WORDS.includes(term))
   const core = products.join(' ')
@@ -143,6 +149,16 @@ export function topicQueries(keyword: unknown): string[] {
     0,
     MOST_GENERIC_QUERIES,
   )
+}
+
+/** What a person could search for next. Synonyms strung together, as a worker searches for them, are no topic. */
+export function relatedTopics(keyword: unknown): string[] {
+  const typed = textForm(keyword).trim()
+  const isAppWord = (word: string) => APP_WORDS.includes(tokenise(word)[0] ?? '')
+  const withoutApp = typed.split(/\s+/).filter((word) => !isAppWord(word))
+  const searches = curatedQueries(typed, termsOf(typed)) ?? [withoutApp.join(' ')]
+  const sameAs = (query: string) => termsOf(query).join(' ')
+  return searches.filter((query) => query !== '' && sameAs(query) !== sameAs(typed))
 }
 
 /** The topic told in other styles: as a point of view, as tips, as quotes and so on. */

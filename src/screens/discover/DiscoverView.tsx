@@ -10,7 +10,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { MenuButton } from '../../kit/menus.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
-import { topicQueries } from '../../models/research/query-plans.ts'
+import { relatedTopics } from '../../models/research/query-plans.ts'
 import { QuickStartRow } from './controls/QuickStartRow.tsx'
 import { SearchTabsRow } from './controls/SearchTabsRow.tsx'
 import { DiscoverResults } from './DiscoverResults.tsx'
@@ -190,9 +190,7 @@ function QuickStart({ keyword, page, research, found, searches }: QuickStartProp
   const { appliedQuery, researching, task } = research
   if (scope !== 'search' || researching || (!found.isStart && searches.presets.length === 0)) return null
   const same = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
-  const close = topicQueries(appliedQuery)
-    .filter((topic) => !same(topic, appliedQuery))
-    .slice(0, 3)
+  const close = relatedTopics(appliedQuery).slice(0, 3)
   const related = close.length > 0 ? close : EXAMPLE_TOPICS[locale]
   const chips = quickStartChips({ keyword, related, presets: searches.presets, limit: MOST_CHIPS })
   return (
