@@ -169,6 +169,11 @@ export function isRetryableImageError(error: unknown, signal?: AbortSignal): boo
   return !/abgebrochen|übernommen/i.test(textForm(message))
 }
 
+/** Whoever declines to draw one thing still draws the others. */
+export function isDeclinedImage(error: unknown): boolean {
+  return recordOf(error).isDeclined === true
+}
+
 function isRateLimitError(error: unknown): boolean {
   const { code, providerCode, providerStatus } = recordOf(error)
   return rateLimitCodes.has(code) || (code === 'AI_PROVIDER_HTTP' && providerStatus === 429 && !providerCode)

@@ -17,7 +17,7 @@ import { type ChatGPTCodex, createChatGPTCodex } from './chatgpt/chatgpt-runtime
 import type { RefusedSignIn } from './chatgpt/chatgpt-status.ts'
 import { NATIVE_IMAGE_CONCURRENCY } from './codex/codex-images.ts'
 import { createImageLimitRoutes, type ImageLimitRoutesOptions } from './image-limit.ts'
-import { createImageLimiter, isRetryableImageError, requestWithSlot } from './image-pool.ts'
+import { createImageLimiter, isDeclinedImage, isRetryableImageError, requestWithSlot } from './image-pool.ts'
 import { createOnDeviceIntel } from './on-device/on-device-client.ts'
 import { withOnDeviceRoute } from './on-device/on-device-dispatch.ts'
 import { resolveOnDeviceBinary } from './on-device/on-device-helper.ts'
@@ -66,6 +66,7 @@ const imagePool = {
   createLimiter: createImageLimiter,
   request: requestWithSlot,
   isRetryable: isRetryableImageError,
+  isDeclined: isDeclinedImage,
   concurrency: NATIVE_IMAGE_CONCURRENCY,
 }
 

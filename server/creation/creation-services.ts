@@ -53,6 +53,8 @@ export interface ImagePool {
   }): Promise<Image>
   /** Whether a failure is one picture's alone. */
   isRetryable(error: unknown, signal?: AbortSignal): boolean
+  /** It would be declined again, and the others are drawn. */
+  isDeclined(error: unknown): boolean
   /** Of one creation. */
   concurrency: number
 }

@@ -178,6 +178,14 @@ test('no picture is asked for whose slide was taken out of the early slideshow',
   expect(world.asked.filter(isPicture)).toEqual([1, 2, 3])
 })
 
+test('a picture that the provider declines to draw keeps no other from being made', async () => {
+  world = await startCreationWorld({ env: { DIVIDARO_IMAGE_CONCURRENCY: '1' } })
+  world.behave = (question) => (question === 2 ? { status: 400, code: 'moderation_blocked' } : 'good')
+  const { draft, job } = await world.reaches(await world.start(), ({ job }) => job.status === 'needsReview')
+  expect(draft?.slides.map(({ image }) => Boolean(image))).toEqual([true, false, true, true])
+  expect(job.errorDetail).toMatch('abgelehnt')
+})
+
 test('people who appear again are drawn after their first picture', async () => {
   world = await startCreationWorld({ motif: 'everyday-person' })
   const id = await world.start({ creatorOptions: { people: 'people' } })

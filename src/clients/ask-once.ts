@@ -16,34 +16,43 @@ const KEY = 'radarez:unanswered-wishes'
 const LONGEST_KEPT = 4000
 const MOST_KEPT = 20
 
+const kept = keptWishes()
 /** The names of wishes whose answers never came, also to the page before this one was loaded. */
-const unanswered = new Map(keptWishes())
+const unanswered = new Map([...kept.unanswered, ...kept.asked])
 /** Those on their way. A page that is loaded anew, as phones do by themselves, no longer hears of them. */
 const asked = new Map<string, string>()
+/** Those that were on their way when it was, until somebody waits for them again. */
+const leftAlone = new Set(kept.asked.keys())
 
 const wasRefused = (error: unknown) => error instanceof AppError && error.status !== undefined
 
-function keptWishes(): [string, string][] {
+function keptWishes() {
+  const namesIn = (wishes: unknown) =>
+    new Map(Object.entries(recordOf(wishes)).map(([wish, name]) => [wish, String(name)]))
+  let kept: JsonRecord = {}
   try {
-    const wishes = recordOf(JSON.parse(sessionStorage.getItem(KEY) ?? '{}'))
-    return Object.entries(wishes).map(([wish, name]) => [wish, String(name)])
+    kept = recordOf(JSON.parse(sessionStorage.getItem(KEY) ?? '{}'))
   } catch {
-    return []
+    // Then only this page knows them.
   }
+  return { unanswered: namesIn(kept.unanswered), asked: namesIn(kept.asked) }
 }
 
 function keepWishes(): void {
-  const wishes = [...unanswered, ...asked].filter(([wish]) => wish.length <= LONGEST_KEPT)
+  const short = (wishes: Map<string, string>) =>
+    Object.fromEntries([...wishes].filter(([wish]) => wish.length <= LONGEST_KEPT).slice(-MOST_KEPT))
+  const waiting = new Map([...unanswered].filter(([wish]) => leftAlone.has(wish)))
+  const wishes = { unanswered: short(unanswered), asked: short(new Map([...waiting, ...asked])) }
   try {
-    sessionStorage.setItem(KEY, JSON.stringify(Object.fromEntries(wishes.slice(-MOST_KEPT))))
+    sessionStorage.setItem(KEY, JSON.stringify(wishes))
   } catch {
     // Then only this page knows them.
   }
 }
 
-/** What the active brand wished for under a path, also on the page before this one, and has no answer to. */
-export function unansweredWishes<Body = JsonRecord>(path: string): Body[] {
-  const wishes = [...unanswered.keys()].map((wish) => listOf(JSON.parse(wish)))
+/** What the active brand was having made under a path when the page was loaded anew. */
+export function wishesLeftAlone<Body = JsonRecord>(path: string): Body[] {
+  const wishes = [...leftAlone].map((wish) => listOf(JSON.parse(wish)))
   return wishes
     .filter(([brand, its]) => brand === activeWorkspaceId() && its === path)
     .map(([, , body]) => body as Body)
@@ -84,6 +93,7 @@ export async function askOnce<Answer = JsonRecord>(
   const earlier = unanswered.get(wish)
   // Whoever wishes for the same twice at a time gets two.
   unanswered.delete(wish)
+  leftAlone.delete(wish)
   if (earlier) {
     try {
       return await ask(earlier)

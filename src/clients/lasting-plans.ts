@@ -32,8 +32,9 @@ export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): bo
 export async function joinPlan(
   wish: PlanWish,
   workspaceId = activeWorkspaceId(),
+  { takesUp = false } = {},
 ): Promise<PublicStoryboard | null> {
-  if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId)
+  if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId, takesUp)
   const planned = await plans.get(placeOf(wish, workspaceId))?.storyboard
   // It may have been opened another way since.
   const stored = planned && (await readStoryboard(planned.id, { workspaceId }).catch(notFound))
@@ -44,12 +45,12 @@ export async function joinPlan(
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
-function begin(wish: PlanWish, workspaceId: string): Promise<PublicStoryboard | null> {
+function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<PublicStoryboard | null> {
   const place = placeOf(wish, workspaceId)
   plans.get(place)?.end()
   const ended = new AbortController()
   const { kind, brief, options } = wish
-  const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch }
+  const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch, takesUp }
   const storyboard = planStoryboard({ kind, brief, options }, road)
   plans.set(place, { wish: wordsOf(wish), storyboard, end: () => ended.abort() })
   // A failure waits here, too: nobody pays for another try that they didn't ask for.

@@ -3,7 +3,7 @@ import type { CriticReview } from '../models/storyboard/critic-review.ts'
 import type { cardEdits } from '../models/storyboard/join-cards.ts'
 import type { StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
-import { askOnce } from './ask-once.ts'
+import { askOnce, wishesLeftAlone } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
 import type { lastingFetch } from './workspace-scope.ts'
 
@@ -14,6 +14,8 @@ interface CallOptions {
   /** The active brand when absent. */
   workspaceId?: string
   fetchImpl?: typeof lastingFetch
+  /** Begins nothing that wasn't asked for before. */
+  takesUp?: boolean
 }
 
 async function storyboardRequest(
@@ -67,6 +69,10 @@ export function regenerateStoryboardCard(
 ): Promise<PublicStoryboard | null> {
   return storyboardRequest(`${pathOf(id)}/card`, { index }, options, askOnce)
 }
+
+/** The card that was being written anew when the page was loaded anew. */
+export const cardLeftAlone = (id: string): number | undefined =>
+  wishesLeftAlone<{ index: number }>(`${pathOf(id)}/card`)[0]?.index
 
 /** Refused when it is no longer the one that the person looks at. */
 export function approveStoryboard({ id, updatedAt }: PublicStoryboard): Promise<PublicStoryboard | null> {

@@ -91,16 +91,17 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
 })
 
-test('whoever looks elsewhere while a storyboard is written comes back to it, and later to the own words', async () => {
+test('whoever looks elsewhere or reloads while AI writes a storyboard comes back to it, and pays once', async () => {
   service = await startService()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
-  const { promise: written, resolve: write } = Promise.withResolvers<void>()
-  let plans = 0
-  await page.route('**/api/storyboards', async (route) => {
-    plans += 1
+  let { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const paid = new Set<string | undefined>()
+  await page.route(/api\/storyboards(\/[\w-]+\/card)?$/, async (route) => {
+    paid.add(route.request().headers()['x-radarez-request'])
     const response = await route.fetch()
     await written
-    await route.fulfill({ response })
+    // Whoever asked may have gone.
+    await route.fulfill({ response }).catch(() => {})
   })
   const elsewhereAndBack = async () => {
     await page
@@ -117,10 +118,27 @@ test('whoever looks elsewhere while a storyboard is written comes back to it, an
   await page.getByRole('button', { name: 'Storyboard planen' }).click()
   await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
   await elsewhereAndBack()
+  await page.reload()
+  await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
   write()
   const title = page.getByRole('textbox', { name: 'Text auf Slide 2' })
   await title.fill('Von mir')
   await elsewhereAndBack()
   expect(await title.inputValue()).toBe('Von mir')
-  expect(plans).toBe(1)
+  expect(paid.size).toBe(1)
+
+  written = new Promise((resolve) => {
+    write = resolve
+  })
+  await page.getByRole('button', { name: 'Slide 3 neu schreiben' }).click()
+  await expect.poll(() => paid.size).toBe(2)
+  await page.reload()
+  await page.getByRole('button', { name: 'Weiter planen' }).click()
+  const card = page.getByRole('listitem', { name: 'Slide 3' })
+  await expect.poll(() => card.getAttribute('aria-busy')).toBe('true')
+  write()
+  await expect
+    .poll(() => card.getByRole('textbox', { name: 'Text auf Slide' }).inputValue())
+    .toMatch(/^Neu: /)
+  expect(paid.size).toBe(2)
 })

@@ -24,6 +24,7 @@ export type Behaviour =
   | Refusal
 
 interface Refusal {
+  /** With 200 it answers well, once it has thought about it. */
   status: number
   code?: string
   reason?: string
@@ -83,7 +84,7 @@ export async function startFakeProviders(): Promise<FakeProviders> {
     if (behaviour === 'slow') await pause(300)
     if (typeof behaviour === 'object') {
       await behaviour.until
-      return fail(response, behaviour)
+      if (behaviour.status !== 200) return fail(response, behaviour)
     }
     if (hasHalfCharacter(request.body)) return fail(response, { status: 400, code: 'invalid_json' })
     if (behaviour === 'garbage') return void response.end('<html>Bad gateway')

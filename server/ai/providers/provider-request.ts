@@ -42,15 +42,18 @@ export class ProviderHttpError extends AppError {
   readonly providerCode: string | undefined
   /** How long the provider asks us to wait. */
   readonly retryAfterMs: number | undefined
+  /** What was asked for is against the provider's rules. */
+  readonly isDeclined: boolean
 
   constructor(status: number, code?: unknown, retryAfterMs?: number) {
     const providerCode = typeof code === 'string' && billingCodes.has(code) ? code : undefined
     // How OpenAI declines to draw something.
-    const refused = code === 'moderation_blocked'
-    super(refused ? refusal('OpenAI') : httpMessage(status, providerCode, retryAfterMs), {
+    const isDeclined = code === 'moderation_blocked'
+    super(isDeclined ? refusal('OpenAI') : httpMessage(status, providerCode, retryAfterMs), {
       code: 'AI_PROVIDER_HTTP',
-      details: { recovery: refused ? null : httpRecovery(status, providerCode) },
+      details: { recovery: isDeclined ? null : httpRecovery(status, providerCode) },
     })
+    this.isDeclined = isDeclined
     this.providerStatus = status
     this.providerCode = providerCode
     this.retryAfterMs = retryAfterMs

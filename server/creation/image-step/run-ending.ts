@@ -21,7 +21,8 @@ export function endOfRun({ job, pictures, draft, draftId, at }: RunResult): {
   fields: CreationFields
 } {
   const { images, trouble } = pictures
-  const { limit, refusal, failures } = trouble
+  const { limit, failures } = trouble
+  const refusal = trouble.refusal ?? (limit ? null : trouble.declined)
   const count = images.length
   const hasGaps = limit !== null || refusal !== null || failures.length > 0
   const missing = hasGaps ? missingImageIndexes(draft?.slides) : []

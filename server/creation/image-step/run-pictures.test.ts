@@ -44,6 +44,7 @@ function aRun({
       imagePool: {
         request: ({ request }: { request: (state: object) => unknown }) => request({ attempt: 1 }),
         isRetryable: () => true,
+        isDeclined: () => false,
       },
       async generateImage({ prompt }: { prompt: string }) {
         await draw(Number(prompt))
@@ -125,5 +126,5 @@ test('people are drawn though their first picture was replaced by a photo of the
   const { pictures, shown } = aRun({ wanted: [1, 2], draw: async () => {} })
   await pictures.drawAll()
   expect(shown).toEqual([1, 2])
-  expect(pictures.trouble).toEqual({ limit: null, refusal: null, failures: [] })
+  expect(pictures.trouble).toEqual({ limit: null, refusal: null, declined: null, failures: [] })
 })

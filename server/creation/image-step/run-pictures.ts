@@ -16,6 +16,8 @@ interface Trouble {
   limit: ImageLimit | null
   /** No picture can be made at all: a key that is wrong, a model that is gone, a full disk. */
   refusal: { error: unknown } | null
+  /** Why one of the failed pictures will never be made. */
+  declined: { error: unknown } | null
   failures: { index: number; error: string }[]
 }
 
@@ -58,7 +60,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
     options
   const slides = job.preparation?.slides ?? []
   const count = slides.length
-  const trouble: Trouble = { limit: null, refusal: null, failures: [] }
+  const trouble: Trouble = { limit: null, refusal: null, declined: null, failures: [] }
   const mayGoOn = () => !signal.aborted && !trouble.limit && !trouble.refusal
   const drawing = new Set<number>()
   let inVain = 0
@@ -148,9 +150,11 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
   /** What a failed picture means for the others. Those that were asked for are paid for, and still come. */
   function fail(index: number, error: unknown): void {
     const found = isImageLimitError(error)
+    const { isDeclined, isRetryable } = services.imagePool
     if (found.limited) {
       trouble.limit ??= found
-    } else if (records.owns(held) && services.imagePool.isRetryable(error, signal)) {
+    } else if (records.owns(held) && (isDeclined(error) || isRetryable(error, signal))) {
+      if (isDeclined(error)) trouble.declined ??= { error }
       trouble.failures.push({ index, error: shortReason(error) })
       const text = `Bild ${index + 1} konnte nicht erstellt werden; die anderen Bilder laufen weiter.`
       records.writeOwned(held, text)

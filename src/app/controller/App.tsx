@@ -45,7 +45,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands, onShown }: 
   useEffect(() => followBrandState(app), [app])
   useEffect(() => {
     if (!loaded) return
-    void openDraftAtStart(app)
+    void openDraftAtStart(app).then(app.commands.takeUpWriting)
     loadScreensWhenIdle()
   }, [app, loaded])
   useEffect(() => (loaded ? afterPaint(() => pageShown()) : undefined), [loaded])

@@ -1,5 +1,6 @@
 import type { BrandForm } from '../../clients/brand-profile.ts'
 import type { Autosaver } from '../../clients/draft-autosave.ts'
+import type { PlanWish } from '../../clients/lasting-plans.ts'
 import type { JobFollower } from '../../clients/local-jobs.ts'
 import type { BrandPart, BrandState } from '../../clients/state-reader.ts'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
@@ -285,6 +286,8 @@ export interface CreationCommands {
 export interface StoryboardCommands {
   /** Pictures of the open brief are made only after their plan was approved. */
   planStoryboard(): Promise<void>
+  /** Shows a storyboard that was being written when the page was loaded anew. */
+  takeUpPlan(wish: PlanWish): Promise<void>
   startRemixBrief(source: ReferencePost, choice: RemixChoice): Promise<void>
   resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
   leaveStoryboard(): Promise<void>
@@ -297,6 +300,8 @@ export interface TextCommands {
   /** True when new texts came into the open draft. */
   generate(options?: { ai?: boolean; variants?: number; slideCount?: number }): Promise<boolean>
   applyTemplate(): Promise<boolean>
+  /** Waits for the storyboard, or the texts of the open slideshow, that were being written before a reload. */
+  takeUpWriting(): Promise<void>
   /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
   stopWriting(): void
   useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>

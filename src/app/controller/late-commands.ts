@@ -43,6 +43,7 @@ export function createLateCommands(
     connectResearchBrowser: inResearch('connectResearchBrowser'),
     discoverLikeWinner: inResearch('discoverLikeWinner'),
     planStoryboard: inStoryboards('planStoryboard'),
+    takeUpPlan: inStoryboards('takeUpPlan'),
     startRemixBrief: inStoryboards('startRemixBrief'),
     resumeStoryboard: inStoryboards('resumeStoryboard'),
     leaveStoryboard: inStoryboards('leaveStoryboard'),

@@ -32,6 +32,12 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
   return {
     planStoryboard: () => planStoryboard(app, openStoryboard),
 
+    async takeUpPlan(wish) {
+      joinPlan(wish, app.workspace.id, { takesUp: true }).catch(() => {})
+      const source = wish.kind === 'remix' ? await storyboardSource(app, wish) : null
+      openStoryboard({ ...wish, record: null, source: source && withPreview(source) })
+    },
+
     async startRemixBrief(source, { remix = {}, imageDirection = '' }) {
       const brand = draftBrand(app.get())
       const slides = Array.isArray(source.slides) ? source.slides.length : 0
@@ -146,7 +152,7 @@ function areSameChoices(...both: [JsonRecord | null, JsonRecord]): boolean {
 
 async function storyboardSource(
   app: AppController,
-  { brief }: PublicStoryboard,
+  { brief }: Pick<PublicStoryboard, 'brief'>,
 ): Promise<ReferencePost | null> {
   const posts = (app.get().brandState?.posts ?? []) as ReferencePost[]
   const known = posts.find(({ id }) => String(id) === String(brief.sourceId))

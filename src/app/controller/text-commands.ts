@@ -1,6 +1,10 @@
+import { wishesLeftAlone } from '../../clients/ask-once.ts'
+import type { PlanWish } from '../../clients/lasting-plans.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
@@ -47,6 +51,13 @@ export function createTextCommands(app: AppController): TextCommands {
     return textWriter(app, state)
   }
 
+  async function applyTemplate(left?: JsonRecord): Promise<boolean> {
+    const { editor } = app.get().draft
+    const handle = new AbortController()
+    applying.set(editor, handle)
+    return inEditor(async () => (await writer()).applyTemplate(handle.signal, left))
+  }
+
   return {
     async generate({ ai = app.get().draft.ai, variants = 1, slideCount } = {}) {
       const { editor, slides, source } = app.get().draft
@@ -54,16 +65,34 @@ export function createTextCommands(app: AppController): TextCommands {
       const isSeries = ai && variants > 1 && slides.length === 0 && !source
       return inEditor(async (signal) => {
         const { writeTexts, writeVariants } = await writer()
-        return isSeries ? writeVariants(variants, signal) : writeTexts(ai, slideCount, signal)
+        return isSeries ? writeVariants(variants, signal) : writeTexts({ ai, slideCount }, signal)
       })
     },
 
     async applyTemplate() {
       const { editor, template, topic } = app.get().draft
       if (editor.rewrite || !template || topic.trim().length < IDEA_MIN_LENGTH || !aiIsReady()) return false
-      const handle = new AbortController()
-      applying.set(editor, handle)
-      return inEditor(async () => (await writer()).applyTemplate(handle.signal))
+      return applyTemplate()
+    },
+
+    async takeUpWriting() {
+      const { page, draft } = app.get()
+      const [plan] = wishesLeftAlone<PlanWish>('storyboards')
+      if (plan && page === 'studio') return commands.takeUpPlan(plan)
+      const { editor, topic, slides, step } = draft
+      if (step === 'brief') {
+        const left = wishesLeftAlone('templates/apply').find((wish) => wish.topic === topic.trim())
+        if (left) return void (await applyTemplate(left))
+      }
+      const texts = slides.map(({ title, body }) => ({ title, body }))
+      const left = wishesLeftAlone('studio/generate').find(({ currentSlides, ...wish }) =>
+        slides.length > 0 ? deepEqual(currentSlides, texts) : !currentSlides && wish.topic === topic,
+      )
+      if (!left) return
+      const isDone = await inEditor(async (signal) =>
+        (await writer()).writeTexts({ ai: left.ai === true, left }, signal),
+      )
+      if (isDone) changeDraft(app, editor, { step: 'design' })
     },
 
     stopWriting() {

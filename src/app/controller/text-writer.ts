@@ -33,14 +33,14 @@ interface GeneratedTexts {
   carouselLexicon?: Draft['carouselLexicon'] | null
 }
 
-/** Writes the texts of the slideshow that was open in `state`. */
+/** Writes the texts of the slideshow that was open in `state`. `left` was asked for by the page before this one. */
 export function textWriter(app: AppController, state: AppState) {
   const { commands } = app
   /** What is made for this brand stays its own, whichever is open by then. */
   const request = <Answer = JsonRecord>(
     path: string,
     body: unknown,
-    options?: { signal?: AbortSignal; mostTries?: number },
+    options?: { signal?: AbortSignal; mostTries?: number; takesUp?: boolean },
   ) =>
     askOnce<Answer>(path, body, {
       ...options,
@@ -48,14 +48,17 @@ export function textWriter(app: AppController, state: AppState) {
       fetchImpl: lastingFetch,
     })
 
-  async function writeTexts(ai: boolean, wantedCount: unknown, signal: AbortSignal): Promise<boolean> {
+  async function writeTexts(
+    { ai, left, ...wanted }: { ai: boolean; slideCount?: unknown; left?: JsonRecord },
+    signal: AbortSignal,
+  ): Promise<boolean> {
     const { editor, slides: before } = state.draft
-    const slideCount = wantedSlideCount(state.draft, wantedCount)
+    const slideCount = left ? Number(left.slideCount) : wantedSlideCount(state.draft, wanted.slideCount)
     const { brand, benefit, language } = draftBrand(state)
-    const input = { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
+    const input = left ?? { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
     // Without the service there is an outline at once.
-    const options = { signal, ...(isOutline && { mostTries: 1 }) }
+    const options = { signal, takesUp: left !== undefined, ...(isOutline && { mostTries: 1 }) }
     const answer = await request<GeneratedTexts>('studio/generate', input, options).catch(
       async (error): Promise<GeneratedTexts> => {
         if (!isOutline || !isUnreachable(error)) throw error
@@ -121,10 +124,10 @@ export function textWriter(app: AppController, state: AppState) {
   }
 
   /** The service saves what it makes, so whoever leaves the brief finds it among the drafts. */
-  async function applyTemplate(signal: AbortSignal): Promise<boolean> {
+  async function applyTemplate(signal: AbortSignal, left?: JsonRecord): Promise<boolean> {
     const { editor, template, topic, ideaSlideCount, creatorOptions } = state.draft
     const { photos } = creatorOptions
-    const input = {
+    const input = left ?? {
       template,
       topic: topic.trim(),
       language: draftBrand(state).language,
@@ -134,7 +137,7 @@ export function textWriter(app: AppController, state: AppState) {
         : { images: 'starter' }),
     }
     type Answer = { draft?: Draft; notice?: { code?: string } | null }
-    const answer = await request<Answer>('templates/apply', input, { signal })
+    const answer = await request<Answer>('templates/apply', input, { signal, takesUp: left !== undefined })
     if (!answer.draft) return false
     commands.placeDrafts([answer.draft])
     if (app.get().draft.editor !== editor) {

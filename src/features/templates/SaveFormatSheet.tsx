@@ -27,18 +27,33 @@ interface SaveFormatSheetProps {
   onSaved: (format: SlideFormat) => void
 }
 
+/** What the template is made of, and what that suggests for it. */
+interface Picked {
+  kind: 'draft' | 'starter'
+  id: string
+  name: string
+  ctaLast: boolean
+}
+
 /** Makes a template of a post, or of a built-in one. */
 export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveFormatSheetProps): JSX.Element {
   const { t, locale } = useLocale()
   const [source, setSource] = useState<'drafts' | 'starters'>(drafts.length > 0 ? 'drafts' : 'starters')
-  const [picked, setPicked] = useState<{ kind: 'draft' | 'starter'; id: string } | null>(null)
+  const [picked, setPicked] = useState<Picked | null>(null)
   const [name, setName] = useState('')
   const [ctaLast, setCtaLast] = useState(false)
+  const isNamed = name !== (picked?.name ?? '')
+  const isSwitched = ctaLast !== (picked?.ctaLast ?? false)
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useProblem()
   const isShown = useIsShown()
   const usable = drafts.filter(({ slideCount }) => slideCount >= 2).slice(0, SHOWN_DRAFTS)
 
+  const pick = (choice: Picked) => {
+    setPicked(choice)
+    if (!isNamed) setName(choice.name)
+    if (!isSwitched) setCtaLast(choice.ctaLast)
+  }
   const save = async () => {
     if (!picked) return
     setBusy(true)
@@ -60,7 +75,7 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
       title={t('Als Vorlage speichern')}
       wide
       parted
-      dirty={picked !== null && !busy}
+      dirty={(isNamed || isSwitched) && !busy}
       onClose={onClose}
       actions={
         <>
@@ -95,8 +110,8 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
                       title={draftDisplayTitle({ ...draft })}
                       selected={picked?.id === draft.id}
                       onOpen={() => {
-                        setPicked({ kind: 'draft', id: draft.id })
-                        setName((draft.title ?? '').slice(0, 80))
+                        const name = (draft.title ?? '').slice(0, 80)
+                        pick({ kind: 'draft', id: draft.id, name, ctaLast: false })
                       }}
                     />
                   </li>
@@ -108,9 +123,8 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
                       title={card.title}
                       selected={picked?.id === card.id}
                       onOpen={() => {
-                        setPicked({ kind: 'starter', id: card.id })
-                        setName(card.title.slice(0, 80))
-                        setCtaLast(card.format === 'promo')
+                        const name = card.title.slice(0, 80)
+                        pick({ kind: 'starter', id: card.id, name, ctaLast: card.format === 'promo' })
                       }}
                     />
                   </li>

@@ -10,7 +10,7 @@ const wish = vi.hoisted(() => {
   const name = 'asked-before-the-reload'
   const body = { jobId: 'job-reloaded', slides: [0], variant: 0 }
   const wishes = { [JSON.stringify(['main', 'remix/rewrite', body])]: name }
-  sessionStorage.setItem('radarez:unanswered-wishes', JSON.stringify(wishes))
+  sessionStorage.setItem('radarez:unanswered-wishes', JSON.stringify({ asked: wishes }))
   return { name, body }
 })
 

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { askOnce, unansweredWishes } from '../../clients/ask-once.ts'
+import { askOnce, wishesLeftAlone } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { useChangesOf } from '../../clients/use-changes.ts'
@@ -172,8 +172,8 @@ export function useComparison({
 
   const takeUp = useEffectEvent(() => {
     const isOwn = (wish: { jobId: string }) => wish.jobId === jobId
-    for (const wish of unansweredWishes<RewriteWish>('remix/rewrite').filter(isOwn)) void rewrite(wish, true)
-    for (const { index } of unansweredWishes<{ jobId: string; index: number }>('remix/image').filter(isOwn)) {
+    for (const wish of wishesLeftAlone<RewriteWish>('remix/rewrite').filter(isOwn)) void rewrite(wish, true)
+    for (const { index } of wishesLeftAlone<{ jobId: string; index: number }>('remix/image').filter(isOwn)) {
       void regenerate(index, true)
     }
   })

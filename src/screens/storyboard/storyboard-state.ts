@@ -2,6 +2,7 @@ import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
 import { isPlanned, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
 import {
   approveStoryboard,
+  cardLeftAlone,
   discardStoryboard,
   readStoryboard,
   regenerateStoryboardCard,
@@ -258,6 +259,20 @@ export function createStoryboardSession({
     }
   }
 
+  /** A card that was being written anew before a reload. */
+  function takeUpCard(): void {
+    const { record, busy } = state
+    const index = record && !busy ? cardLeftAlone(record.id) : undefined
+    const card = record?.slides[index ?? -1]
+    if (!record || !card || index === undefined) return
+    void whileBusy('card', async () => {
+      update({ busyCard: card.id })
+      const road = { workspaceId, fetchImpl: lastingFetch, takesUp: true }
+      const answer = await regenerateStoryboardCard(record.id, index, road)
+      if (answer) take(answer, record.slides)
+    })
+  }
+
   function planWish(): PlanWish {
     const isOwnTopic = kind === 'remix' && options.mode !== 'faithful'
     const wishes = isOwnTopic ? { ...options, highlight: state.brief.topic.slice(0, 300) } : options
@@ -336,6 +351,7 @@ export function createStoryboardSession({
     enter() {
       isLeft = false
       showStoryboard(state.record?.id)
+      takeUpCard()
       if (state.saving !== 'saved') scheduleSave()
       else void follow()
     },

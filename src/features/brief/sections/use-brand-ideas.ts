@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { askOnce } from '../../../clients/ask-once.ts'
 import { type FollowedWork, followWork, isGone } from '../../../clients/follow-work.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
+import { scopedStorage } from '../../../clients/workspace-scope.ts'
 import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 
@@ -15,6 +16,7 @@ export interface BrandIdea {
 }
 
 interface IdeasAnswer {
+  id?: string
   ideas?: BrandIdea[]
   status?: 'idle' | 'running' | 'partial' | 'failed' | 'completed' | 'cancelled'
   error?: string | null
@@ -29,6 +31,20 @@ export interface IdeasRequest {
 
 const TIMEOUT_MS = 12_000
 const POLL_MS = 1000
+const AWAITED = 'radarez:awaited-ideas'
+
+/** Whoever waits for a search hears once how it failed, be it after a restart; a later brief begins without that. */
+function isAwaited({ id = '', status }: IdeasAnswer): boolean {
+  try {
+    const storage = scopedStorage(localStorage)
+    const isIt = storage.getItem(AWAITED) === id
+    if (status === 'running') storage.setItem(AWAITED, id)
+    else if (isIt) storage.removeItem(AWAITED)
+    return isIt
+  } catch {
+    return false
+  }
+}
 
 /** The ideas that the AI has for a brand. They arrive one after another. */
 export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
@@ -48,12 +64,14 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
       starting.current?.abort()
     }
 
-    function take({ ideas = [], status, error, recovery = null }: IdeasAnswer): 'again' | 'over' {
+    function take(answer: IdeasAnswer): 'again' | 'over' {
+      const { ideas = [], status, error, recovery = null } = answer
       const isRunning = status === 'running'
+      const isTold = isAwaited(answer)
       setState((last) => ({
         ideas,
         isRunning,
-        error: isRunning ? '' : (error ?? ''),
+        error: !isRunning && (isTold || last.isRunning) ? (error ?? '') : '',
         recovery,
         open: last.open || ideas.length > 0,
       }))

@@ -26,6 +26,7 @@ import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Fold } from '../../../kit/Fold.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { InPlaceQuestion } from '../../../kit/InPlaceQuestion.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { StatusChip } from '../../../kit/status/StatusChip.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -286,6 +287,7 @@ function StoredKey({
 }): JSX.Element {
   const { t } = useLocale()
   const [busy, setBusy] = useState('')
+  const [asksToRemove, setAsksToRemove] = useState(false)
   const act = async (what: string, action: () => Promise<string | KeyProblem>) => {
     if (busy) return
     setBusy(what)
@@ -315,20 +317,24 @@ function StoredKey({
       >
         {t('Verbindung testen')}
       </Button>
-      <Button
-        size="compact"
-        look="danger"
-        icon={Trash2}
-        busy={busy === 'remove'}
-        onClick={() =>
-          void act('remove', async () => {
-            await removeProviderKey(id)
-            return 'API-Key entfernt.'
-          })
-        }
-      >
-        {t('Entfernen')}
-      </Button>
+      {asksToRemove ? (
+        <InPlaceQuestion
+          size="compact"
+          confirmLabel={t('Key entfernen')}
+          busy={busy === 'remove'}
+          onConfirm={() =>
+            void act('remove', async () => {
+              await removeProviderKey(id)
+              return 'API-Key entfernt.'
+            }).then(() => setAsksToRemove(false))
+          }
+          onCancel={() => setAsksToRemove(false)}
+        />
+      ) : (
+        <Button size="compact" look="danger" icon={Trash2} onClick={() => setAsksToRemove(true)}>
+          {t('Entfernen')}
+        </Button>
+      )}
     </div>
   )
 }
