@@ -40,7 +40,13 @@ test('posting again is offered where something comes of it, and for the channels
     confirmation: 'verified-post',
     url: 'https://www.tiktok.com/@my.shop/photo/7',
   }
-  const post = { id: 'p2', fingerprint: 'f', status: 'ready', images: ['/1.png'], captions: { tiktok: 'Tea' } }
+  const post = {
+    id: 'p2',
+    fingerprint: 'f',
+    status: 'ready',
+    images: ['/1.png'],
+    captions: { tiktok: 'Tea' },
+  }
   const show = (channels: object) =>
     render(<PublicationResultCard job={{ ...post, channels } as unknown as ListedPublication} />)
 
