@@ -113,6 +113,7 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
     'Have you posted it on the platform already? Then Radarez won’t send it again.',
   'Ja, schon gepostet': 'Yes, already posted',
   'Nein, jetzt senden': 'No, send it now',
+  Abbrechen: 'Cancel',
 }
 
 let current: UiLocale = 'en'

@@ -103,17 +103,26 @@ function judge({ challenge, login, authoritativeHandles }: PageReport, expected:
   return { status: 'wrong-account', handle, expectedHandle: expected || null, error }
 }
 
+/** The sign-in that a login store holds; empty without one. It changes whenever anybody signs in or out. */
+export async function readSignIn(platform: AccountPlatform, { cookies }: Session): Promise<string> {
+  const { domain, names } = SESSION_COOKIES[platform]
+  const held = await cookies.get({ domain })
+  return held
+    .filter(
+      ({ name, value, expirationDate = Number.POSITIVE_INFINITY }) =>
+        names.includes(name) && value !== '' && expirationDate * 1000 > Date.now(),
+    )
+    .map(({ name, value }) => `${name}=${value}`)
+    .sort()
+    .join('; ')
+}
+
 /** Whether anybody can be signed in at all. Costs no page. */
 export async function hasSessionCookie(
   { platform, partition }: AccountProfile,
   fromPartition: (partition: string) => Session,
 ): Promise<boolean> {
-  const { domain, names } = SESSION_COOKIES[platform]
-  const cookies = await fromPartition(partition).cookies.get({ domain })
-  return cookies.some(
-    ({ name, value, expirationDate = Number.POSITIVE_INFINITY }) =>
-      names.includes(name) && value !== '' && expirationDate * 1000 > Date.now(),
-  )
+  return (await readSignIn(platform, fromPartition(partition))) !== ''
 }
 
 /**

@@ -21,6 +21,7 @@ import {
   submitAfterReadiness,
   UnclearOutcome,
 } from './guarded-submit.ts'
+import { watchLogin } from './login-watch.ts'
 import type { ApprovedFile, ApprovedReel } from './manifest-check.ts'
 import type { ComposerStage, ReceiptRequest } from './page/page-commands.ts'
 import { FIELD, LABELS, TITLE, URLS } from './page/page-data.ts'
@@ -92,6 +93,7 @@ export async function runChannelSteps(
   const { uploadTimeoutMs = 120_000 } = timings
   const prepare = (phase: string) => progress('preparing', phase)
 
+  const refuseOtherLogin = await watchLogin(run)
   await openPlatform(run, driver)
   await driver.check()
   await verifyIdentity(driver, inspectAccount, target)
@@ -216,7 +218,8 @@ export async function runChannelSteps(
         driver,
         labels,
         dialog: !isTikTok,
-        progress(...report) {
+        async progress(...report) {
+          await refuseOtherLogin()
           isSubmitting = true
           return progress(...report)
         },

@@ -100,10 +100,10 @@ test('the composer is filled for its user, who alone may send; another post has 
   expect(await first.open()).toEqual(answer)
   // It may have been posted by hand, which a later start of the program still has to ask about.
   const nextStart = createPublicationPreviewController(options)
-  expect(await nextStart.wasPrepared(first.id)).toBe(true)
+  expect(await nextStart.preparedOn(first.id)).toEqual(['tiktok'])
 
   const second = await prepare('tiktok', { musicQuery: 'Jazz' })
-  expect(await nextStart.wasPrepared(second.id)).toBe(false)
+  expect(await nextStart.preparedOn(second.id)).toEqual([])
   expect(await second.open()).toMatchObject({ detail: expect.stringContaining('bereits geöffnet') })
   await openAddress(view.webContents, 'https://www.tiktok.com/tiktokstudio/upload?again')
   expect(await second.open()).toMatchObject({ status: 'composer-open' })

@@ -27,6 +27,7 @@ const STEP_LIMIT_MS = 5000
 const REQUEST_LIMIT_MS = 15_000
 const LOAD_LIMIT_MS = 20_000
 const KEPT_PREPARED = 500
+const platforms: readonly AccountPlatform[] = ['tiktok', 'instagram']
 /** These stay with the person. */
 const reviewRequired = ['music', 'ai-disclosure', 'final-submit']
 
@@ -59,8 +60,8 @@ export interface PreviewOptions {
 }
 
 export interface ComposerPreview extends PublicationPreview {
-  /** Whether the person had this publication in a composer, and may have posted it there; also before a restart. */
-  wasPrepared(publicationId: unknown): Promise<boolean>
+  /** In whose composers the person had this publication, and may have posted it there; also before a restart. */
+  preparedOn(publicationId: unknown): Promise<readonly AccountPlatform[]>
 }
 
 interface Request {
@@ -122,10 +123,11 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     return isRecord(manifest) ? manifest : blocked('Das Veröffentlichungsmanifest enthält ungültiges JSON.')
   }
 
-  async function notePrepared(publicationId: string): Promise<void> {
+  async function notePrepared(publicationId: string, platform: AccountPlatform): Promise<void> {
     const { items, replace } = await prepared
-    const others = items.filter((known) => known !== publicationId)
-    await replace([...others, publicationId].slice(-KEPT_PREPARED))
+    const entry = `${publicationId}:${platform}`
+    const others = items.filter((known) => known !== entry)
+    await replace([...others, entry].slice(-KEPT_PREPARED))
   }
 
   async function prepare(request: Request): Promise<PreviewResult> {
@@ -175,7 +177,7 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
     const nodes = await setFilesWithDebugger(input, platform, files, isReel)
     if ('status' in nodes) return nodes
     // The list knows it from now on, even when the disk is full.
-    await notePrepared(publicationId).catch(() => {})
+    await notePrepared(publicationId, platform).catch(() => {})
     const filled = await fillAndReadComposer(input, nodes, platform, fields)
     const answer = opened({ composerUrl, identity: identity(second), ...filled })
     remembered.set(platform, { id: publicationId, answer })
@@ -200,11 +202,15 @@ export function createPublicationPreviewController(options: PreviewOptions): Com
 
   return {
     isActive: () => inFlight.size > 0,
-    wasPrepared: (publicationId) =>
+    preparedOn: (publicationId) =>
       prepared.then(
-        ({ items }) => items.includes(publicationId),
+        // Earlier versions didn't note the platform.
+        ({ items }) =>
+          platforms.filter((platform) =>
+            [publicationId, `${publicationId}:${platform}`].some((entry) => items.includes(entry)),
+          ),
         // Nobody knows; the person does.
-        () => true,
+        () => platforms,
       ),
 
     async preparePublication(given) {

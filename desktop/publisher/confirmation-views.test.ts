@@ -2,6 +2,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vi
 import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
+import { channelSteps } from '../../src/models/publishing/post-steps.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
 import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
@@ -35,6 +36,7 @@ const askRoom = (async (address: string, { body }: { body?: string }) => {
   const operations: Record<string, (id: string, input: JsonRecord) => unknown> = {
     reconcile: publisher.reconcile,
     'auto-confirm': publisher.autoConfirmStatus,
+    'manual-report': publisher.reportManual,
   }
   try {
     const run = operations[request]
@@ -160,3 +162,17 @@ test('after an end of the program at the last click, its next start closes the r
   await vi.waitFor(() => expect(state()).toMatchObject({ status: 'published', url }), 20_000)
   expect(replaceService).toHaveBeenCalledOnce()
 }, 30_000)
+
+test('what its person has posted by hand is stored, and its other channel may still go out', async () => {
+  report('blocked')
+  const { id: publicationId } = await room.publisher.prepare(await aReviewedRequest({ musicQuery: 'Jazz' }))
+  const post = { publicationId, workspaceId: 'main' }
+  views = start()
+  expect(await views.unsentOn(post, ['tiktok'])).toEqual(['tiktok'])
+  await views.reportPostedByHand(post, ['tiktok'])
+  room.restart()
+  expect(await views.unsentOn(post, ['tiktok', 'instagram'])).toEqual(['instagram'])
+  const stored = room.publisher.history().find(({ id }) => id === publicationId)
+  expect(channelSteps(stored as never, 'tiktok')).toEqual(['look', 'link', 'again', 'trash'])
+  expect(channelSteps(stored as never, 'instagram')).toContain('continue')
+})

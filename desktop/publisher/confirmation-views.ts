@@ -3,6 +3,7 @@ import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/ac
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
 import { attemptStart } from '../../src/models/publishing/publication-evidence.ts'
 import type { ChannelState, Publication } from '../../src/models/publishing/publication-types.ts'
@@ -50,6 +51,10 @@ interface ConfirmationOptions {
 }
 
 export interface ConfirmationViews extends PublicationProofs {
+  /** On which of these platforms a post has yet to be sent; all of them while the service can't say. */
+  unsentOn(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<AccountPlatform[]>
+  /** Its person has posted it there by hand. */
+  reportPostedByHand(post: PostRequest, platforms: readonly AccountPlatform[]): Promise<void>
   /** What a run left unsettled. */
   follow(report: Pick<IdleReport, 'pendingReviews' | 'readBacks'>): void
   /** A page of the account that nobody sees, for as long as the step takes. */
@@ -58,6 +63,11 @@ export interface ConfirmationViews extends PublicationProofs {
     step: (page: HiddenPage) => Promise<Result>,
   ): Promise<Result>
   end(): void
+}
+
+interface PostRequest {
+  publicationId: string
+  workspaceId: string
 }
 
 const plainUrl = (url: unknown) => textForm(url).replace(/\/$/, '')
@@ -330,6 +340,28 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   return {
     isBusy: () => inProgress > 0,
     withHiddenPage: (profile, step) => withHiddenPage(profile, step),
+
+    async unsentOn({ publicationId, workspaceId }, platforms) {
+      const publication = await findPublication(workspaceId, publicationId).catch(() => undefined)
+      if (!publication) return [...platforms]
+      return platforms.filter((platform) =>
+        ['ready', 'blocked'].includes(publication.channels[platform]?.status ?? ''),
+      )
+    },
+
+    async reportPostedByHand({ publicationId, workspaceId }, platforms) {
+      const fingerprint = (await findPublication(workspaceId, publicationId))?.fingerprint
+      const confirm = CONFIRMATIONS.postedByHand
+      for (const platform of platforms) {
+        await ask(workspaceId, `/${publicationId}/manual-report`, {
+          workspaceId,
+          platform,
+          fingerprint,
+          confirm,
+        })
+      }
+      announce()
+    },
 
     follow({ pendingReviews, readBacks }) {
       for (const item of pendingReviews) schedulePendingReview(item)

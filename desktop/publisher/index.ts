@@ -1,4 +1,5 @@
 import type { WebContentsView } from 'electron'
+import { textForm } from '../../src/models/core/text.ts'
 import type { PartsContext } from '../compose.ts'
 import type { AccountController, NativePublisher, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
@@ -7,7 +8,12 @@ import { runChannel, type StepTimings } from './channel-steps.ts'
 import { createPublicationPreviewController } from './composer-preview.ts'
 import { createConfirmationViews } from './confirmation-views.ts'
 import { createNativePublisher, type IdleReport } from './native-publisher.ts'
+import { CANCELLED } from './publisher-settings.ts'
 import { createRunRequests } from './run-requests.ts'
+
+/** Buttons of the question whether a post went out by hand. */
+const POSTED = 0
+const SEND_NOW = 1
 
 /** Sends publications through the platforms' own pages, prepares them for sending by hand, and looks for them there. */
 export function createPublishing(
@@ -89,25 +95,34 @@ export function createPublishing(
 
   /** Only the person knows whether they have pressed the last button in a composer that was filled for them. */
   const publishPublication: NativePublisher['publishPublication'] = async (request) => {
-    if (await preview.wasPrepared(request.publicationId)) await askForPostByHand()
+    const post = {
+      publicationId: textForm(request.publicationId),
+      workspaceId: textForm(request.workspaceId) || 'main',
+    }
+    const prepared = await preview.preparedOn(post.publicationId)
+    const unsent = prepared.length > 0 ? await proofs.unsentOn(post, prepared) : []
+    if (unsent.length > 0) {
+      const answer = await askForPostByHand()
+      if (answer === POSTED) {
+        await proofs.reportPostedByHand(post, unsent)
+        throw new Error('Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.')
+      }
+      if (answer !== SEND_NOW) throw new Error(CANCELLED)
+    }
     return publisher.publishPublication(request)
   }
 
-  async function askForPostByHand(): Promise<void> {
-    const answer = await context.showDialog({
+  const askForPostByHand = () =>
+    context.showDialog({
       type: 'question',
       title: t('Schon von Hand gepostet?'),
       message: t('Dieser Beitrag war zum Posten von Hand vorbereitet.'),
       detail: t('Hast du ihn auf der Plattform schon gepostet? Dann sendet Radarez ihn nicht noch einmal.'),
-      buttons: [t('Ja, schon gepostet'), t('Nein, jetzt senden')],
-      defaultId: 0,
-      cancelId: 0,
+      buttons: [t('Ja, schon gepostet'), t('Nein, jetzt senden'), t('Abbrechen')],
+      defaultId: POSTED,
+      cancelId: 2,
       noLink: true,
     })
-    if (answer !== 1) {
-      throw new Error('Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.')
-    }
-  }
 
   return { publisher: { ...publisher, publishPublication }, preview, proofs }
 }

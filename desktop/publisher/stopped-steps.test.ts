@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import { openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { reloadAfterCrash } from '../window/page-tools.ts'
 
@@ -57,3 +57,28 @@ test('a page that crashes right after the click leaves the post unclear, and get
   await stopped
   expect(room.tiktok.posts).toHaveLength(1)
 }, 60_000)
+
+type SignIn = [name: string, account: string, isNameless: boolean, ends: string | undefined]
+const signIns: SignIn[] = [
+  ['another account', 'kiln', false, 'Zielkonto nicht bestätigt'],
+  ['the same account anew', 'my.shop', false, undefined],
+  ['somebody whom no page names', 'my.shop', true, undefined],
+  ['nobody', '', false, 'Anmeldung'],
+]
+for (const platform of ['tiktok', 'instagram'] as const) {
+  for (const [name, account, isNameless, ends] of signIns) {
+    test(`${name} is signed in on ${platform} while the composer is open: ${ends ? 'nothing is sent' : 'the post goes out'}`, async () => {
+      room.isNameless = isNameless
+      await signIn(platform, 'my.shop')
+      const { receipt } = post({
+        platform,
+        async progress(_status, phase) {
+          if (phase.includes('Beschreibung wird eingefügt')) await signIn(platform, account)
+        },
+      })
+      if (ends) await expect(receipt).rejects.toThrow(ends)
+      else await receipt
+      expect(room[platform].posts).toHaveLength(ends ? 0 : 1)
+    }, 60_000)
+  }
+}

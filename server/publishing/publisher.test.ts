@@ -158,6 +158,25 @@ test('a channel that stopped does not go on after another post took its place', 
   expect(room.store.get('publication', stopped.id)).toMatchObject({ status: 'blocked' })
 })
 
+test('two windows let different channels go on: the second hears that it comes after the first', async () => {
+  const stopped = await prepare()
+  const claim = room.claim(stopped)
+  for (const channel of ['instagram', 'tiktok'] as const)
+    report(claim, channel, 'blocked', { error: 'Nicht alle Slides.' })
+  const goOn = (channel: string) =>
+    room.publisher.desktopResume(stopped.id, {
+      fingerprint: stopped.fingerprint,
+      confirm: 'RESUME_UNSENT_CHANNELS',
+      channels: [channel],
+    })
+  const first = goOn('instagram')
+  expect(() => goOn('tiktok')).toThrow('geht gerade auf einem anderen Kanal weiter')
+  const run = room.claim(first)
+  expect(() => goOn('tiktok')).toThrow('geht gerade auf einem anderen Kanal weiter')
+  post(run, 'instagram')
+  expect(goOn('tiktok')).toMatchObject({ status: 'ready', resumeChannels: ['tiktok'] })
+})
+
 test('planned again, a stopped post goes only where no other has brought its slides', async () => {
   const stopped = await prepare()
   const claim = room.claim(stopped)

@@ -5,9 +5,9 @@ import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { CHANNEL_CAPABILITIES } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { shortDescription, shortTitle, withoutBrackets } from '../../src/models/publishing/short-texts.ts'
 
-const { caption, title: titleLimits, postUrl } = CHANNEL_CAPABILITIES.youtube
-const maxTitle = titleLimits?.max ?? 100
+const { caption, postUrl } = CHANNEL_CAPABILITIES.youtube
 const gap = '\n\n'
 
 /** By this, anybody finds the publication of a video again. */
@@ -21,9 +21,6 @@ export function withPublicationMarker(description: string, publicationId: string
 
 export const shortAddress = (videoId: unknown): string | null =>
   videoId ? `${postUrl.origin}/shorts/${videoId}` : null
-
-/** YouTube refuses texts with angle brackets. */
-const withoutBrackets = (text: string) => text.replaceAll('<', '‹').replaceAll('>', '›')
 
 /** YouTube counts the bytes of a description, we count its characters: the text has to fit both. */
 function clipToRoom(text: string, room: number, taken: string): string {
@@ -40,7 +37,7 @@ export function youtubeDescription(
   { captions, youtubeMusic }: Pick<StoredPublication, 'captions'> & { youtubeMusic?: unknown },
   publicationId: string,
 ): string {
-  const base = withoutBrackets(captions?.tiktok || captions?.instagram || '')
+  const base = shortDescription({ captions })
   const marker = publicationId ? gap + markerOf(publicationId) : ''
   const room = Math.max(0, caption.max - marker.length)
   const { attribution, licenseUrl } = recordOf(youtubeMusic)
@@ -57,11 +54,10 @@ export function youtubeDescription(
 
 /** What YouTube is told of a Short. The music is that of the rendered video. */
 export function shortMetadata(publication: StoredPublication, music: unknown): JsonRecord {
-  const { id, tiktokTitle, title, republishOf, republishRequestId } = publication
+  const { id, republishOf, republishRequestId } = publication
   const { brand, language, mediaDisclosure } = publication.manifest
-  const name = tiktokTitle || title || brand || 'Meine Slideshow'
   return {
-    title: clipText(withoutBrackets(`${name} #Shorts`), maxTitle),
+    title: shortTitle(publication, brand),
     description: youtubeDescription({ ...publication, youtubeMusic: music ?? publication.youtubeMusic }, id),
     tags: [withoutBrackets(brand ?? ''), 'Shorts'].filter(Boolean),
     language: normalizeContentLanguage(language) ?? 'de',

@@ -120,13 +120,21 @@ export async function readPublicationHistory({
   }
 }
 
-/** A refused post as it stands now, if another window or a phone was faster: then nothing has failed. */
-export async function begunElsewhere({
-  id,
-  workspaceId,
-}: ListedPublication): Promise<ListedPublication | undefined> {
+/**
+ * A refused post as it stands now, if another window or a phone was faster: then nothing has failed. What they let go on
+ * may be another channel than the one that was wanted here.
+ */
+export async function begunElsewhere(
+  { id, workspaceId }: ListedPublication,
+  channel?: string,
+): Promise<ListedPublication | undefined> {
   const posts = await readPublicationHistory({ workspaceId, force: true }).catch(() => [])
-  return posts.find((post) => post.id === id && (post.status === 'publishing' || post.status === 'published'))
+  return posts.find(
+    ({ id: other, status, resumeChannels }) =>
+      other === id &&
+      (status === 'published' ||
+        (status === 'publishing' && (!channel || !resumeChannels || resumeChannels.includes(channel)))),
+  )
 }
 
 /** What was read last, without asking anybody. */

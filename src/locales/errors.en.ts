@@ -374,6 +374,7 @@ export default {
   'Die konkrete Veröffentlichung wurde nicht freigegeben.': 'This exact publication was not approved.',
   'Der Entwurf wurde geändert. Bitte neu vorbereiten.': 'The draft was changed. Prepare it again.',
   'Dieser Versuch kann nicht fortgesetzt werden.': 'This attempt cannot be continued.',
+  'Dieser Beitrag geht gerade auf einem anderen Kanal weiter. Danach kannst du diesen fortsetzen.': 'This post is just going on on another channel. You can continue this one after that.',
   'Die manuelle Veröffentlichung muss dem konkreten Versuch zugeordnet sein.': 'The manual publication must be assigned to this exact attempt.',
   'Der Versuch läuft oder ist bereits bestätigt.': 'The attempt is running or already confirmed.',
   'Manueller Post gemeldet. Beitragsadresse und Plattformstatus prüfen; nicht erneut senden.': 'Manual post reported. Check the post URL and platform status; do not send again.',

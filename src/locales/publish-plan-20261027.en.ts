@@ -28,10 +28,8 @@ export default {
   'Erneut senden / auf weiterem Kanal': 'Send again / on another channel',
   'Wähle die Kanäle. Es entsteht ein neuer Beitrag, die bisherigen Ergebnisse bleiben im Verlauf.': 'Pick the channels. This creates a new post; the results so far stay in the history.',
   'Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.': 'Pick the channel whose post you deleted. The other channels stay unchanged.',
-  'Dieser Beitrag ist noch nicht gesendet. Für andere Kanäle öffne den Entwurf und bereite ihn neu vor.': "This post hasn't been sent yet. For other channels, open the draft and prepare it anew.",
   'Hebe zuerst den Termin auf.': 'Unschedule it first.',
   'Kanäle für den neuen Versuch': 'Channels for the new attempt',
-  'Für {platform} gibt es gerade keinen neuen Versuch: Der bisherige Beitrag muss bestätigt live sein und auf der Plattform gelöscht werden.': 'There is no new attempt for {platform} right now: the earlier post must be confirmed live and then deleted on the platform.',
   'Wähle oben einen Kanal.': 'Pick a channel above.',
   // automations on the plan screen
   'An: Jeder fertige Entwurf wird zu seinem Termin geplant und gepostet. Du kannst ihn bis dahin unter Planen aufheben.': 'On: every finished draft is scheduled for its time and posted. Until then you can cancel it under Plan.',

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, randomUUID } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -11,6 +11,7 @@ import { runChannel, type StepTimings } from '../../desktop/publisher/channel-st
 import type { ApprovedPhoto } from '../../desktop/publisher/manifest-check.ts'
 import { program } from '../../desktop/standin/program.ts'
 import { loadUntilDomReady } from '../../desktop/window/page-tools.ts'
+import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import type { PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
 import { openStandin } from './open-standin.ts'
 import { type PlatformPages, startPlatformPages } from './platform-pages.ts'
@@ -22,16 +23,50 @@ let slides: ApprovedPhoto[]
 let portraits: ApprovedPhoto[]
 
 /** The platforms as they are in the test that runs; each test gets new ones. */
-export const room = { folder } as { folder: string; tiktok: FakeTikTok; instagram: FakeInstagram }
+export const room = { folder } as {
+  folder: string
+  tiktok: FakeTikTok
+  instagram: FakeInstagram
+  /** Who is signed in on both. */
+  account: string
+  /** Home pages name nobody. */
+  isNameless: boolean
+}
+
+const SIGN_IN = '/fake/sign-in'
+/** In another window of theirs. A page that is open already doesn't notice. */
+export async function signIn(platform: AccountPlatform, account: string): Promise<void> {
+  room.account = account
+  await withPage(platform, SIGN_IN, async () => {})
+}
+
+async function withPage<Result>(
+  platform: AccountPlatform,
+  path: string,
+  step: (view: WebContentsView) => Promise<Result>,
+): Promise<Result> {
+  const view = new WebContentsView({ webPreferences: { partition: `persist:${platform}` } })
+  await loadUntilDomReady(view, `https://www.${platform}.com${path}`)
+  return step(view).finally(() => view.webContents.close())
+}
 
 /** Two approved slides, and platforms that take them. */
 export function openChannelRoom(): void {
   let platforms: PlatformPages
   openStandin()
   beforeAll(async () => {
-    platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) =>
-      (host === 'www.tiktok.com' ? room.tiktok : room.instagram).page(path, 'my.shop'),
-    )
+    platforms = await startPlatformPages(['www.tiktok.com', 'www.instagram.com'], (host, path) => {
+      const { account, isNameless } = room
+      if (path === SIGN_IN) {
+        const session = account && randomUUID()
+        return { cookie: `sessionid=${session}; Path=/; Max-Age=${session ? 600 : 0}; Secure; HttpOnly` }
+      }
+      if (path === '/?home') {
+        const profile = host === 'www.tiktok.com' ? `/@${account}` : `/${account}/`
+        return isNameless ? 'Home' : `<nav><a href="${profile}" aria-label="Profile">You</a></nav>`
+      }
+      return (host === 'www.tiktok.com' ? room.tiktok : room.instagram).page(path, account)
+    })
     program.switches.push(...platforms.switches)
     slides = await Promise.all([1, 2].map((slide) => aSlide(slide, 1920)))
     portraits = await Promise.all([1, 2].map((slide) => aSlide(slide, 1350)))
@@ -43,6 +78,7 @@ export function openChannelRoom(): void {
   beforeEach(() => {
     room.tiktok = createTikTok()
     room.instagram = createInstagram()
+    Object.assign(room, { account: 'my.shop', isNameless: false })
   })
   afterEach(() => vi.unstubAllEnvs())
 }
@@ -105,7 +141,8 @@ export function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = 
     inspectAccount: () => inspectAccount(platform, view, 'my.shop'),
     load: loadUntilDomReady,
     progress: async (status, phase) => phases.push(`${status}: ${phase}`),
-    withHiddenPage: (step) => step({ view: new WebContentsView(), load: loadUntilDomReady }),
+    withHiddenPage: (step) =>
+      withPage(platform, '/?home', (hidden) => step({ view: hidden, load: loadUntilDomReady })),
     attention() {},
     attentionResolved() {},
     musicHandoffTimeoutMs: 0,

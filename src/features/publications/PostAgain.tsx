@@ -20,7 +20,6 @@ import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { mayBeOut } from '../../models/publishing/publication-evidence.ts'
 import type { ResultRow } from './channel-rows.ts'
 import { RepublishAction } from './RepublishAction.tsx'
 import { ChannelRecreatePanel, canRecreateChannel } from './recovery/ChannelRecreatePanel.tsx'
@@ -33,8 +32,8 @@ interface PostAgainProps {
   onResult?: (publication: ListedPublication) => void
 }
 
-/** The same post once more, or on a channel that it has not been on. */
-export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JSX.Element {
+/** The same post once more, or on a channel that it has not been on; nothing where neither can be done. */
+export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JSX.Element | null {
   const { t } = useLocale()
   const button = useRef<HTMLButtonElement>(null)
   const [open, setOpen] = useState(false)
@@ -44,6 +43,10 @@ export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JS
   const scope = useDismissScope(hostRef)
   const close = () => setOpen(false)
   const label = t('Erneut senden / auf weiterem Kanal')
+  const isOffered =
+    republishAvailability(job, undefined, brandOf(job)).visible ||
+    rows.some(({ channel }) => canRecreate(job, channel))
+  if (!isOffered) return null
   return (
     <>
       <Button
@@ -131,7 +134,6 @@ function Choice({
   const chosen = offered.filter((channel) => picked.includes(channel))
   const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel, publications))
   const [single] = picked
-  const isUnsent = !visible && !rows.some(({ state }) => mayBeOut(state))
 
   function pick(channel: string): void {
     const isPicked = picked.includes(channel)
@@ -140,9 +142,7 @@ function Choice({
     setChoice({ isAnew: visible, channels: isPicked ? others : [...others, channel] })
   }
   const canPick = (channel: string) =>
-    visible
-      ? offered.includes(channel) && !disabled
-      : channel !== 'youtube' || (job.youtube !== null && job.youtube !== undefined)
+    visible ? offered.includes(channel) && !disabled : canRecreate(job, channel)
   const nameOf = (channel: string) => rows.find((row) => row.channel === channel)?.name ?? channel
 
   return (
@@ -153,15 +153,7 @@ function Choice({
             ? t(
                 'Wähle die Kanäle. Es entsteht ein neuer Beitrag, die bisherigen Ergebnisse bleiben im Verlauf.',
               )
-            : isUnsent
-              ? t(
-                  job.slideshow === 'away'
-                    ? 'Der Entwurf dieses Beitrags liegt im Papierkorb.'
-                    : 'Dieser Beitrag ist noch nicht gesendet. Für andere Kanäle öffne den Entwurf und bereite ihn neu vor.',
-                )
-              : t(
-                  'Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.',
-                )}
+            : t('Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.')}
         </p>
         {close}
       </header>
@@ -216,15 +208,7 @@ function Choice({
           />
         </div>
       )}
-      {!visible && single && !canRecreate(job, single) && (
-        <p>
-          {t(
-            'Für {platform} gibt es gerade keinen neuen Versuch: Der bisherige Beitrag muss bestätigt live sein und auf der Plattform gelöscht werden.',
-            { platform: nameOf(single) },
-          )}
-        </p>
-      )}
-      {!visible && !isUnsent && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
+      {!visible && !single && <p>{t('Wähle oben einen Kanal.')}</p>}
     </>
   )
 }

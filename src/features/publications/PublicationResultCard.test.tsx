@@ -30,3 +30,31 @@ test('a phone says below the button what came of opening the account, and why it
   await expect.element(row.getByText(/^Das Konto ist auf deinem .* offen\.$/)).toBeVisible()
   expect(row.getByRole('alert').elements()).toEqual([])
 })
+
+test('posting again is offered where something comes of it, and for the channels that can have it', async () => {
+  window.vazuvedDesktop = { publishPublication: async () => ({}) } as unknown as PageBridge
+  const again = { name: 'Erneut senden / auf weiterem Kanal' }
+  const waiting = { status: 'ready' }
+  const live = {
+    status: 'published',
+    confirmation: 'verified-post',
+    url: 'https://www.tiktok.com/@my.shop/photo/7',
+  }
+  const post = {
+    id: 'p2',
+    fingerprint: 'f',
+    status: 'ready',
+    images: ['/1.png'],
+    captions: { tiktok: 'Tea' },
+  }
+  const show = (channels: object) =>
+    render(<PublicationResultCard job={{ ...post, channels } as unknown as ListedPublication} />)
+
+  const unsent = await show({ tiktok: waiting, instagram: waiting })
+  expect(unsent.getByRole('button', again).elements()).toEqual([])
+  await unsent.unmount()
+  const half = await show({ tiktok: live, instagram: waiting })
+  await half.getByRole('button', again).click()
+  await expect.element(half.getByRole('button', { name: /^TikTok/ })).toBeEnabled()
+  await expect.element(half.getByRole('button', { name: /^Instagram/ })).toBeDisabled()
+})

@@ -69,7 +69,7 @@ export function useResume({ show, say }: ResumeOptions) {
       if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
       tell(() => show({ ...prepared, status: 'publishing' }))
     } catch (error) {
-      const present = await begunElsewhere({ ...publication, workspaceId })
+      const present = await begunElsewhere({ ...publication, workspaceId }, channel)
       if (present) {
         tell(() => show(present))
         return

@@ -10,14 +10,16 @@ import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
-import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import {
   isCanonicalPlatformPostUrl,
   publicationEvidenceGuidance,
 } from '../../models/publishing/publication-evidence.ts'
+import { publicationChannels } from '../../models/publishing/publication-history.ts'
 import { isKnownIssue, publicationIssue } from '../../models/publishing/publication-issues.ts'
 import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
+import { shortDescription, shortTitle } from '../../models/publishing/short-texts.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
 import { namesOf, type Publishing } from './create-publishing.ts'
@@ -171,25 +173,26 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
 
 function Texts({ job }: { job: ListedPublication }) {
   const { t } = useLocale()
-  return Object.entries(job.channels ?? {}).map(([channel, state]) => {
-    if (!state) return null
+  return publicationChannels(job).map(([channel, state]) => {
     const guidance = publicationEvidenceGuidance(state, channel)
+    const isShort = channel === 'youtube'
+    const title = isShort ? shortTitle(job) : channel === 'tiktok' && job.tiktokTitle
+    const { metadataWarning } = state as ListedChannel
     return (
       <div key={channel}>
         <p>
-          <b>{nameOf(channel)}</b> · {t(publicationStatusLabel({ ...state, channel }))}
+          <b>{nameOf(channel)}</b>
+          {state.status !== 'unknown' && ` · ${t(publicationStatusLabel({ ...state, channel }))}`}
         </p>
         {state.phase && <p>{t(state.phase)}</p>}
         {guidance && <p>{t(guidance)}</p>}
-        {typeof state.metadataWarning === 'string' && (
-          <p className="recovery-error">{t(state.metadataWarning)}</p>
-        )}
-        {channel === 'tiktok' && job.tiktokTitle && (
+        {typeof metadataWarning === 'string' && <p className="recovery-error">{t(metadataWarning)}</p>}
+        {title && (
           <p>
-            {t('Titel:')} {job.tiktokTitle}
+            {t('Titel:')} {title}
           </p>
         )}
-        <p className="result-caption">{job.captions?.[channel]}</p>
+        <p className="result-caption">{isShort ? shortDescription(job) : job.captions?.[channel]}</p>
         {isCanonicalPlatformPostUrl(state.url, channel) && (
           <a href={state.url ?? ''} target="_blank" rel="noreferrer">
             {t('Plattform öffnen')}

@@ -343,7 +343,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
           : publicationRequest<ListedPublication>(publicationPath(publication, 'desktop-resume'), request)
         const answer = await operation.step(
           asked.catch(async (refusal: unknown) => {
-            const present = await begunElsewhere(publication)
+            const present = await begunElsewhere(publication, channel)
             if (!present) throw refusal
             return present
           }),

@@ -104,6 +104,22 @@ test('a planned post whose time went by asks for its user, also on its slideshow
   expect(missed?.status.state).toBe('needs-you')
 })
 
+test.each([
+  ['published', 'Live · {count} Kanäle', { count: 2 }],
+  ['blocked', 'Braucht dich', {}],
+])(
+  'sent once more on one channel, where it is %s, a slideshow is still live on the other: %s',
+  (state, label, values) => {
+    const again = { ...aPublication('b', state, 1 * hours), draftId: 'draft-of-a', status: state }
+    const { tiktok } = again.channels
+    const repeat = { ...again, channels: { instagram: tiktok } }
+    const publications = [aPublication('a', 'published', 5 * hours), repeat]
+    const { built } = sections({ publications })
+    const row = draftActivityRow('draft-of-a', { rows: built.all, publications })
+    expect(row).toMatchObject({ publicationId: 'b', status: { label, values, summary: { total: 2 } } })
+  },
+)
+
 test('a planned post needs its user in every list while one of its accounts is signed out', () => {
   const slotAt = new Date(now + 24 * hours).toISOString()
   const post = {

@@ -342,9 +342,11 @@ export function draftActivityRow(
     (row) => row.draftId === draftId && (isActiveState(row.status) || row.steps?.includes('choose-photos')),
   )
   if (active) return active
-  const [latest] = publications
+  const [latest, ...earlier] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
     .sort((a, b) => publicationTime(b) - publicationTime(a))
   if (!latest) return null
-  return rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
+  const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
+  // One that went out on a single channel once more says nothing of the others.
+  return earlier.length > 0 ? { ...row, ...publicationStatus(latest, earlier) } : row
 }

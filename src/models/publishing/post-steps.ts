@@ -111,6 +111,9 @@ const REASONS: Readonly<Partial<Record<PostState, Reason>>> = {
   },
 }
 const NOT_OFFERED = 'Dieser Versuch kann nicht fortgesetzt werden.'
+/** Another window or a phone has just let one of its channels go on. */
+const GOES_ON_ELSEWHERE =
+  'Dieser Beitrag geht gerade auf einem anderen Kanal weiter. Danach kannst du diesen fortsetzen.'
 const REFUSALS: Readonly<Partial<Record<PostStep, string>>> = {
   send: 'Dieser Versuch läuft bereits oder muss geprüft werden. Kein erneuter Versand.',
   plan: 'Zuerst die konkrete Vorschau vorbereiten.',
@@ -360,5 +363,7 @@ export function whyNot(post: ListedPost, step: PostStep, channels?: readonly str
     (!channels || channels.every((channel) => channelSteps(post, channel).includes(step)))
   if (isOffered) return null
   const reason = own.map((channel) => REASONS[postState(post, channel)]).find(Boolean)
-  return reason ?? { message: REFUSALS[step] ?? NOT_OFFERED }
+  const isUnderWay = ['ready', 'publishing'].includes(post.status ?? '')
+  const message = step === 'continue' && isUnderWay ? GOES_ON_ELSEWHERE : REFUSALS[step]
+  return reason ?? { message: message ?? NOT_OFFERED }
 }

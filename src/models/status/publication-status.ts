@@ -330,12 +330,29 @@ function statusWithoutChannels(publication: Publication): StatusRecord {
   return publicationChannelStatus({ status }, 'tiktok', publication) ?? makeStatus('waiting')
 }
 
-/** A publication as one status, with the status of every channel that takes part. */
-export function publicationStatus(publication: Publication): {
+/** Where earlier posts of a slideshow are live, besides the channels of its latest. */
+function liveSince(latest: readonly ChannelStatusRecord[], earlier: readonly Publication[]) {
+  const live = new Map<string, ChannelStatusRecord>()
+  for (const entry of earlier.flatMap(channelStatuses)) {
+    const isKnown = live.has(entry.channel) || latest.some(({ channel }) => channel === entry.channel)
+    if (entry.status.state === 'succeeded' && !isKnown) live.set(entry.channel, entry)
+  }
+  return [...live.values()]
+}
+
+/**
+ * A publication as one status, with the status of every channel that takes part. With the earlier ones of its
+ * slideshow, it speaks for all of them.
+ */
+export function publicationStatus(
+  publication: Publication,
+  earlier: readonly Publication[] = [],
+): {
   status: StatusRecord
   channels: ChannelStatusRecord[]
 } {
-  const channels = channelStatuses(publication)
+  const own = channelStatuses(publication)
+  const channels = [...own, ...liveSince(own, earlier)]
   if (publication?.status === 'publishing' && !channels.some(({ status }) => status.state === 'running'))
     return { status: makeStatus('running', { detail: 'Wird gesendet' }), channels }
   if (channels.length === 0) return { status: statusWithoutChannels(publication), channels }

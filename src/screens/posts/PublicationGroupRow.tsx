@@ -48,6 +48,13 @@ interface PublicationGroupRowProps {
 const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']) =>
   plannedFor(attempt, t) || displayDate(attempt.createdAt || attempt.updatedAt)
 
+/** The channels of the latest attempt, and those on which an earlier one is live. */
+function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {
+  const rowsOf = (attempt: ListedPublication) => resultRows({ ...attempt, republishAvailableChannels: null })
+  const live = earlier.flatMap(rowsOf).filter(({ status }) => status?.state === 'succeeded')
+  return [...(latest ? rowsOf(latest) : []), ...live]
+}
+
 /** One post with the state of each channel; earlier attempts fold out. */
 export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Element {
   const { group, title, draft, results, trash, inTrash, onResult } = props
@@ -55,11 +62,11 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
   const { latest, latestState, occurrences, reviewOccurrences } = group
   const [open, setOpen] = useState(false)
   const { images, slideCount } = publicationDisplayMedia(group)
-  const { status } = publicationStatus(latest)
+  const { status } = publicationStatus(latest, occurrences.slice(1))
   const earlier = reviewOccurrences.length - (latestState.group === 'review' ? 1 : 0)
   const removable = occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id)
   const isSelected = removable.length > 0 && removable.every((id) => trash.selected.includes(id))
-  const rows = resultRows({ ...latest, republishAvailableChannels: null })
+  const rows = latestRows(occurrences)
   const [cover] = images
   const why = latestState.group === 'review' && (status.reason || status.detail)
   return (

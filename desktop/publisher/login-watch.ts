@@ -1,0 +1,44 @@
+import { inspectAccount, readSignIn } from '../accounts/account-inspection.ts'
+import { waitForIdentity } from '../accounts/identity-wait.ts'
+import { livePage } from '../window/page-tools.ts'
+import type { ChannelRun } from './channel-run.ts'
+import { clockMs } from './driver/steps.ts'
+
+const LOOK_LIMIT_MS = 8000
+
+/**
+ * An open composer goes on naming whoever opened it, but posts from the account that is signed in by then. Begins before
+ * the composer opens; what it returns fails when another account has taken the place of the chosen one since. Where
+ * nobody can say who it is, the post goes out.
+ */
+export async function watchLogin(run: ChannelRun): Promise<() => Promise<void>> {
+  const { view, platform, manifest, withHiddenPage } = run
+  const read = async () => {
+    const session = livePage(view)?.session
+    return session && readSignIn(platform, session).catch(() => undefined)
+  }
+  let known = await read()
+
+  async function lookAtHome() {
+    return withHiddenPage((page) =>
+      waitForIdentity({
+        inspect: () => inspectAccount(platform, page.view, manifest.target),
+        now: clockMs,
+        deadline: clockMs() + LOOK_LIMIT_MS,
+      }),
+    ).catch(() => undefined)
+  }
+
+  return async () => {
+    const current = await read()
+    if (current === undefined || current === known) return
+    if (known && !current) {
+      throw new Error('Anmeldung oder Sicherheitsprüfung nötig. Bitte im Kontofenster abschließen.')
+    }
+    const found = await lookAtHome()
+    if (found?.status === 'wrong-account') {
+      throw new Error(`${platform}: Zielkonto nicht bestätigt (${found.status}).`)
+    }
+    known = current
+  }
+}
