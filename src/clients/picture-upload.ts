@@ -1,5 +1,5 @@
 import type { JsonRecord } from '../models/core/json.ts'
-import { apiRequest } from './json-request.ts'
+import { askOnce } from './ask-once.ts'
 import { readAsDataUrl } from './read-as-data-url.ts'
 import type { BrandRoad } from './workspace-scope.ts'
 
@@ -10,5 +10,5 @@ export type PictureAsset = JsonRecord & { id: string; url: string; name: string 
 export async function uploadPicture(file: File, road?: BrandRoad): Promise<PictureAsset> {
   const name = file.name.replace(/\.[a-z\d]+$/i, '').slice(0, 80) || 'Bild'
   const body = { data: await readAsDataUrl(file), name }
-  return apiRequest<PictureAsset>('vault', body, { ...road, timeoutMs: 20_000 })
+  return askOnce<PictureAsset>('vault', body, { ...road, timeoutMs: 20_000 })
 }

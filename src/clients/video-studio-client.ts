@@ -2,6 +2,7 @@ import { AppError } from '../models/core/app-error.ts'
 import { isRecord } from '../models/core/json.ts'
 import type { ExportPlan } from '../models/video/export-plan.ts'
 import type { VideoProject } from '../models/video/video-project.ts'
+import { askOnce } from './ask-once.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { lastingFetch } from './workspace-scope.ts'
 
@@ -58,7 +59,8 @@ export interface UploadedVoiceOver {
 }
 
 export async function uploadVoiceOver(file: File): Promise<UploadedVoiceOver> {
-  return ask('voiceover', { name: file.name, data: await base64Of(file) })
+  const recording = { name: file.name, data: await base64Of(file) }
+  return askOnce('video-studio/voiceover', recording, { fetchImpl: lastingFetch })
 }
 
 export const voiceOverUrl = (fileId: string): string => `/api/video-studio/voiceover/${fileId}`

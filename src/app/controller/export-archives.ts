@@ -1,3 +1,4 @@
+import { askOnce } from '../../clients/ask-once.ts'
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
@@ -220,7 +221,7 @@ export async function uploadPhoto(
       app.commands.notify('Bild eingesetzt. Lade deine Slides herunter, um sie zu sichern.')
       return
     }
-    const asset = await apiRequest<JsonRecord & { id: string; url: string }>(
+    const asset = await askOnce<JsonRecord & { id: string; url: string }>(
       'vault',
       { data, name: file.name },
       { workspaceId: app.workspace.id, fetchImpl: lastingFetch, timeoutMs: UPLOAD_TIMEOUT_MS },

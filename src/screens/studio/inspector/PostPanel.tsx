@@ -4,6 +4,7 @@ import { type JSX, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
 import { requestCriticReview } from '../../../clients/storyboard-client.ts'
+import { lastingFetch } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { copyText } from '../../../kit/copy-text.ts'
@@ -27,6 +28,8 @@ import {
 /** Its own notes lead to the slides, and away from this panel. */
 const opinions = createLastingState<{
   review: CriticReview | null
+  /** The slides that it speaks of by their numbers. */
+  keys?: readonly number[]
   problem?: ReturnType<typeof failureFields>
   isAsking?: boolean
 }>()
@@ -143,6 +146,7 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
   const { slideKeys } = props.editor
   const {
     review = null,
+    keys = [],
     problem = null,
     isAsking = false,
   } = useLastingState(opinions, slideKeys, WHOLE_DECK) ?? {}
@@ -150,14 +154,18 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
   const todo = [...status.points, ...status.tips]
 
   const ask = async () => {
-    opinions.set(slideKeys, WHOLE_DECK, { review, isAsking: true })
+    const asked = slideKeys.follow(slides)
+    opinions.set(slideKeys, WHOLE_DECK, { review, keys, isAsking: true })
     const texts = slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) }))
     try {
       const { brand: name = '', language } = brand
       const wish = { slides: texts, brand: name, language, topic: plainText(topic) }
-      opinions.set(slideKeys, WHOLE_DECK, { review: await requestCriticReview(wish) })
+      opinions.set(slideKeys, WHOLE_DECK, {
+        review: await requestCriticReview(wish, { fetchImpl: lastingFetch }),
+        keys: asked,
+      })
     } catch (failure) {
-      opinions.set(slideKeys, WHOLE_DECK, { review, problem: failureFields(failure) })
+      opinions.set(slideKeys, WHOLE_DECK, { review, keys, problem: failureFields(failure) })
     }
   }
   const copy = async () => {
@@ -176,6 +184,7 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
         const opinion = OPINIONS.includes(category)
           ? review?.[category as 'hook' | 'variety' | 'brand']
           : undefined
+        const place = opinion ? slideKeys.follow(slides).indexOf(keys[opinion.slide - 1] ?? 0) : -1
         return (
           <div key={category} className="post-score" data-status={rating}>
             <span>{label}</span>
@@ -185,11 +194,11 @@ function Details({ quality, status }: { quality: QualityScore; status: PostStatu
               <p>
                 {t('KI: {score} von 10', { score: opinion.score })}
                 {opinion.note && ` · ${opinion.note}`}{' '}
-                {opinion.slide > 0 && (
+                {place >= 0 && (
                   <Button
                     look="plain"
                     size="compact"
-                    onClick={() => fix({ type: 'slide', slideIndex: opinion.slide - 1 })}
+                    onClick={() => fix({ type: 'slide', slideIndex: place })}
                   >
                     {t('Zur Slide')}
                   </Button>

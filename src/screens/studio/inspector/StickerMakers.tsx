@@ -1,6 +1,6 @@
 import { ImageUp, Scissors, Sparkles } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
-import { apiRequest } from '../../../clients/json-request.ts'
+import { askOnce } from '../../../clients/ask-once.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { readAsDataUrl } from '../../../clients/read-as-data-url.ts'
 import { lastingFetch } from '../../../clients/workspace-scope.ts'
@@ -188,7 +188,7 @@ function CutOutMaker({
     const take = prepare()
     try {
       const body = await photo()
-      const { asset } = await apiRequest<{ asset?: StickerAsset }>('stickers/cutout', body, {
+      const { asset } = await askOnce<{ asset?: StickerAsset }>('stickers/cutout', body, {
         failure: CUTOUT_FAILURE,
         fetchImpl: lastingFetch,
       })
