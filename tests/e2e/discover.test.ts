@@ -129,6 +129,11 @@ test('a search on the platform is followed, stopped and found again; a narrowed 
   await page.getByRole('tab', { name: 'night routine' }).waitFor()
   await page.getByRole('button', { name: 'Big mornings' }).click()
   await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
+  // A closed search stays closed, though it was the last one.
+  await page.getByRole('button', { name: 'Close search “night routine”' }).click()
+  await page.reload()
+  await page.getByRole('button', { name: 'Remove filter: 100K+ views' }).waitFor()
+  expect(await page.getByRole('tab', { name: 'night routine' }).count()).toBe(0)
 
   await field.fill('look https://www.tiktok.com/@slowdesk/photo/7301234567890123456?lang=en')
   await page.getByRole('button', { name: 'Read link' }).click()

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { apiRequest } from '../../clients/json-request.ts'
 import type { ScopedStorage } from '../../clients/workspace-scope.ts'
-import { isRecord, listOf, recordOf } from '../../models/core/json.ts'
+import { listOf, recordOf } from '../../models/core/json.ts'
 
 /** One of the brand's latest topic searches. */
 export interface SearchTab {
@@ -89,37 +89,36 @@ function write(storage: ScopedStorage | null, key: string, value: unknown): void
   }
 }
 
+const closedIn = (storage: ScopedStorage | null): string[] =>
+  listOf(read(storage, CLOSED_KEY)).filter((id): id is string => typeof id === 'string')
+
 export interface SearchTabsStore {
   tabs: SearchTab[]
   active: SearchTab | null
   open(tab: Omit<SearchTab, 'at'> & { at?: number }): void
   close(id: string): void
   select(id: string): void
+  /** Its person has closed it, here or in another window. */
+  isClosed(id: string): boolean
 }
 
 /** The brand's latest searches, as tabs that it keeps. */
 export function useSearchTabs(storage: ScopedStorage | null): SearchTabsStore {
   const [state, setState] = useState<SearchTabs>(() => {
-    const stored = read(storage, KEY)
-    return isRecord(stored)
-      ? normalizeSearchTabs(listOf(stored.tabs), stored.active)
-      : { tabs: [], active: null }
+    const stored = recordOf(read(storage, KEY))
+    // Another window may have gone on with one that was closed here.
+    const closed = closedIn(storage)
+    const open = listOf(stored.tabs).filter((tab) => !closed.includes(String(recordOf(tab).id)))
+    return normalizeSearchTabs(open, stored.active)
   })
-  const [closed, setClosed] = useState(() =>
-    listOf(read(storage, CLOSED_KEY))
-      .filter((id): id is string => typeof id === 'string')
-      .slice(-MOST_CLOSED),
-  )
   useEffect(() => write(storage, KEY, state), [storage, state])
-  useEffect(() => write(storage, CLOSED_KEY, closed), [storage, closed])
 
   useEffect(() => {
     const ended = new AbortController()
     apiRequest<{ searches?: unknown }>('research/searches', undefined, { signal: ended.signal }).then(
       ({ searches }) => {
         if (ended.signal.aborted) return
-        const closedNow = listOf(read(storage, CLOSED_KEY)).map(String)
-        setState((current) => mergeEarlierSearches(current, listOf(searches), closedNow))
+        setState((current) => mergeEarlierSearches(current, listOf(searches), closedIn(storage)))
       },
       () => {
         // The tabs that are there already are enough to go on with.
@@ -131,11 +130,24 @@ export function useSearchTabs(storage: ScopedStorage | null): SearchTabsStore {
   return {
     tabs: state.tabs,
     active: state.tabs.find(({ id }) => id === state.active) ?? null,
-    open: (tab) => setState((current) => openSearchTab(current, tab)),
+    open(tab) {
+      const closed = closedIn(storage)
+      if (closed.includes(tab.id)) {
+        write(
+          storage,
+          CLOSED_KEY,
+          closed.filter((id) => id !== tab.id),
+        )
+      }
+      setState((current) => openSearchTab(current, tab))
+    },
     close(id) {
-      setClosed((ids) => [...ids.filter((other) => other !== id), id].slice(-MOST_CLOSED))
+      // Another window may have closed some, too.
+      const others = closedIn(storage).filter((other) => other !== id)
+      write(storage, CLOSED_KEY, [...others, id].slice(-MOST_CLOSED))
       setState((current) => closeSearchTab(current, id))
     },
     select: (id) => setState((current) => selectSearchTab(current, id)),
+    isClosed: (id) => closedIn(storage).includes(id),
   }
 }

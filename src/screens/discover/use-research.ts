@@ -354,6 +354,8 @@ function useFollowing(followed: Followed): void {
   }, [ticketId])
 
   const followTopic = useEffectEvent((id: string) => {
+    // One that goes on is shown all the same: only here can it be stopped.
+    if (!task.active && tabs.isClosed(id)) return
     const createdAt = Date.parse(textForm(job?.createdAt))
     const hasTab = tabs.tabs.some((tab) => tab.id === id)
     if (jobKeyword && !hasTab) {
@@ -364,9 +366,10 @@ function useFollowing(followed: Followed): void {
     followed.apply(followed.isWriting.current ? page.state.searchValue : jobKeyword, null)
     change({ jobId: id, page: 1 })
   })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a closed one shows again once it is started anew
   useEffect(() => {
     if (topicId) followTopic(topicId)
-  }, [topicId])
+  }, [topicId, task.active])
 
   /** Its person asks for it: it comes into view, whatever the page shows and whether it follows it already. */
   const show = useEffectEvent(async (id: string) => {

@@ -40,6 +40,13 @@ export function useSavedSearches(
     if (submitting) setStatus(noStatus)
   }, [submitting])
 
+  useEffect(() => {
+    // Another window has saved or removed one.
+    const read = () => setStored(loadDiscoveryPresets(storage))
+    window.addEventListener('storage', read)
+    return () => window.removeEventListener('storage', read)
+  }, [storage])
+
   /** Begins with what is stored now: another window may have saved meanwhile. */
   function alter(change: (presets: SavedSearch[]) => SavedSearch[], failure: string): boolean {
     setStatus(noStatus)

@@ -376,7 +376,7 @@ function Photos({ options, change, original }: GroupProps & { original: string |
           focusable={!isMood}
           label={t('Gleiche Fotos')}
           hint={t('Fast 1:1 neu erstellt, nach den Original-Slides')}
-          picture={same && <img src={same} alt="" />}
+          picture={same && <ThumbnailImage src={same} sizes="44px" />}
           onPick={() => change({ photos: 'source' })}
         />
         <PictureChoice
