@@ -6,7 +6,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows, type DocumentRows } from './document-rows.ts'
 import { takeLogOver } from './library-log.ts'
-import { forgetLibrary, rememberLibrary, requireWritableLibrary } from './library-place.ts'
+import { forgetLibrary, isReplaced, rememberLibrary, requireWritableLibrary } from './library-place.ts'
 import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
 import { parseDocument } from './parse-document.ts'
 import { soundDocument } from './sound-document.ts'
@@ -218,7 +218,11 @@ export function openDocumentStore({
     charactersInLog = 0
     try {
       requireWritableLibrary(file)
-      takeLogOver(database)
+      try {
+        takeLogOver(database)
+      } finally {
+        rememberLibrary(file)
+      }
       noteInIndex()
     } catch {
       // The data is committed; the next time takes it along.
@@ -368,8 +372,10 @@ export function openDocumentStore({
     database,
     close() {
       clearTimeout(logRest)
+      const isOurs = !isReplaced(file)
       forgetLibrary(file)
-      database.close()
+      // Closing takes the log over. What ends with the process leaves another library as it is.
+      if (isOurs) database.close()
     },
   }
 }
