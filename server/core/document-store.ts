@@ -31,6 +31,7 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'posting-rhythm',
   'metric-connection',
   'metric-observation',
+  'library-age',
 ])
 
 /** How long the newest changes may lie in the log alone, and how much of it there may be. */
