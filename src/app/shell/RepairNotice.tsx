@@ -42,7 +42,7 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair | Libra
     >
       {isOlderCopy ? (
         t(
-          'Geplantes und Autopiloten warten im Plan, bis du sie wieder freigibst. Nichts Altes geht von selbst raus.',
+          'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was seit dieser Kopie schon rausgegangen ist.',
         )
       ) : (
         <Losses repair={repair} />
