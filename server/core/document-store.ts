@@ -154,16 +154,22 @@ export function openDocumentStore({
 
   // One damaged row must not take every other document of its kind with it.
   function* readKind(kind: string): Generator<{ id: string; document: JsonRecord }> {
-    for (const row of selectKind.iterate(kind)) {
-      const id = String(row.id)
-      const document = parseDocument(id, row.value)
-      if (document) {
-        yield { id, document: soundDocument(kind, document) }
-        continue
+    try {
+      for (const row of selectKind.iterate(kind)) {
+        const id = String(row.id)
+        const document = parseDocument(id, row.value)
+        if (document) {
+          yield { id, document: soundDocument(kind, document) }
+          continue
+        }
+        const name = `${kind} ${id}`
+        if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
+        unreadable.add(name)
       }
-      const name = `${kind} ${id}`
-      if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
-      unreadable.add(name)
+    } catch (error) {
+      // Another library in its place can't be read with the log of this one.
+      requireWritableLibrary(file)
+      throw error
     }
   }
 

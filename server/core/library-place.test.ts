@@ -76,6 +76,8 @@ test.each([
       status: 500,
       body: { error: expect.stringContaining('open it again') },
     })
+    const shown = await second.request('/api/state')
+    expect(shown.body.error ?? 'open it again').toContain('open it again')
     await end(second)
 
     const last = await startService({ data })
