@@ -148,6 +148,16 @@ test.each([
     const body = { publicationId, reviewToken, slotAt: inHours(30), idempotencyKey: `plan-${publicationId}` }
     expect((await first.request('/api/schedule/jobs', { body })).status).toBe(201)
   }
+  const automation = {
+    name: 'Tides',
+    channels: ['tiktok'],
+    topics: { mode: 'list', list: ['Ebb', 'Flood'] },
+    look: { templateIds: ['money-habits'] },
+    schedule: { times: ['09:00'], timezone: 'UTC' },
+    delivery: 'autopilot',
+    autopilotConsent: true,
+  }
+  expect((await first.request('/api/automations', { body: automation })).status).toBe(201)
   await end(first)
   await cp(data, backup, { recursive: true })
 
@@ -165,6 +175,8 @@ test.each([
     { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
     { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
   ])
+  const { automations } = (await third.request('/api/automations')).body
+  expect(automations).toMatchObject([{ status: 'active', delivery: 'approval', autopilot: null }])
   const { page, complaints } = await openPage(`${third.url}/#plan`)
   await page.getByRole('alert').filter({ hasText: 'an earlier copy of your library' }).waitFor()
   expect(complaints).toEqual([])
