@@ -18,7 +18,11 @@ interface PlanningOptions
     Pick<FallbackPhotosOptions, 'starterDraft'>,
     Pick<SchedulerOptions, 'shortOf'>,
     Omit<CampaignServices, 'fetchPublic'> {
-  publisher: SchedulerOptions['publisher'] & AutomationsOptions['prepared']
+  publisher: SchedulerOptions['publisher'] &
+    AutomationsOptions['prepared'] & {
+      /** Holds back Shorts whose turn comes by itself. */
+      holdShorts(): number
+    }
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
 }
@@ -65,7 +69,9 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
       automations.schedulePass()
     },
     holdBack() {
-      const held = store.transaction(() => scheduler.holdBack() + automations.holdBack())
+      const held = store.transaction(
+        () => scheduler.holdBack() + automations.holdBack() + publisher.holdShorts(),
+      )
       if (held === 0) return undefined
       store.put('library-return', { id: new Date().toISOString() })
       return `This is an older copy of the library. Plans that wait for their owner: ${held}`
