@@ -10,6 +10,7 @@ import { createChangeHub } from './core/change-events.ts'
 import { lockDataFolder } from './core/data-lock.ts'
 import { openDocumentStore } from './core/document-store.ts'
 import { readPort, requireFreePort } from './core/free-port.ts'
+import { createLibraryAge } from './core/library-age.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
 import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from './core/runtime-data-root.ts'
@@ -35,13 +36,17 @@ const store = openDocumentStore({
   file: join(data, 'library.sqlite'),
   recordChange(kind, workspaces) {
     changes.record(kind, workspaces)
+    libraryAge.note(kind)
     if (kind === 'adaptation-job' || kind === 'channel-post') setImmediate(tellOfWork)
   },
 })
+// The desktop program names a place that no copy of the data folder takes along.
+const libraryAge = createLibraryAge(store, process.env.RADAREZ_LIBRARY_AGE || join(data, 'library-age.json'))
 const { creationBusy } = createWorkPriority(store)
 // Ended in an orderly way, the service leaves one file that is the whole library.
 for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP']) process.once(signal, () => process.exit())
 process.prependOnceListener('exit', store.close)
+process.prependOnceListener('exit', libraryAge.keep)
 
 let externalWrites: NodeJS.Timeout | undefined
 const changes = createChangeHub({
@@ -83,6 +88,7 @@ const core: ServiceCore = {
   version,
   port: () => listeningPort,
   store,
+  libraryAge,
   changes,
   maintenance: createMaintenanceGate(),
   now: () => new Date().toISOString(),

@@ -13,10 +13,14 @@ interface Recovery {
 
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
-  { data, store, now }: ServiceCore,
-  { media, mobile, publishing, research, video }: Domains,
+  { data, libraryAge, store, now }: ServiceCore,
+  { media, mobile, planning, publishing, research, video }: Domains,
 ): Recovery[] {
   return [
+    {
+      failure: 'Plans of an older copy of the library not held back:',
+      run: () => (libraryAge.isOlderCopy() ? planning.holdBack() : undefined),
+    },
     { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },

@@ -63,6 +63,8 @@ export function backendEnvironment(surroundings: ServiceSurroundings): NodeJS.Pr
     DIVIDARO_DESKTOP_EDITION: 'v2',
     RADAREZ_UI_LOCALE: locale,
     RADAREZ_DESKTOP_NONCE: nonce,
+    // Beside the data folder: a copy of it that is put back tells its age by it.
+    RADAREZ_LIBRARY_AGE: `${dataDir} age.json`,
   }
 }
 

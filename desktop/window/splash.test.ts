@@ -32,9 +32,9 @@ test('a failed start offers another try, and closing the window means to quit', 
   await vi.waitFor(async () =>
     expect(await textOf(splash)).toMatch(/Start fehlgeschlagen.*Erneut versuchen.*Beenden/s),
   )
-  // Somewhere in the row of the two buttons; the left one is the main one.
+  // Somewhere in the row of the two buttons; the left one is the main one. A second click answers no later question.
   await vi.waitFor(async () => {
-    await click(splash, 180, 232)
+    await Promise.all([click(splash, 180, 232), click(splash, 180, 232)])
     expect(await Promise.race([choice, 'waiting'])).toBe('retry')
   })
   const second = splash.showFailure('A disk <is> full.')

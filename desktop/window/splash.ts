@@ -44,6 +44,9 @@ export function createSplash({ locale, root, onClosedByUser }: SplashOptions): S
   const icon = readIcon(root)
   let choose: ((choice: SplashChoice) => void) | undefined
   let closedByProgram = false
+  /** Tells the buttons of one question from those of the next. */
+  let question = 0
+  let address = ''
 
   const window = new BrowserWindow({
     width: 440,
@@ -75,8 +78,14 @@ export function createSplash({ locale, root, onClosedByUser }: SplashOptions): S
 
   function show(state: keyof typeof contents, reason?: string): void {
     if (window.isDestroyed()) return
-    const html = splashPage({ locale, state, icon, reason })
-    window.loadURL(`data:text/html;charset=utf-8,${encodeURIComponent(html)}`).catch(() => {})
+    question += 1
+    const html = splashPage({ locale, state, icon, reason, question })
+    address = `data:text/html;charset=utf-8,${encodeURIComponent(html)}`
+    load()
+  }
+
+  function load(): void {
+    window.loadURL(address).catch(() => {})
   }
 
   window.once('ready-to-show', () => window.show())
@@ -88,8 +97,10 @@ export function createSplash({ locale, root, onClosedByUser }: SplashOptions): S
   page.on('will-navigate', (event) => {
     event.preventDefault()
     if (!event.url.startsWith(ACTION_SCHEME)) return
-    const action = event.url.slice(ACTION_SCHEME.length).replace(/\/$/, '')
-    if (action === 'retry' || action === 'quit') settle(action)
+    const [action, asked] = event.url.slice(ACTION_SCHEME.length).split('/')
+    // The second click of two comes from a page that is on its way out, and may have kept the next one from loading.
+    if (asked !== String(question)) load()
+    else if (action === 'retry' || action === 'quit') settle(action)
   })
   show('starting')
 
@@ -130,14 +141,14 @@ function escapeHtml(text: string): string {
 type Texts = Record<keyof (typeof texts)['en'], string>
 
 const contents = {
-  starting: (text: Texts) => `
+  starting: (text: Texts, _question: number) => `
     <h1>Radarez</h1>
     <p role="status">${text.starting}</p>
     <div class="track"><div class="bar"></div></div>`,
-  failed: (text: Texts) => `
+  failed: (text: Texts, question: number) => `
     <h1>${text.failedTitle}</h1>
     <p role="alert">${text.failedDetail}</p>
-    <nav><a class="primary" href="${ACTION_SCHEME}retry">${text.retry}</a><a href="${ACTION_SCHEME}quit">${text.quit}</a></nav>`,
+    <nav><a class="primary" href="${ACTION_SCHEME}retry/${question}">${text.retry}</a><a href="${ACTION_SCHEME}quit/${question}">${text.quit}</a></nav>`,
 }
 
 function splashPage({
@@ -145,11 +156,13 @@ function splashPage({
   state,
   icon,
   reason,
+  question,
 }: {
   locale: UiLocale
   state: keyof typeof contents
   icon: string
   reason: string | undefined
+  question: number
 }): string {
   const wording = texts[locale === 'de' ? 'de' : 'en']
   const text = Object.fromEntries(
@@ -167,7 +180,7 @@ function splashPage({
 <style>${styles}</style>
 </head>
 <body data-state="${state}">
-  <main>${icon}${contents[state](text)}
+  <main>${icon}${contents[state](text, question)}
   </main>
 </body>
 </html>`

@@ -6,7 +6,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { documentWorkspaces } from './change-events.ts'
 import { createDocumentRows, type DocumentRows } from './document-rows.ts'
 import { takeLogOver } from './library-log.ts'
-import { forgetLibrary, rememberLibrary, requireWritableLibrary } from './library-place.ts'
+import { forgetLibrary, isReplaced, rememberLibrary, requireWritableLibrary } from './library-place.ts'
 import { openDatabase, setDamagedBasicsAside } from './open-database.ts'
 import { parseDocument } from './parse-document.ts'
 import { soundDocument } from './sound-document.ts'
@@ -31,6 +31,7 @@ const DURABLE_KINDS: ReadonlySet<string> = new Set([
   'posting-rhythm',
   'metric-connection',
   'metric-observation',
+  'library-age',
 ])
 
 /** How long the newest changes may lie in the log alone, and how much of it there may be. */
@@ -153,16 +154,22 @@ export function openDocumentStore({
 
   // One damaged row must not take every other document of its kind with it.
   function* readKind(kind: string): Generator<{ id: string; document: JsonRecord }> {
-    for (const row of selectKind.iterate(kind)) {
-      const id = String(row.id)
-      const document = parseDocument(id, row.value)
-      if (document) {
-        yield { id, document: soundDocument(kind, document) }
-        continue
+    try {
+      for (const row of selectKind.iterate(kind)) {
+        const id = String(row.id)
+        const document = parseDocument(id, row.value)
+        if (document) {
+          yield { id, document: soundDocument(kind, document) }
+          continue
+        }
+        const name = `${kind} ${id}`
+        if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
+        unreadable.add(name)
       }
-      const name = `${kind} ${id}`
-      if (!unreadable.has(name)) log(`Unreadable document skipped and kept: ${name}`)
-      unreadable.add(name)
+    } catch (error) {
+      // Another library in its place can't be read with the log of this one.
+      requireWritableLibrary(file)
+      throw error
     }
   }
 
@@ -218,7 +225,11 @@ export function openDocumentStore({
     charactersInLog = 0
     try {
       requireWritableLibrary(file)
-      takeLogOver(database)
+      try {
+        takeLogOver(database)
+      } finally {
+        rememberLibrary(file)
+      }
       noteInIndex()
     } catch {
       // The data is committed; the next time takes it along.
@@ -368,8 +379,10 @@ export function openDocumentStore({
     database,
     close() {
       clearTimeout(logRest)
+      const isOurs = !isReplaced(file)
       forgetLibrary(file)
-      database.close()
+      // Closing takes the log over. What ends with the process leaves another library as it is.
+      if (isOurs) database.close()
     },
   }
 }

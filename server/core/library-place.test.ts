@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
-import { startService } from '../../tests/support/start-service.ts'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
 import { openStateFile } from '../youtube/state-file.ts'
 import { openDocumentStore } from './document-store.ts'
 
@@ -49,19 +49,43 @@ test('while the data folder is elsewhere, nothing is kept in its old place, and 
   expect((await service.request('/api/publications')).body.publications).toHaveLength(1)
 })
 
-test('a library that was replaced while it was open takes nothing that would be lost with it', async () => {
-  const service = await startService()
-  onTestFinished(service.stop)
-  const library = join(service.data, 'library.sqlite')
-  const save = () => service.request('/api/drafts', { body: { title: 'Tides', slides: [{ title: 'Ebb' }] } })
-  expect((await save()).status).toBe(200)
-  await copyFile(library, `${library}.backup`)
-  await rename(`${library}.backup`, library)
-  expect(await save()).toMatchObject({
-    status: 500,
-    body: { error: expect.stringContaining('open it again') },
-  })
-})
+test.each([
+  { way: 'renamed to it', replace: rename },
+  { way: 'copied into it', replace: copyFile },
+])(
+  'an open library that an older one is $way takes nothing more, and leaves the other as it is',
+  async ({ replace }) => {
+    const data = await mkdtemp(join(tmpdir(), 'radarez-place-'))
+    onTestFinished(() => rm(data, { recursive: true, force: true }))
+    const library = join(data, 'library.sqlite')
+    const save = (service: RunningService, title: string) =>
+      service.request('/api/drafts', { body: { title, slides: [{ title, body: title.repeat(500) }] } })
+    async function end(service: RunningService) {
+      process.kill(service.pid, 'SIGTERM')
+      await service.ended
+    }
+    const first = await startService({ data })
+    for (let n = 0; n < 10; n++) expect((await save(first, `Ebb ${n}`)).status).toBe(200)
+    await end(first)
+    await copyFile(library, `${library}.backup`)
+
+    const second = await startService({ data })
+    for (let n = 0; n < 10; n++) expect((await save(second, `Flood ${n}`)).status).toBe(200)
+    await replace(`${library}.backup`, library)
+    expect(await save(second, 'Late')).toMatchObject({
+      status: 500,
+      body: { error: expect.stringContaining('open it again') },
+    })
+    const shown = await second.request('/api/state')
+    expect(shown.body.error ?? 'open it again').toContain('open it again')
+    await end(second)
+
+    const last = await startService({ data })
+    expect((await last.request('/api/state')).body.drafts).toHaveLength(10)
+    expect(last.output()).not.toContain('damaged')
+    await last.stop()
+  },
+)
 
 test("uploads to YouTube that are out of sight don't count as never sent", async () => {
   const folder = await mkdtemp(join(tmpdir(), 'radarez-place-'))

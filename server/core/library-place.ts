@@ -1,16 +1,30 @@
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { logFits } from './library-log.ts'
 
-/** The files of all libraries that are open here, each with what its disk knows it by. */
-const libraries = new Map<string, number>()
+/** The files of all libraries that are open here, each with what its disk knows it by, and when it was last written to. */
+const libraries = new Map<string, { ino: number; mtimeMs: number }>()
 
 /** Of a read-only disk and of a locked file. */
 const refusals: ReadonlySet<string | undefined> = new Set(['EROFS', 'EPERM'])
 
-/** From now on, its folder is known to hold this library. */
+/** From now on, its folder is known to hold this library as it is. */
 export function rememberLibrary(file: string): void {
-  if (existsSync(file)) libraries.set(resolve(file), statSync(file).ino)
+  if (existsSync(file)) libraries.set(resolve(file), statSync(file))
+}
+
+/** Whether another library was put in the place of an open one: the log of one would ruin the other. */
+export function isReplaced(library: string): boolean {
+  const opened = libraries.get(resolve(library))
+  if (!opened || !existsSync(library)) return false
+  const { ino, mtimeMs } = statSync(library)
+  if (ino !== opened.ino) return true
+  if (mtimeMs === opened.mtimeMs) return false
+  // Somebody wrote into the very file: another program that works with it, or a copy.
+  if (logFits(library) === false) return true
+  rememberLibrary(library)
+  return false
 }
 
 export function forgetLibrary(file: string): void {
@@ -35,10 +49,9 @@ export function requireLibrary(path: string): void {
  */
 export function requireWritableLibrary(library: string): void {
   requireLibrary(library)
-  const opened = libraries.get(resolve(library))
-  if (opened === undefined) return
-  if (statSync(library).ino !== opened) {
-    // What is open has no name any more, and goes with this process.
+  if (!libraries.has(resolve(library))) return
+  if (isReplaced(library)) {
+    // What is open goes with this process.
     throw Object.assign(new Error(`Another library lies in its place: ${library}`), { code: 'ESTALE' })
   }
   for (const file of [library, `${library}-wal`, `${library}-shm`]) {

@@ -1,5 +1,6 @@
 import type { ChangeHub } from './change-events.ts'
 import type { CoreStore } from './document-store.ts'
+import type { LibraryAge } from './library-age.ts'
 import type { MaintenanceGate } from './maintenance-gate.ts'
 
 /** What every domain may take from the frame of the service. */
@@ -13,6 +14,7 @@ export interface ServiceCore {
   version: string
   port: () => number
   store: CoreStore
+  libraryAge: Pick<LibraryAge, 'isOlderCopy'>
   changes: ChangeHub
   maintenance: MaintenanceGate
   now: () => string

@@ -223,8 +223,10 @@ function pageState(options: StateRoutesOptions, { workspace, parts, request }: P
 }
 
 function lastRepair(store: CoreStore): JsonRecord | null {
-  const [last] = store.cachedList('library-repair').toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
+  const happened = [...store.cachedList('library-repair'), ...store.cachedList('library-return')]
+  const [last] = happened.toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
   if (!last) return null
+  if (!last.kept) return { id: last.id, isOlderCopy: true }
   const lost: Record<string, number> = {}
   for (const { kind } of recordsOf(last.missing)) {
     const thing = lostThings[String(kind)] ?? 'other'

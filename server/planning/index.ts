@@ -18,16 +18,22 @@ interface PlanningOptions
     Pick<FallbackPhotosOptions, 'starterDraft'>,
     Pick<SchedulerOptions, 'shortOf'>,
     Omit<CampaignServices, 'fetchPublic'> {
-  publisher: SchedulerOptions['publisher'] & AutomationsOptions['prepared']
+  publisher: SchedulerOptions['publisher'] &
+    AutomationsOptions['prepared'] & {
+      /** Holds back Shorts whose turn comes by itself. */
+      holdShorts(): number
+    }
   store: DocumentStore
   workspaceFor: (id: unknown) => Workspace
 }
 
-export interface Planning extends Omit<Automations, 'routes'> {
+export interface Planning extends Omit<Automations, 'routes' | 'holdBack'> {
   photos: { fallbackPhotos: FallbackPhotos }
   /** How many posts each account of a brand gets today, in a time zone. */
   usageToday: (workspaceId: string, timeZone: string) => UsageRow[]
   plannedTimes: Scheduler['plannedTimes']
+  /** In an older copy of the library, nothing goes out until its owner was asked. Returns a line for the log. */
+  holdBack: () => string | undefined
   routes: RouteHandler[]
 }
 
@@ -61,6 +67,14 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
       // Also while nobody asks: a post that waits behind another one isn't late.
       scheduler.sweep()
       automations.schedulePass()
+    },
+    holdBack() {
+      const held = store.transaction(
+        () => scheduler.holdBack() + automations.holdBack() + publisher.holdShorts(),
+      )
+      if (held === 0) return undefined
+      store.put('library-return', { id: new Date().toISOString() })
+      return `This is an older copy of the library. Plans that wait for their owner: ${held}`
     },
     photos: { fallbackPhotos },
     usageToday: scheduler.usageToday,

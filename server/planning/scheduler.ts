@@ -409,6 +409,17 @@ export function createScheduler({
       .map(withoutToken)
   }
 
+  /** Nothing goes out by itself any more of what is planned now. Returns how many posts wait for their owner. */
+  function holdBack(): number {
+    const held = jobs().filter((job) => job.state === 'scheduled' || waitsForSignIn(job, now()))
+    for (const job of held) {
+      const lastError = { code: 'older-copy', message: '', preUpload: true, at: time() }
+      if (job.state === 'failed') keep({ ...job, lastError, updatedAt: time() })
+      else move(job, 'failed', { lastError, retryAt: null })
+    }
+    return held.length
+  }
+
   function rhythmsOf(workspaceId: string): PostingRhythm[] {
     return store
       .list<PostingRhythm>('posting-rhythm')
@@ -525,6 +536,7 @@ export function createScheduler({
     cancel,
     confirmMissed,
     sweep,
+    holdBack,
     usageToday,
     saveRhythm,
     rhythmsOf,

@@ -22,6 +22,8 @@ import { assertRepublishLineage } from './republish-lineage.ts'
 
 const settledStates: readonly unknown[] = ['published', 'blocked', 'uncertain', 'pending-review', 'reported']
 
+const beforeUpload: readonly string[] = ['waiting-social', 'queued', 'rendering', 'rendered-waiting-social']
+
 /** The channel has its result: nothing may be sent there any more in this run. */
 export function isSettled(state: ChannelState | undefined): boolean {
   return settledStates.includes(state?.status)
@@ -251,6 +253,18 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     return publicView(publications.find(publication.id) ?? publication)
   }
 
+  /** Shorts that would soon go out by themselves wait for their owner. Returns how many. */
+  function holdShorts(): number {
+    const next = video.history().filter(({ status }) => beforeUpload.includes(status))
+    const held = next.flatMap(({ publicationId, youtubeStartApproval }) => {
+      const publication = publications.find(publicationId)
+      const isDue = publication?.startedAt || youtubeStartApproval
+      return publication && isDue && !publication.cancelledAt ? [publication] : []
+    })
+    for (const publication of held) publications.save({ ...publication, cancelledAt: publications.now() })
+    return held.length
+  }
+
   /**
    * Ends a run that the desktop program no longer knows, and holds back the Short. What the program may still report is
    * taken as a late result.
@@ -300,7 +314,7 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     return publicView(stopped)
   }
 
-  return { desktopStart, desktopResume, openedJustNow, begun, reopen, abandonDesktop }
+  return { desktopStart, desktopResume, openedJustNow, begun, reopen, holdShorts, abandonDesktop }
 }
 
 /** No send takes longer. Without this, a crash of the desktop program would leave the person nothing to do. */

@@ -13,6 +13,7 @@ import {
   openPublishingRoom,
   type PublishingRoom,
 } from '../../tests/support/publishing.ts'
+import { type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
 let room: PublishingRoom
 beforeEach(async () => {
@@ -484,4 +485,27 @@ test('a republish takes the approved files to the account that is chosen now', a
     accountTargets: accounts,
   }
   await expect(room.publisher.republish(publication.id, later)).rejects.toThrow('Öffne den Entwurf')
+})
+
+test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const startedAt = new Date().toISOString()
+  const cases = [
+    { id: 'follows', startedAt, status: 'rendered-waiting-social', isHeld: true },
+    { id: 'released', status: 'queued', youtubeStartApproval: {}, isHeld: true },
+    { id: 'out', startedAt, status: 'published', isHeld: false },
+    { id: 'not-sent-yet', status: 'waiting-social', isHeld: false },
+  ]
+  const post = room.store.get('publication', (await prepare()).id)
+  for (const { id, status, youtubeStartApproval, startedAt: began } of cases) {
+    room.store.put('publication', { ...post, id, startedAt: began })
+    works.push({ publicationId: id, status, youtubeStartApproval })
+  }
+  expect(room.publisher.holdShorts()).toBe(2)
+  expect(room.publisher.holdShorts()).toBe(0)
+  for (const { id, isHeld } of cases) {
+    expect(Boolean(room.store.get('publication', id)?.cancelledAt), id).toBe(isHeld)
+  }
 })

@@ -139,7 +139,8 @@ export function createPublisher({
 
   const offered = createAdmission({ publications, video, factsOf })
   const { republish } = createRepublish(parts)
-  const { desktopStart, openedJustNow, begun, reopen, abandonDesktop, ...claims } = createDesktopClaims(parts)
+  const { desktopStart, openedJustNow, begun, reopen, holdShorts, abandonDesktop, ...claims } =
+    createDesktopClaims(parts)
   const desktopResume = offered('continue', claims.desktopResume)
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
 
@@ -156,6 +157,7 @@ export function createPublisher({
     desktopStart: offered('send', desktopStart),
     desktopResume: (id: string, input: JsonRecord) => openedJustNow(id, input) ?? desktopResume(id, input),
     begun,
+    holdShorts,
     abandonDesktop: offered('stop', abandonDesktop),
     linkPost: offered('link', linkPost),
 

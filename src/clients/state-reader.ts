@@ -16,8 +16,8 @@ export interface BrandState extends BrandParts, JsonRecord {
   bridge: { connected?: boolean; updateRequired?: boolean }
   /** Those edited last; every one, with those in the trash, once `allDrafts` was asked for. */
   drafts: DraftCard[]
-  /** What the service could not read any more when it last rescued a damaged library; null when it never had to. */
-  repair: LibraryRepair | null
+  /** What became of the library when it was last damaged or put back; null when it never was. */
+  repair: LibraryRepair | LibraryReturn | null
   deployment?: { mode?: string }
 }
 
@@ -34,6 +34,12 @@ export interface LibraryRepair {
   kept: string
   /** How many of each could not be read any more. */
   lost: Partial<Record<LostThing, number>>
+}
+
+/** Somebody put an older copy of the library back, and its plans wait for their owner. */
+export interface LibraryReturn {
+  id: string
+  isOlderCopy: true
 }
 
 /** Missing until a page asks for them with `useBrandPart`; from then on they stay up to date. */

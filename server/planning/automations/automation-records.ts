@@ -5,6 +5,7 @@ import {
   type Automation,
   type AutomationRun,
   type AutomationSchedule,
+  autopilotActive,
   MAX_PER_DAY,
 } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -279,6 +280,13 @@ export function createAutomationRecords({
       }
       const autopilot = autopilotConsent(automation.channels, input.accounts, updatedAt)
       return save({ ...automation, delivery: 'autopilot', autopilot, updatedAt })
+    },
+
+    /** Their drafts ask for approval from now on. Returns how many posted by themselves. */
+    holdBack(): number {
+      const posting = all().filter(autopilotActive)
+      for (const { id, workspaceId } of posting) this.setAutopilot(id, workspaceId, { enabled: false })
+      return posting.length
     },
 
     remove(id: string, workspaceId: string): Automation {

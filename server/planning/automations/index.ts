@@ -43,6 +43,7 @@ export interface Automations {
   schedulePass(): void
   processPass(): Promise<unknown>
   recover(): void
+  holdBack(): number
   cancelRun(id: string, workspaceId: string): JsonRecord
   /** Refuses a time for a post of a run that its owner no longer wants so. */
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
@@ -134,6 +135,7 @@ export function createAutomations({
     schedulePass: records.schedulePass,
     processPass: worker.processPass,
     recover: () => runs.recover(),
+    holdBack: () => records.holdBack(),
     cancelRun: runs.cancel,
     assertWished(runId, publication, slotAt) {
       wish.assertWished(runs.owned(runId, publication.workspaceId ?? 'main'), publication, slotAt)

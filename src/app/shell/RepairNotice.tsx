@@ -1,7 +1,7 @@
 import { X } from 'lucide'
 import { useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { LibraryRepair, LostThing } from '../../clients/state-reader.ts'
+import type { LibraryRepair, LibraryReturn, LostThing } from '../../clients/state-reader.ts'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 
@@ -15,16 +15,12 @@ const LOST_BESIDE_SLIDESHOWS: readonly [LostThing, string][] = [
   ['other', 'Sonstiges'],
 ]
 
-/** Tells once what became of a library that was damaged. */
-export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
+/** Tells once what became of a library that was damaged, or put back from an older copy. */
+export default function RepairNotice({ repair }: { repair: LibraryRepair | LibraryReturn }) {
   const { t } = useLocale()
   const [seen, setSeen] = useState(() => readSeen())
   if (seen === repair.id) return null
-  const { lost, kept: file } = repair
-  const count = lost.drafts ?? 0
-  const things = LOST_BESIDE_SLIDESHOWS.flatMap(([thing, name]) =>
-    lost[thing] ? `${t(name)} (${lost[thing]})` : [],
-  )
+  const isOlderCopy = 'isOlderCopy' in repair
   const close = () => {
     setSeen(repair.id)
     try {
@@ -37,15 +33,39 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
     <ErrorBanner
       tone="warning"
       className="app-error"
-      title={t('Deine Bibliothek war beschädigt und wurde gerettet.')}
+      title={t(
+        isOlderCopy
+          ? 'Das ist eine ältere Kopie deiner Bibliothek.'
+          : 'Deine Bibliothek war beschädigt und wurde gerettet.',
+      )}
       action={<IconButton icon={X} label={t('Hinweis schließen')} onClick={close} />}
     >
+      {isOlderCopy ? (
+        t(
+          'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was seit dieser Kopie schon rausgegangen ist.',
+        )
+      ) : (
+        <Losses repair={repair} />
+      )}
+    </ErrorBanner>
+  )
+}
+
+function Losses({ repair }: { repair: LibraryRepair }) {
+  const { t } = useLocale()
+  const { lost, kept: file } = repair
+  const count = lost.drafts ?? 0
+  const things = LOST_BESIDE_SLIDESHOWS.flatMap(([thing, name]) =>
+    lost[thing] ? `${t(name)} (${lost[thing]})` : [],
+  )
+  return (
+    <>
       {count > 0
         ? t('{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.', { count })
         : t('Alle Slideshows sind da.')}{' '}
       {things.length > 0 && `${t('Es fehlen: {things}.', { things: things.join(', ') })} `}
       {t('Die beschädigte Datei liegt noch im Datenordner: {file}', { file })}
-    </ErrorBanner>
+    </>
   )
 }
 

@@ -1,0 +1,68 @@
+import { randomUUID } from 'node:crypto'
+import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import type { CoreStore } from './document-store.ts'
+
+/** What decides on the posts that go out by themselves. */
+const COUNTED: ReadonlySet<string> = new Set(['schedule-job', 'publication', 'automation'])
+
+const KIND = 'library-age'
+
+export interface LibraryAge {
+  /** Whether somebody put an older copy of this library back. Posts may have gone out since, or been called off. */
+  isOlderCopy(): boolean
+  /** For every stored change. */
+  note(kind: string): void
+  /** Counts what isn't counted yet. */
+  keep(): void
+}
+
+/**
+ * Counts the changes of the plan in the library, and in a file that isn't copied with it. A library that counts less
+ * than its file is an older copy.
+ */
+export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
+  let isNoted = false
+
+  /** The libraries that were open here, by their ids. */
+  function known(): JsonRecord {
+    try {
+      return recordOf(JSON.parse(readFileSync(file, 'utf8')))
+    } catch {
+      return {}
+    }
+  }
+  const own = () => store.list<{ id: string; age: number }>(KIND)[0]
+
+  function keep(): void {
+    if (!isNoted) return
+    isNoted = false
+    try {
+      const libraries = known()
+      const { id, age } = own() ?? { id: randomUUID(), age: 0 }
+      const next = Math.max(age, Number(libraries[id]) || 0) + 1
+      // The library first: after a power cut it must not look older than it is.
+      store.putRow(KIND, { id, age: next })
+      writeFileSync(`${file}.new`, JSON.stringify({ ...libraries, [id]: next }), { mode: 0o600 })
+      renameSync(`${file}.new`, file)
+    } catch {
+      // The disk is full or read-only. The next change counts for both.
+    }
+  }
+
+  return {
+    isOlderCopy() {
+      const library = own()
+      const libraries = known()
+      // Copies from before they were counted have no id.
+      return library ? Number(libraries[library.id]) > library.age : Object.keys(libraries).length > 0
+    },
+    note(kind) {
+      if (!COUNTED.has(kind) || isNoted) return
+      isNoted = true
+      // Not before the change is committed.
+      setImmediate(keep)
+    },
+    keep,
+  }
+}
