@@ -76,11 +76,13 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
       const isFull = refused.some((reply) => reply.includes(' 507'))
       if (isFull && process.env.LOUD) console.log('SAID', refused.join(), nameTask(task), isTold, fresh)
-      if (isFull && !isTold && !fresh.some((text) => ADMITS.test(text)))
-        return note(
-          'failure-without-a-word',
-          `${refused.join(' ; ')} — but: ${fresh.join(' | ').slice(0, 200)}`,
+      if (isFull && !isTold && !fresh.some((text) => ADMITS.test(text))) {
+        const stands = (await ask(page, 'texts')).some(
+          (text) => ADMITS.test(text) && refused.join().includes(text),
         )
+        if (!stands)
+          return note('failure-without-a-word', `${refused.join(' ; ')} — but: ${fresh.join(' | ')}`)
+      }
       // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
       if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
       const claim = fresh.find((text) => CLAIMS.test(text))

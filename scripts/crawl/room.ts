@@ -14,6 +14,8 @@ import { translate } from '../../src/locales/translate.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { type Screen, type Task, withoutContent } from './tasks.ts'
 
+/** Saved all the time, with a place of its own for what comes of it. */
+const OWN_WORDS = /^\/api\/(drafts|video-projects\/[^/]+|client-errors)$/
 const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
 
 /** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */
@@ -59,7 +61,8 @@ export interface Room {
 async function refuseWrites(context: BrowserContext): Promise<void> {
   await context.route('**/api/**', (route) => {
     const request = route.request()
-    if (request.method() === 'GET' || isBackground(`POST ${new URL(request.url()).pathname}`)) {
+    const path = new URL(request.url()).pathname
+    if (request.method() === 'GET' || isBackground(`POST ${path}`) || OWN_WORDS.test(path)) {
       return route.continue()
     }
     const locale = request.headers()['x-radarez-locale'] === 'en' ? 'en' : 'de'

@@ -19,7 +19,10 @@ export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, is
         const { left, right, top, bottom } = button.getBoundingClientRect()
         return left < own.right && right > own.left && top < own.bottom && bottom > own.top
       }
-      const buttons = [...head.querySelectorAll('button'), ...surface.querySelectorAll('.modal-actions button')]
+      const buttons = [
+        ...head.querySelectorAll('button'),
+        ...surface.querySelectorAll('.modal-actions button'),
+      ]
       if (!buttons.some(covers)) return
       host.style.insetBlock = `${head.getBoundingClientRect().bottom + GAP_PX}px auto`
     }
