@@ -6,11 +6,14 @@ import { textFaults } from '../../tests/support/crawler/text-faults.ts'
 import type { Visit } from '../../tests/support/crawler/visit.ts'
 import { isBarred } from '../../tests/support/phone-door.ts'
 import type { Findings } from './findings.ts'
-import type { Task } from './tasks.ts'
+import { nameTask, type Task } from './tasks.ts'
 
 /** Words that promise success. */
 const CLAIMS =
   /gespeichert|saved|erledigt|done|kopiert|copied|erstellt|created|gesendet|sent|verbunden|connected|entfernt|removed/i
+
+/** Words that admit a failure. */
+const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|fail|n['’]t\b|unable/i
 
 interface Judge {
   /** What is wrong with the screen as it stands; `fresh` is what nobody has seen yet. */
@@ -63,7 +66,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const hidden = await ask(page, 'unreachable')
       if (hidden.length > 0) await findings.add('out-of-reach', task, hidden.join(' ; ').slice(0, 400), page)
     },
-    async press(task, { page, refused, signs }, { fresh }) {
+    async press(task, { page, refused, signs }, { fresh, isTold }) {
       const note = (kind: string, detail: string) => findings.add(kind, task, detail, page)
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
@@ -71,6 +74,15 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       // What a phone may not do isn't offered there, or says so before anybody tries.
       const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
+      const isFull = refused.some((reply) => reply.includes(' 507'))
+      if (isFull && process.env.LOUD) console.log('SAID', refused.join(), nameTask(task), isTold, fresh)
+      if (isFull && !isTold && !fresh.some((text) => ADMITS.test(text))) {
+        const stands = (await ask(page, 'texts')).some(
+          (text) => ADMITS.test(text) && refused.join().includes(text),
+        )
+        if (!stands)
+          return note('failure-without-a-word', `${refused.join(' ; ')} — but: ${fresh.join(' | ')}`)
+      }
       // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
       if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
       const claim = fresh.find((text) => CLAIMS.test(text))

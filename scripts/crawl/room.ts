@@ -5,10 +5,18 @@ import { operate } from '../../tests/support/crawler/operate.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
+import { isBackground } from '../../tests/support/crawler/press.ts'
 import { forget, untilShown, type Visit, visitPage } from '../../tests/support/crawler/visit.ts'
 import { addDesktop } from '../../tests/support/desktop-in-page.ts'
 import { openComputer, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../../tests/support/phone-door.ts'
+import '../../src/locales/english-texts.ts'
+import { translate } from '../../src/locales/translate.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { type Screen, type Task, withoutContent } from './tasks.ts'
+
+/** Saved all the time, with a place of its own for what comes of it. */
+const OWN_WORDS = /^\/api\/(drafts|video-projects\/[^/]+|client-errors)$/
+const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
 
 /** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */
 const MOST_CHANGES = [50, 20, 4]
@@ -23,6 +31,13 @@ async function openScreen(browser: Browser, screen: Screen): Promise<BrowserCont
     permissions: ['clipboard-read', 'clipboard-write'],
     reducedMotion: 'reduce',
   })
+}
+
+interface RoomParts {
+  browser: Browser
+  copies: DemoCopies
+  own: OwnContent
+  refuses: boolean
 }
 
 /** A window on a copy of the demo data, in which one control after the other is pressed. */
@@ -42,7 +57,20 @@ export interface Room {
   close(): Promise<void>
 }
 
-export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnContent): Promise<Room> {
+/** The service says no to all that would store something, as on a full disk. */
+async function refuseWrites(context: BrowserContext): Promise<void> {
+  await context.route('**/api/**', (route) => {
+    const request = route.request()
+    const path = new URL(request.url()).pathname
+    if (request.method() === 'GET' || isBackground(`POST ${path}`) || OWN_WORDS.test(path)) {
+      return route.continue()
+    }
+    const locale = request.headers()['x-radarez-locale'] === 'en' ? 'en' : 'de'
+    return route.fulfill({ status: 507, json: { error: translate(locale, FULL_DISK) } })
+  })
+}
+
+export async function openRoom({ browser, copies, own, refuses }: RoomParts): Promise<Room> {
   let service = await copies.start()
   const { port } = new URL(service.url)
   let context: BrowserContext | undefined
@@ -73,6 +101,7 @@ export async function openRoom(browser: Browser, copies: DemoCopies, own: OwnCon
       await context?.close()
       // One for many pages: it keeps the compiled code of the interface.
       context = await openScreen(browser, task.screen)
+      if (refuses) await refuseWrites(context)
       screen = task.screen
     }
     let address = service.url

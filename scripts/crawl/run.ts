@@ -1,5 +1,6 @@
 // Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over: on the
 // computer in two sizes and on a paired phone, in both languages. All of it takes about half an hour.
+// With refuses=all, nothing can be stored, and each press has to say so.
 // With the folder of an earlier run, it goes on where that one ended.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
@@ -57,6 +58,7 @@ const crawl: Crawl = {
       return [screen, createTasks(tasks, own, kept[screen])]
     }),
   ),
+  refuses: given.refuses === 'all',
   judge: createJudge(findings, own),
   until: Date.now() + minutes * 60_000,
   busy: 0,

@@ -57,6 +57,10 @@ export function nameTask({ screen, start, path, control }: Task): string {
   return [from, ...way.map(({ key, nth }) => `[${key}${nth ? ` #${nth + 1}` : ''}]`)].join(' → ')
 }
 
+/** Not every word that begins like one, such as "Deckkraft". */
+const MONTHS =
+  /\b(Jan(uary?)?|Feb(ruary?)?|M[aä]r(ch|z)?|Apr(il)?|Ma[yi]|Jun[ei]?|Jul[yi]?|Aug(ust)?|Sept?(ember)?|O[ck]t(ober)?|Nov(ember)?|De[cz](ember)?)\b/g
+
 const plainNames = new Map<string, string>()
 
 /** The same name for controls that differ in whose title, number or day they hold. */
@@ -72,7 +76,7 @@ export function withoutContent(name: string, own: OwnContent): string {
     .replace(/#[\da-f]{6}\b/gi, '#')
     .replace(/\d[\d.,:]*\s?[KMk]?/g, '#')
     .replace(/\b(Mon|Tue|Wed|Thu|Fri|Sat|Sun|Mo|Di|Mi|Do|Fr|Sa|So|\w+tag|Mittwoch|\w+day)\b/g, 'DAY')
-    .replace(/\b(Jan|Feb|M[aä]r|Apr|Ma[yi]|Jun|Jul|Aug|Sep|O[ck]t|Nov|De[cz])\w*/g, 'MONTH')
+    .replace(MONTHS, 'MONTH')
   plainNames.set(name, plain)
   return plain
 }

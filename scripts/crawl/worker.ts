@@ -16,6 +16,8 @@ export interface Crawl {
   own: OwnContent
   tasks: ReadonlyMap<Screen, Tasks>
   findings: Findings
+  /** Whether the service refuses to store anything. */
+  refuses: boolean
   judge: ReturnType<typeof createJudge>
   /** When to end, in milliseconds since 1970. */
   until: number
@@ -45,7 +47,7 @@ function isNewStep(before: Where, after: Where): boolean {
 /** Presses what shows, then what can be reached from there, and goes elsewhere when nothing new is left. */
 export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<void> {
   const { findings, judge } = crawl
-  const room: Room = await openRoom(crawl.browser, crawl.copies, crawl.own)
+  const room: Room = await openRoom(crawl)
   /** Layers that stay, whatever one does. */
   const stuck = new Set<string>()
   let underway: Task | undefined

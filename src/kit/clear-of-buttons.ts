@@ -1,30 +1,41 @@
 import { useLayoutEffect } from 'react'
 
 const GAP_PX = 8
+/** Dialogs and sheets. */
+const SURFACES = '.dividaro-modal-host .modal, .ds3-sheet-layer[data-state="open"] .sheet'
 
-/** Moves notices that would cover the buttons of the dialog below them to where its content begins. */
-export function useClearOfButtons(host: HTMLElement | null, isOverDialog: boolean): void {
+/** Moves notices that would cover the buttons of what lies below them to where its content begins. */
+export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, isOverDialog: boolean): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another dialog lies below them
   useLayoutEffect(() => {
-    const dialog = [...document.querySelectorAll('.dividaro-modal-host .modal')].at(-1)
-    const head = dialog?.querySelector('.modal-head')
-    if (!host || !isOverDialog || !dialog || !head) return
+    if (!host || !isShown) return
     const place = () => {
       host.style.removeProperty('inset-block')
+      const surface = [...document.querySelectorAll(SURFACES)].at(-1)
+      const head = surface?.querySelector('.modal-head, .sheet-head')
+      if (!surface || !head) return
       const own = host.getBoundingClientRect()
       const covers = (button: Element) => {
         const { left, right, top, bottom } = button.getBoundingClientRect()
         return left < own.right && right > own.left && top < own.bottom && bottom > own.top
       }
-      const buttons = [...dialog.querySelectorAll('.modal-head button, .modal-actions button')]
+      const buttons = [
+        ...head.querySelectorAll('button'),
+        ...surface.querySelectorAll('.modal-actions button'),
+      ]
       if (!buttons.some(covers)) return
       host.style.insetBlock = `${head.getBoundingClientRect().bottom + GAP_PX}px auto`
     }
     place()
     const observer = new ResizeObserver(place)
-    for (const element of [host, dialog]) observer.observe(element)
+    observer.observe(host)
+    for (const surface of document.querySelectorAll(SURFACES)) observer.observe(surface)
+    // A sheet has its place once it has slid there.
+    document.addEventListener('transitionend', place)
     return () => {
       observer.disconnect()
+      document.removeEventListener('transitionend', place)
       host.style.removeProperty('inset-block')
     }
-  }, [host, isOverDialog])
+  }, [host, isShown, isOverDialog])
 }

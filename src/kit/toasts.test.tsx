@@ -2,6 +2,7 @@ import './tokens.css'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { BottomSheet } from './floating/BottomSheet.tsx'
 import { Modal } from './Modal.tsx'
 import { closeToast, showToast, toastDuration } from './toast-stack.ts'
 import { ToastHost } from './toasts.tsx'
@@ -99,30 +100,44 @@ test('what is said of the page waits while a dialog lies over it, and stays away
   expect(document.querySelector('.toast')).toBeNull()
 })
 
-test('on a phone, a long notice covers neither the cross nor the buttons of a dialog, and stays low', async () => {
-  const { innerWidth, innerHeight } = window
-  await page.viewport(390, 844)
-  await render(
-    <>
-      <Modal title="Publish" onClose={() => {}} actions={<button type="button">Send now</button>}>
-        <p style={{ height: 900 }}>Text</p>
-      </Modal>
-      <ToastHost />
-    </>,
-  )
-  const message = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
-  showToast({ id: 'a', message, action: { label: 'Wiederherstellen', onClick: () => {} } })
-  await expect.element(toast('Wiederherstellen')).toBeVisible()
-  await vi.advanceTimersByTimeAsync(1000)
-  const isFree = (button: Element) => {
-    const { left, top, width, height } = button.getBoundingClientRect()
-    return button.contains(document.elementFromPoint(left + width / 2, top + height / 2))
-  }
-  const buttons = [...page.getByRole('dialog', { name: 'Publish' }).element().querySelectorAll('button')]
-  expect(buttons.map(isFree)).toEqual([true, true])
-  expect(document.querySelector('.toast')?.clientHeight).toBeLessThan(120)
-  await page.viewport(innerWidth, innerHeight)
-})
+const overPages = {
+  dialog: (
+    <Modal title="Publish" onClose={() => {}} actions={<button type="button">Send now</button>}>
+      <p style={{ height: 900 }}>Text</p>
+    </Modal>
+  ),
+  sheet: (
+    <BottomSheet title="Publish" open onClose={() => {}}>
+      <p style={{ height: 900 }}>Text</p>
+    </BottomSheet>
+  ),
+}
+for (const [name, overPage] of Object.entries(overPages)) {
+  test(`on a phone, a long notice covers neither the cross nor the buttons of a ${name}, and stays low`, async () => {
+    const { innerWidth, innerHeight } = window
+    await page.viewport(390, 844)
+    await render(
+      <>
+        {overPage}
+        <ToastHost />
+      </>,
+    )
+    const message = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
+    showToast({ id: 'a', message, action: { label: 'Wiederherstellen', onClick: () => {} } })
+    await expect.element(toast('Wiederherstellen')).toBeVisible()
+    await vi.advanceTimersByTimeAsync(1000)
+    const isFree = (button: Element) => {
+      const { left, top, width, height } = button.getBoundingClientRect()
+      return button.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+    }
+    const surface = page.getByRole('dialog', { name: 'Publish' }).element()
+    await Promise.all(surface.getAnimations().map(({ finished }) => finished))
+    const buttons = [...surface.querySelectorAll('button')]
+    await expect.poll(() => buttons.every(isFree)).toBe(true)
+    expect(document.querySelector('.toast')?.clientHeight).toBeLessThan(120)
+    await page.viewport(innerWidth, innerHeight)
+  })
+}
 
 test('nothing to say shows nothing, and longer texts stay longer', () => {
   expect(showToast('')).toBeUndefined()

@@ -27,7 +27,7 @@ export function ToastHost(): JSX.Element | null {
     return () => element.remove()
   }, [])
 
-  useClearOfButtons(host, behindDialog && toasts.length > 0)
+  useClearOfButtons(host, toasts.length > 0, behindDialog)
 
   if (!host) return null
   const show = (shown: Toast[]) => shown.map((toast) => <ToastItem key={toast.id} toast={toast} />)

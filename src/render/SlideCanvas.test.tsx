@@ -103,6 +103,6 @@ test('a picture that cannot be loaded is reported once and leaves the last drawi
   const broken = aSlide('Broken', { background: BLUE }, 'data:image/png;base64,AAAA')
   await rerender(<SlideCanvas t={t} slide={broken} onError={onError} />)
   await vi.waitFor(() => expect(onError).toHaveBeenCalled())
-  expect(onError.mock.calls).toEqual([['Dein neues Bild konnte nicht geladen werden.']])
+  expect(onError.mock.calls).toEqual([['Das Bild dieser Slide fehlt. Wähle ein anderes oder entferne es.']])
   expect(corner()).toBe(GREEN)
 })

@@ -131,7 +131,10 @@ export async function drawPhotoGround(
   const area = photoArea(design, format)
   if (!area || !slide.image) return false
   const image = await loadRenderImage(slide.image).catch((cause: unknown) => {
-    throw new AppError('Dein neues Bild konnte nicht geladen werden.', { code: 'slide-image', cause })
+    throw new AppError('Das Bild dieser Slide fehlt. Wähle ein anderes oder entferne es.', {
+      code: 'slide-image',
+      cause,
+    })
   })
 
   ctx.save()

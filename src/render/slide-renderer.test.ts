@@ -77,7 +77,9 @@ describe('the photo of a designed slide', () => {
     const slide = aSlide({ background: BLUE })
     expect((await drawn(drawSlide, slide, 'photo', plain(RED))).colorAt(5, 5)).toBe(BLUE)
     const broken = aSlide({}, { image: 'data:image/png;base64,AAAA' })
-    await expect(drawn(drawSlide, broken)).rejects.toThrow('Dein neues Bild konnte nicht geladen werden.')
+    await expect(drawn(drawSlide, broken)).rejects.toThrow(
+      'Das Bild dieser Slide fehlt. Wähle ein anderes oder entferne es.',
+    )
     await expect(drawn(drawPublishSlide, broken)).rejects.toThrow('Das Bild von Slide 1 fehlt.')
   })
 })

@@ -370,7 +370,7 @@ const lists: { from: string; choose: string; chosen: string; post: string }[] = 
     from: '#published-library',
     choose: '.sent-filter:has-text("Live")',
     chosen: '.sent-filter:has-text("Live")[aria-pressed=true]',
-    post: '.sent-row button:has-text("Details")',
+    post: '.sent-row h3 button',
   },
   {
     from: '#results',

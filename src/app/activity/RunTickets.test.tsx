@@ -18,6 +18,7 @@ const activity = {
   tickets,
   stopping: '',
   canStop: () => false,
+  isShown: () => false,
   canRestart: () => false,
 } as unknown as ActivityCenterValue
 

@@ -85,7 +85,12 @@ function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: b
   // Work without words of the user's is called by its kind alone.
   const isNamed = row.title !== row.label
   const button = (
-    <button type="button" className="run-ticket-open" onClick={() => activity.open(row)}>
+    <button
+      type="button"
+      className="run-ticket-open"
+      aria-current={activity.isShown(row) ? 'page' : undefined}
+      onClick={() => activity.open(row)}
+    >
       <span className="run-ticket-head">
         <span className="visually-hidden">{t(state)}: </span>
         {isRunning ? <Spinner size={14} /> : <Icon icon={needsYou ? Hand : Clock} size={14} />}

@@ -16,6 +16,7 @@ import type {
 import { dropToastAction } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
+import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { FINISH_TOAST } from './activity-texts.ts'
 import { markedNotices, markNotices, unmarkNotices } from './notice-marks.ts'
@@ -58,6 +59,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const [action, setAction] = useState({ running: '', error: '' })
   const [panelOpen, setPanelOpen] = useState(false)
   const [remembered] = useState(() => new Map<string, StatusRecord>())
+  // The ticket of what shows is marked.
+  useAppState(app, ({ page, publicationId, creation }) => `${page} ${publicationId} ${creation.studioView}`)
   // What it would open belongs to the brand that is left.
   useEffect(() => () => dropToastAction(FINISH_TOAST), [])
 
@@ -159,6 +162,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     markRead: (rows) => mark(() => markNotices('read', signaturesOf(rows), workspace.id)),
     dismiss: (row) => mark(() => markNotices('dismissed', row.signatures, workspace.id)),
     restore: (row) => mark(() => unmarkNotices('dismissed', row.signatures, workspace.id)),
+    isShown: (row) => isShown(app, row),
     draftStatus(draftId) {
       if (!rules || history.loading) return undefined
       const row = value.draftRow(draftId)
@@ -182,13 +186,22 @@ function signaturesOf(rows: readonly ActivityRow[]): string[] {
   return rows.flatMap(({ signatures }) => signatures)
 }
 
+/** Whether the page is the one to which a work leads. */
+function isShown(
+  app: AppController,
+  { creationId, publicationId }: Pick<ActivityRow, 'creationId' | 'publicationId'>,
+): boolean {
+  const { page, creation, publicationId: post } = app.get()
+  if (post) return post === publicationId
+  const isProgress = page === 'studio' && creation.studioView === 'progress'
+  return isProgress && Boolean(creationId) && app.creationJob.getState().job?.id === creationId
+}
+
 /** Whether the studio shows the very slideshow that was made. */
 function isInView(app: AppController, { creationId, draftId }: ActivityFeedItem): boolean {
   const { page, creation, draft } = app.get()
-  if (!creationId || page !== 'studio') return false
-  return creation.studioView === 'progress'
-    ? app.creationJob.getState().job?.id === creationId
-    : creation.studioView === 'editor' && draft.draftId === draftId
+  const isOpen = page === 'studio' && creation.studioView === 'editor' && draft.draftId === draftId
+  return Boolean(creationId) && (isOpen || isShown(app, { creationId }))
 }
 
 /** The same object while nothing in it changes, so that long lists of drafts need not draw again. */

@@ -242,11 +242,11 @@ for (const { name, answer, says } of troubles) {
       if (answer) return Response.json({ error: answer }, { status: 409 })
       throw new TypeError('Failed to fetch')
     }
-    const notify = vi.spyOn(app.commands, 'notify')
+    const warn = vi.spyOn(app.commands, 'warn')
     await app.commands.openDraft(aDraft('d1', ['One']))
     type('Edited')
     await app.commands.openDraft(aDraft('d2', ['Other']))
-    expect(notify.mock.lastCall?.map((part) => JSON.stringify(part)).join()).toMatch(says)
+    expect(warn.mock.lastCall?.map((part) => JSON.stringify(part)).join()).toMatch(says)
   })
 }
 

@@ -16,6 +16,7 @@ export function createMessageCommands(app: AppController): MessageCommands {
     notify(message, values, about = message) {
       if (message) showToast({ id: about, message, values, tone: 'ok' })
     },
+    warn: (message, values) => void showToast({ id: message, message, values, tone: 'warn' }),
     fail,
     clearError: () => app.update({ error: '' }),
     async run(task) {

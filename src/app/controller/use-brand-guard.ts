@@ -15,7 +15,7 @@ export function useBrandGuard(app: AppController, register: RegisterBrandGuard |
         // The sheet or dialog that asked for the switch is on its way out.
         if (isModalOpen()) await new Promise(requestAnimationFrame)
         if (!(await closeDialogs()) || app.get().draft.exporting || app.creationJob.getState().submitting) {
-          app.commands.notify(
+          app.commands.warn(
             'Schließe den offenen Dialog oder die laufende Bearbeitung ab, bevor du die Marke wechselst.',
           )
           return false

@@ -61,6 +61,7 @@ export function ActivitySample() {
     setPanelOpen: nothing,
     canStop,
     canRestart,
+    isShown: () => false,
     canOpenBrowser,
     stop: noWork,
     resume: noWork,

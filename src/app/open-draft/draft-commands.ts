@@ -87,7 +87,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
     draft: DraftCard | Draft,
     { publish = false, planAt = null, channels, stickers = false }: DraftOpening = {},
   ): Promise<void> {
-    if (draft.trashedAt) return commands.notify(IN_TRASH)
+    if (draft.trashedAt) return commands.warn(IN_TRASH)
     const { draft: open, page } = app.get()
     if (open.draftId !== draft.id || open.slides.length === 0) {
       if (isBriefStarted(open)) keepIdea(briefFields(open))
@@ -146,7 +146,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
         if (app.get().page === page) await openDraft(draft, opening)
       } catch (error) {
         const isGone = error instanceof AppError && error.status === 404
-        if (isGone) commands.notify('Dieser Entwurf ist gerade nicht verfügbar.')
+        if (isGone) commands.warn('Dieser Entwurf ist gerade nicht verfügbar.')
         else commands.fail(error)
       }
     },

@@ -117,8 +117,8 @@ export function createSavingCommands(app: AppController): SavingCommands {
         app.commands.fail(NOT_KEPT)
         return false
       }
-      if (refusal) app.commands.notify(KEPT_HERE_ONLY, { reason: refusal })
-      else app.commands.notify(KEPT_HERE)
+      if (refusal) app.commands.warn(KEPT_HERE_ONLY, { reason: refusal })
+      else app.commands.warn(KEPT_HERE)
       return true
     },
   }
@@ -144,7 +144,7 @@ function becomeCopy(app: AppController, why: string): void {
   editor.draftId = copy
   if (original) void keptFilms().then(({ copyFilm }) => copyFilm(original, copy).catch(() => {}))
   changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [] })
-  app.commands.notify(why)
+  app.commands.warn(why)
 }
 
 /** Leaves what is unsaved on this device, at once. False when the browser refuses to keep it. */

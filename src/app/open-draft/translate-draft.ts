@@ -21,7 +21,7 @@ export async function translate(app: AppController, draftId: string, language: s
   const isOpen = app.get().draft.draftId === draftId
   if (isOpen) showTranslated(app, draft)
   commands.placeDrafts([draft])
-  if (kept && isOpen) commands.notify(TEXTS_KEPT, { count: kept })
+  if (kept && isOpen) commands.warn(TEXTS_KEPT, { count: kept })
 }
 
 /** The slideshow stays open, with all that can be undone. What was typed in the last moment stays as it is. */

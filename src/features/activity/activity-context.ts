@@ -31,6 +31,8 @@ export interface ActivityCenterValue extends ActivitySections {
   renew(wish: { draftId: string; slotAt: string | null; channels?: readonly string[] }): void
   /** Shows what the row is about. */
   open(row: ActivityRow): void
+  /** Whether the page shows that already. */
+  isShown(row: ActivityRow): boolean
   markRead(rows: readonly ActivityRow[]): void
   dismiss(row: ActivityRow): void
   restore(row: ActivityRow): void

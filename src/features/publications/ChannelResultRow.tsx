@@ -38,6 +38,7 @@ export function ChannelResultRow({
   onCheckAccount,
   onEdit,
   onResumeChannel,
+  notResumed,
   isNext,
 }: PublicationResultCardProps & {
   row: ResultRow
@@ -53,7 +54,8 @@ export function ChannelResultRow({
   const onPhone = runsOnPhone()
   /** What became of opening the account: on a phone, nothing else shows it. */
   const [news, setNews] = useState('')
-  const [problem, setProblem] = useState('')
+  const [notOpened, setProblem] = useState('')
+  const problem = notOpened || (notResumed?.channel === channel && notResumed.why)
   const openAccount = async (open: NonNullable<typeof onCheckAccount>) => {
     setProblem('')
     if (onPhone) setNews(OPENING_ACCOUNT)

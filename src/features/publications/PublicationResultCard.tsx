@@ -48,6 +48,8 @@ export interface PublicationResultCardProps {
   isStarting?: boolean
   /** Sends to a channel that was never sent to. */
   onResumeChannel?: (channel: string) => void
+  /** The channel on which that failed last, and why. */
+  notResumed?: { channel: string; why: string }
   onRepublishResult?: (publication: ListedPublication) => void
 }
 

@@ -45,8 +45,11 @@ export default function PublicationResultDialog({
   useEffect(() => setCurrentId(publicationId), [publicationId])
   /** Known before the list says so: what a continued channel answered. */
   const [newest, setNewest] = useState<ListedPublication | null>(null)
-  const [said, setMessage] = useState('')
-  const { resuming, resume } = useResume({ show: setNewest, say: setMessage })
+  const [notResumed, setNotResumed] = useState({ channel: '', why: '' })
+  const { resuming, resume } = useResume({
+    show: setNewest,
+    fail: (channel, why) => setNotResumed({ channel, why }),
+  })
 
   const listed = publications.find(({ id }) => id === currentId)
   const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
@@ -66,7 +69,7 @@ export default function PublicationResultDialog({
   }, [isMissing, currentId, refresh])
   const stored = drafts.find(({ id }) => id === shown?.draftId)
   const draft = stored?.trashedAt ? undefined : stored
-  const message = resuming ? 'Konten werden geprüft, dann wird gesendet …' : said
+  const message = resuming ? 'Konten werden geprüft, dann wird gesendet …' : ''
   const state = shown
     ? ''
     : ready && goneId === currentId
@@ -104,6 +107,7 @@ export default function PublicationResultDialog({
               ? ({ slotAt, channels }) => onDraft(draft, { publish: true, planAt: slotAt, channels })
               : undefined
           }
+          notResumed={notResumed}
           onResumeChannel={resuming ? undefined : (channel) => void resume(shown, channel)}
           onRepublishResult={({ id }) => {
             if (id) setCurrentId(id)

@@ -24,15 +24,17 @@ const BRAND_CHANGED =
 
 interface ResumeOptions {
   show: (publication: ListedPublication) => void
-  say: (message: string) => void
+  /** Without a reason, nothing has failed. */
+  fail: (channel: string, why: string) => void
 }
 
 /** Lets one channel go on that stopped before anything was sent. */
-export function useResume({ show, say }: ResumeOptions) {
+export function useResume({ show, fail }: ResumeOptions) {
   const [resuming, setResuming] = useState(false)
 
   async function resume(publication: ListedPublication, channel: string): Promise<void> {
     if (resuming) return
+    const say = (why: string) => fail(channel, why)
     const workspaceId = activeWorkspaceId()
     const input = resumePublicationRequest(publication, channel, workspaceId)
     if (!input) {

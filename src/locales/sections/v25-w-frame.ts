@@ -165,7 +165,7 @@ export default {
   // Slide model
   'Das Slide-Motiv konnte nicht geladen werden.': "Couldn't load the slide image.",
   'Das ausgewählte Bild konnte nicht geladen werden.': "Couldn't load the selected image.",
-  'Dein neues Bild konnte nicht geladen werden.': "Couldn't load your new image.",
+  'Das Bild dieser Slide fehlt. Wähle ein anderes oder entferne es.': 'The image of this slide is missing. Choose another one or remove it.',
   'Text passt nicht in den Rahmen': "Text doesn't fit its frame",
   'Farbe umkehren': 'Invert color',
   'Deckkraft auf 100 %': 'Set opacity to 100%',

@@ -91,7 +91,15 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
           )}
         </span>
         <div className="sent-text">
-          <h3>{title}</h3>
+          <h3>
+            {inTrash ? (
+              title
+            ) : (
+              <button type="button" title={t('Veröffentlichung öffnen')} onClick={() => onResult(latest.id)}>
+                {title}
+              </button>
+            )}
+          </h3>
           {why && <p>{t(why, status.values as TextValues)}</p>}
           <p>
             {timeOf(latest, t)} ·{' '}

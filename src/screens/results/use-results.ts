@@ -28,10 +28,17 @@ type Said = readonly { german: string; values?: TextValues }[]
 /** Shown at once when the page opens again, while newer numbers are on their way. */
 let lastKnown: { workspaceId: string; state: ResultsState } | undefined
 
+type EndedSync = LiveSync & {
+  channel: ResultPlatform
+  /** In the service's own words. */
+  why?: string
+}
+
 /** What a request that failed altogether says about its platform. */
-function failedSync(channel: ResultPlatform, error: unknown): LiveSync {
-  const { code, status } = error instanceof AppError ? error : {}
-  return { channel, status: 'error', code: code || (status ? 'sync-failed' : 'network') }
+function failedSync(channel: ResultPlatform, error: unknown): EndedSync {
+  const { code, status, message } = error instanceof AppError ? error : {}
+  if (!status) return { channel, status: 'error', code: code || 'network' }
+  return { channel, status: 'error', code: code || 'sync-failed', ...(!code && { why: message }) }
 }
 
 /** The brand's results, kept fresh while somebody looks at them. */
@@ -125,13 +132,13 @@ export function useResults() {
     }
     const ended = await Promise.all(
       wanted.map(async (channel) => {
-        const result: LiveSync & { channel: ResultPlatform } = await syncResults([channel]).then(
+        const result: EndedSync = await syncResults([channel]).then(
           ({ results = [], state: fresh }) => {
             takeLatest(fresh)
             const found = results.find((entry) => entry.channel === channel)
             return found ?? { channel, status: 'error', code: 'sync-failed' }
           },
-          (failure) => ({ ...failedSync(channel, failure), channel }),
+          (failure) => failedSync(channel, failure),
         )
         if (isOpen.current) setLive((known) => ({ ...known, [channel]: result }))
         return result
@@ -146,7 +153,7 @@ export function useResults() {
       ended.filter(hasNotice).map((result) => {
         const { channel, status, code } = result
         const tone = status === 'ok' ? 'info' : status === 'error' ? 'err' : 'warn'
-        const text = syncNoticeKey(result, latest?.platforms)
+        const text = result.why || syncNoticeKey(result, latest?.platforms)
         return { channel, status, code: code ?? '', tone, text }
       }),
     )

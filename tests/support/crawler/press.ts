@@ -27,7 +27,7 @@ const LATE_MS = 6000
 const STILL_MS = 180
 
 /** Asked for all the time, whatever is pressed, or ahead of its use. */
-const isBackground = (request: string): boolean =>
+export const isBackground = (request: string): boolean =>
   /^GET \/api\/(state|activity|health|mobile-commands\/[\w-]+)$|\/(warm-\w+|heartbeat|claim|refresh|slide-text|concept-labels)$/.test(
     request,
   )
