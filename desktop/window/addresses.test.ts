@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
+import { ownPostsPage } from '../../src/models/publishing/channel-pages.ts'
 import { isAllowedBrowserUrl, isAllowedResearchUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
 
 const rules = {
@@ -33,6 +34,10 @@ const addresses: Record<string, (keyof typeof rules)[]> = {
   'https://www.linkedin.com/oauth/v2/authorization?client_id=a&state=b': ['product'],
   'https://www.pinterest.com/oauth/?client_id=a': ['browser', 'product'],
   'https://help.openai.com/': ['product'],
+  [ownPostsPage('youtube', { accountId: 'UCkaffee1234' })]: ['product'],
+  [ownPostsPage('bluesky', { accountId: 'did:plc:abcdefghijklmnopqrstuvwx' })]: ['product'],
+  [ownPostsPage('pinterest', { handle: 'shop' })]: ['browser', 'product'],
+  [ownPostsPage('linkedin', {})]: ['product'],
   'https://release.example/': ['product'],
   [PRODUCT_LINKS.website]: ['product'],
   'https://platform.openai.com/api-keys': ['product'],

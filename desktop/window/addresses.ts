@@ -3,7 +3,7 @@ import { parseWebAddress, type WebAddress } from '../../src/models/core/web-addr
 import { isPinterestUrl } from '../../src/models/pinterest/pinterest-address.ts'
 import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
 import { CHANNEL_CAPABILITIES } from '../../src/models/publishing/channel-capabilities.ts'
-import { CHANNEL_PAGES } from '../../src/models/publishing/channel-pages.ts'
+import { CHANNEL_PAGES, isOwnPostsPage } from '../../src/models/publishing/channel-pages.ts'
 
 // Which address may open where. What no rule names opens nowhere.
 
@@ -73,6 +73,7 @@ function isConsentPage({ origin, pathname }: WebAddress): boolean {
 export function isProductLink(address: unknown, releasePages: readonly (string | undefined)[]): boolean {
   const url = parseWebAddress(address)
   if (!url) return false
-  if (releasePages.includes(url.href) || knownPages.includes(url.href)) return true
+  if (releasePages.includes(url.href) || knownPages.includes(url.href) || isOwnPostsPage(url.href))
+    return true
   return CHATGPT_ORIGINS.includes(url.origin) || isConsentPage(url)
 }

@@ -90,6 +90,8 @@ export interface ChannelPostRecord {
   status?: string
   createdAt: string
   draftId?: string
+  accountId?: string
+  handle?: string
   receipt?: { url?: string } | null
   /** Why it wasn't sent, or what is unclear. */
   error?: { message?: string } | null
