@@ -82,7 +82,7 @@ export function compose(core: ServiceCore) {
       renderedVideo: (id, workspaceId) => youtube.renderedVideo(id, workspaceId),
       resolveChannel: (channelId, brand) => youtube.resolveChannel(channelId, brand),
       isGone: (id) => youtube.isGone(id),
-      isSignedOut: (channelId) => youtube.isSignedOut(channelId),
+      isSignedOut: (channelId, brand) => youtube.isSignedOut(channelId, brand),
       prefetchMusic: (trackId) => video.prefetchMusic(trackId),
       resolveMusic: (selection) => video.resolveMusic(selection),
       freezeUpload: (exportId, slideCount) => video.freezeUpload(exportId, slideCount),

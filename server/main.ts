@@ -58,11 +58,22 @@ const changes = createChangeHub({
   onIdle: () => clearInterval(externalWrites),
 })
 
+let sendsLook: NodeJS.Timeout | undefined
+
 /** What closing the program would end: slideshows in the making, and posts on their way. */
-const openWork = () => ({
-  creates: creationBusy() !== null,
-  sends: domains.publishing.isSending() || domains.youtube.isUploading(),
-})
+function openWork() {
+  const sends = domains.publishing.isSending() || domains.youtube.isUploading()
+  // Whoever was told so hears of the end, even of a post that left no record.
+  if (sends) sendsLook ??= setInterval(lookWhetherSent, 1000).unref()
+  return { creates: creationBusy() !== null, sends }
+}
+
+function lookWhetherSent(): void {
+  if (openWork().sends) return
+  clearInterval(sendsLook)
+  sendsLook = undefined
+  changes.record('open-work', null)
+}
 
 /** Every brand hears when such work begins or ceases. */
 let toldWork = ''

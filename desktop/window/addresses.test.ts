@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
+import { ownPostsPage } from '../../src/models/publishing/channel-pages.ts'
 import { isAllowedBrowserUrl, isAllowedResearchUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
 
 const rules = {
@@ -25,6 +26,18 @@ const addresses: Record<string, (keyof typeof rules)[]> = {
   'https://pinterest.evil.example/': [],
   'https://youtu.be/abcdef_-1': ['post'],
   'https://www.youtube.com/watch?v=abcdef': [],
+  'https://bsky.app/profile/did:plc:abcdefghijklmnopqrstuvwx/post/3n5hqf6bpgctd': ['post'],
+  'https://www.linkedin.com/feed/update/urn:li:share:7012/': ['post'],
+  'https://www.linkedin.com/feed/': [],
+  'https://bsky.app/settings/app-passwords': ['product'],
+  'https://developers.pinterest.com/apps/': ['product'],
+  'https://www.linkedin.com/oauth/v2/authorization?client_id=a&state=b': ['product'],
+  'https://www.pinterest.com/oauth/?client_id=a': ['browser', 'product'],
+  'https://help.openai.com/': ['product'],
+  [ownPostsPage('youtube', { accountId: 'UCkaffee1234' })]: ['product'],
+  [ownPostsPage('bluesky', { accountId: 'did:plc:abcdefghijklmnopqrstuvwx' })]: ['product'],
+  [ownPostsPage('pinterest', { handle: 'shop' })]: ['browser', 'product'],
+  [ownPostsPage('linkedin', {})]: ['product'],
   'https://release.example/': ['product'],
   [PRODUCT_LINKS.website]: ['product'],
   'https://platform.openai.com/api-keys': ['product'],

@@ -1,7 +1,9 @@
-import { PROVIDER_KEY_URLS } from '../../src/models/ai/provider-key-pages.ts'
+import { PLAN_LIMITS_URL, PROVIDER_KEY_URLS } from '../../src/models/ai/provider-key-pages.ts'
 import { parseWebAddress, type WebAddress } from '../../src/models/core/web-address.ts'
 import { isPinterestUrl } from '../../src/models/pinterest/pinterest-address.ts'
 import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
+import { CHANNEL_CAPABILITIES } from '../../src/models/publishing/channel-capabilities.ts'
+import { CHANNEL_PAGES, isOwnPostsPage } from '../../src/models/publishing/channel-pages.ts'
 
 // Which address may open where. What no rule names opens nowhere.
 
@@ -41,6 +43,8 @@ const postPaths: Readonly<Record<string, RegExp>> = {
   [YOUTUBE_SHORT_ORIGIN]: /^\/[\w-]{6,20}$/,
   [TIKTOK_ORIGIN]: /^\/@[\w.-]{1,40}\/(?:video|photo)\/\d{6,25}$/,
   [INSTAGRAM_ORIGIN]: /^\/(?:p|reel)\/[\w-]{5,40}\/?$/,
+  [CHANNEL_CAPABILITIES.bluesky.postUrl.origin]: /^\/profile\/did:[\w.:%-]{1,200}\/post\/[a-z2-7]{13}$/,
+  [CHANNEL_CAPABILITIES.linkedin.postUrl.origin]: /^\/feed\/update\/urn:li:(?:share|ugcPost):\d{1,30}\/$/,
 }
 
 export function isPublishedPostUrl(address: unknown): boolean {
@@ -49,11 +53,18 @@ export function isPublishedPostUrl(address: unknown): boolean {
 }
 
 /** What the interface itself links to. */
-const knownPages = [...Object.values(PROVIDER_KEY_URLS), ...Object.values(PRODUCT_LINKS)].map(
-  (address) => parseWebAddress(address)?.href,
-)
+const knownPages = [
+  ...Object.values(PROVIDER_KEY_URLS),
+  ...Object.values(PRODUCT_LINKS),
+  PLAN_LIMITS_URL,
+  ...Object.values(CHANNEL_PAGES).map(({ portal }) => portal),
+].map((address) => parseWebAddress(address)?.href)
 
-function isMetricsSignIn({ origin, pathname }: WebAddress): boolean {
+const channelSignIns: readonly string[] = [CHANNEL_PAGES.pinterest.signIn, CHANNEL_PAGES.linkedin.signIn]
+
+/** Where people let Radarez post, or read their numbers. */
+function isConsentPage({ origin, pathname }: WebAddress): boolean {
+  if (channelSignIns.includes(origin + pathname)) return true
   if (origin === TIKTOK_ORIGIN) return pathname === '/v2/auth/authorize/'
   return origin === INSTAGRAM_ORIGIN && pathname === '/oauth/authorize'
 }
@@ -62,6 +73,7 @@ function isMetricsSignIn({ origin, pathname }: WebAddress): boolean {
 export function isProductLink(address: unknown, releasePages: readonly (string | undefined)[]): boolean {
   const url = parseWebAddress(address)
   if (!url) return false
-  if (releasePages.includes(url.href) || knownPages.includes(url.href)) return true
-  return CHATGPT_ORIGINS.includes(url.origin) || isMetricsSignIn(url)
+  if (releasePages.includes(url.href) || knownPages.includes(url.href) || isOwnPostsPage(url.href))
+    return true
+  return CHATGPT_ORIGINS.includes(url.origin) || isConsentPage(url)
 }

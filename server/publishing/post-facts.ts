@@ -1,5 +1,6 @@
 import type { ListedPublication, PlannedTime } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 
 const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncertain']
 
@@ -9,8 +10,8 @@ export type PostFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 
 export interface FactSources {
   factsOf: (publication: StoredPublication) => Omit<PostFacts, 'planned' | 'signedOut'>
   plannedTimes: () => PlannedTimes
-  /** Whether Google takes a YouTube channel's sign-in no longer. */
-  isSignedOut: (youtubeChannelId: string) => boolean
+  /** Whether a brand's YouTube channel was removed, or Google takes its sign-in no longer. */
+  isSignedOut: (youtubeChannelId: string, workspaceId: string) => boolean
 }
 
 /** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
@@ -23,9 +24,12 @@ export function openPostFacts(
   return new Map(
     open.map((publication) => {
       const time = planned.get(publication.id)
-      const { youtubeEnabled, youtubeChannelId } = publication
+      const { youtubeEnabled, youtubeChannelId, workspaceId = LEGACY_WORKSPACE_ID } = publication
       const lacksYoutube =
-        time?.state === 'scheduled' && youtubeEnabled && youtubeChannelId && isSignedOut(youtubeChannelId)
+        time?.state === 'scheduled' &&
+        youtubeEnabled &&
+        youtubeChannelId &&
+        isSignedOut(youtubeChannelId, workspaceId)
       const signedOut = time?.lacksAccount ? [time.lacksAccount] : lacksYoutube ? ['youtube'] : []
       const facts = {
         ...factsOf(publication),

@@ -113,6 +113,7 @@ function shortState(
     failurePhase: work.failurePhase ?? null,
     authFailure: work.authFailure === true,
     ...(work.cancelled === true ? { cancelled: true } : {}),
+    ...(work.stopping === true ? { stopping: true } : {}),
     waitingReason: work.waitingReason,
     reconcileRequired: work.reconcileRequired,
     originalPublicationId: publicationId === listedId ? null : listedId,

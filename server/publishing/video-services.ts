@@ -49,7 +49,7 @@ export interface VideoServices {
   /** Whether a Short has ended with nothing of it on YouTube, so that the same may be posted anew. */
   isGone(publicationId: string): Promise<boolean>
   /** Whether Google takes a channel's sign-in no longer. */
-  isSignedOut(channelId: string): boolean
+  isSignedOut(channelId: string, workspaceId: string): boolean
   /** Null while it isn't rendered yet. */
   renderedVideo(publicationId: string, workspaceId: string): Promise<RenderedVideo | null>
   resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord

@@ -216,10 +216,13 @@ export function createYoutubeAccounts({
       return [...new Set(working)]
     },
 
-    isSignedOut: (channelId: string): boolean =>
-      (file.read() as Registry).accounts.some(
-        (account) => account.channelId === channelId && account.connectionState === 'reconnect-required',
-      ),
+    /** Also when the channel was removed from the brand. */
+    isSignedOut(channelId: string, brand: string): boolean {
+      const account = (file.read() as Registry).accounts.find((each) => each.channelId === channelId)
+      return (
+        !account || !brandsOf(account).includes(brand) || account.connectionState === 'reconnect-required'
+      )
+    },
 
     /** Whoever uses a credential says whether Google still takes it. */
     noteSignIn(credentialId: string, works: boolean): void {

@@ -270,6 +270,20 @@ test('a reel gets its video whatever becomes of the YouTube sign-in; a Short alo
   expect(told()).toMatchObject({ code: 'signed-in-again', kind: 'retry-safe' })
 })
 
+test('a Short whose channel was removed asks for it until it is connected again', async () => {
+  const room = await openRoom()
+  const short = room.publication()
+  await room.workflow.enqueue(short.id)
+  room.accounts.unlink('UCkaffee1234')
+  release(room, short)
+  await expect.poll(() => statusOf(room, short)).toBe('failed')
+  const kind = () => channelIssue('youtube', room.workflow.history()[0])?.kind
+  const isOut = () => room.accounts.isSignedOut('UCkaffee1234', 'main')
+  expect([kind(), isOut()]).toEqual(['reconnect', true])
+  room.connect()
+  expect([kind(), isOut()]).toEqual(['retry-safe', false])
+})
+
 const refusals: { name: string; mood: typeof youtube.treatment.mood; told: string }[] = [
   {
     name: 'before the upload, for want of a right',

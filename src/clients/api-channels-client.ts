@@ -1,6 +1,7 @@
 import type { JsonRecord } from '../models/core/json.ts'
 import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import { apiRequest } from './json-request.ts'
+import { untilAnswered } from './until-answered.ts'
 import { lastingFetch } from './workspace-scope.ts'
 
 // Bluesky, Pinterest and LinkedIn, connected with the user's own credentials. Typed secrets pass through here
@@ -90,6 +91,8 @@ export interface ChannelPostRecord {
   status?: string
   createdAt: string
   draftId?: string
+  accountId?: string
+  handle?: string
   receipt?: { url?: string } | null
   /** Why it wasn't sent, or what is unclear. */
   error?: { message?: string } | null
@@ -108,4 +111,6 @@ export const readChannelMetrics = (channel: ApiChannel) =>
  * earlier post.
  */
 export const sendChannelPost = (post: JsonRecord, workspaceId: string) =>
-  apiRequest('channel-posts', post, { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch })
+  untilAnswered(() =>
+    apiRequest('channel-posts', post, { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch }),
+  )

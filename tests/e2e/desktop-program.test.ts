@@ -131,10 +131,14 @@ test('platform pages open in the research browser and nowhere else', async () =>
   await inPage(
     `location.href = 'mailto:someone@example.com'; location.href = 'mailto:${PRODUCT_CONTACT.email}'; 0`,
   )
-  await until(() => program.atDesk(({ desk }) => desk.openedAddresses.length === 2))
+  // The person is signed in there in their own browser, and comes back from it.
+  const consent = 'https://www.linkedin.com/oauth/v2/authorization?client_id=tea'
+  await inPage(`window.open('${consent}', '_blank', 'noopener,noreferrer'); 0`)
+  await until(() => program.atDesk(({ desk }) => desk.openedAddresses.length === 3))
   expect(await program.atDesk(({ desk }) => desk.openedAddresses)).toEqual([
     'https://www.tiktok.com/@loma.tea/video/7300000000000000001',
     `mailto:${PRODUCT_CONTACT.email}`,
+    consent,
   ])
   expect(platforms.requests).toEqual(['www.tiktok.com/search?q=tea', 'www.pinterest.com/login/'])
 })

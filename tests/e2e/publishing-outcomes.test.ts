@@ -275,7 +275,12 @@ test('further channels get the texts that their user sees, and none that is hidd
 
   // Whoever leaves meanwhile hears how it ends.
   const left = Promise.withResolvers<void>()
+  let asked = ''
   await page.route('**/api/channel-posts', async (route) => {
+    const { requestId } = route.request().postDataJSON()
+    // The line breaks, and the same post is asked for again.
+    if (!asked) return route.abort().then(() => (asked = requestId))
+    expect(requestId).toBe(asked)
     await left.promise
     await route.fulfill({ json: { status: 'blocked' } })
   })

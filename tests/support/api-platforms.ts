@@ -45,6 +45,28 @@ interface Answer {
   body?: object | string
 }
 
+const graphemes = new Intl.Segmenter()
+const isWithin = (text: unknown, limit: number) =>
+  text === undefined || (typeof text === 'string' && [...text].length <= limit)
+
+interface Facet {
+  index: { byteStart: number; byteEnd: number }
+  features: { uri?: string; tag?: string }[]
+}
+
+/** Links and hashtags cover just what they name. */
+function areRight(facets: readonly Facet[], text: string): boolean {
+  const bytes = Buffer.from(text)
+  return facets.every(({ index: { byteStart, byteEnd }, features }) => {
+    const covered = bytes.subarray(byteStart, byteEnd).toString()
+    return features.every(({ uri, tag }) => covered === (uri ?? `#${tag}`) && [...(tag ?? '')].length <= 64)
+  })
+}
+
+/** LinkedIn cuts a text at the first mark of its own that isn't meant as one. */
+const asLinkedinShows = (text: string) =>
+  text.replace(/(?<!\\)(?:\\\\)*(?:[|{}@[\]()<>*_~]|#(?![\p{L}\p{N}])).*/su, '').replace(/\\(.)/gs, '$1')
+
 const isJpeg = (bytes: Buffer) => bytes[0] === 0xff && bytes[1] === 0xd8
 
 export async function startApiPlatforms() {
@@ -131,13 +153,16 @@ export async function startApiPlatforms() {
         blueskySession(call)
         const body = json(call)
         need(state.isBlueskyActive, 401, { error: 'AccountDeactivated', message: 'Account is deactivated' })
-        const { text, embed, $type, createdAt } = body.record
+        const { text, embed, $type, createdAt, facets = [] } = body.record
         const images: { image: { ref: { $link: string } }; alt: unknown }[] = embed.images
         const isValid =
           body.repo === state.did &&
           $type === body.collection &&
           !Number.isNaN(Date.parse(createdAt)) &&
+          /^[a-z2-7]{13}$/.test(body.rkey) &&
           Buffer.byteLength(text) <= 3000 &&
+          [...graphemes.segment(text)].length <= 300 &&
+          areRight(facets, text) &&
           images.length <= 4 &&
           images.every(({ image, alt }) => {
             const size = blobs.get(image.ref.$link)?.length
@@ -217,6 +242,10 @@ export async function startApiPlatforms() {
             ? items.map(({ data: picture }: { data: string }) => picture)
             : [data]
         const isValid =
+          isWithin(body.title, 100) &&
+          isWithin(body.description, 800) &&
+          isWithin(body.alt_text, 500) &&
+          isWithin(body.link, 2048) &&
           pictures.length <= 5 &&
           (source_type === 'image_base64' || items.length >= 2) &&
           pictures.every((picture: string) => isJpeg(Buffer.from(picture, 'base64')))
@@ -277,7 +306,8 @@ export async function startApiPlatforms() {
           422,
           { code: 'UNPROCESSABLE_ENTITY' },
         )
-        posts.push({ channel: 'linkedin', body })
+        need(isWithin(body.commentary, 3000), 422, { code: 'FIELD_LENGTH_TOO_LONG' })
+        posts.push({ channel: 'linkedin', body: { ...body, shown: asLinkedinShows(body.commentary) } })
         return { status: 201, headers: { 'x-restli-id': `urn:li:share:70${posts.length}` } }
       },
     ],

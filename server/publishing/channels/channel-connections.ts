@@ -7,6 +7,7 @@ import {
   type ApiChannelId,
   CHANNEL_CAPABILITIES,
 } from '../../../src/models/publishing/channel-capabilities.ts'
+import { CHANNEL_PAGES } from '../../../src/models/publishing/channel-pages.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { CHANNELS_KEYCHAIN_SERVICE, createKeychain, type Keychain } from '../../core/secure-credentials.ts'
 import { ApiError, type FetchImpl } from './api-client.ts'
@@ -18,7 +19,6 @@ import { createSignInFlows, redirectUriFor, type SignInFlow } from './sign-in-fl
 const CONNECTION_KIND = 'api-channel-connection'
 /** A token this close to its end may not outlive the send. */
 const RENEWAL_MARGIN_MS = 60_000
-const BLUESKY_APP_PASSWORDS = 'https://bsky.app/settings/app-passwords'
 const boardIdForm = /^\d{1,30}$/
 
 /** Never holds a secret: those lie in the keychain, under `credentialId`. */
@@ -89,7 +89,7 @@ export function createApiChannelConnections({
       channel,
       label,
       auth,
-      developerPortal: oauth?.developerPortal ?? BLUESKY_APP_PASSWORDS,
+      developerPortal: CHANNEL_PAGES[channel].portal,
       scopesNeeded: oauth?.scopes ?? [],
       ...(oauth ? { redirectUri: redirectUriFor(channel, ports) } : {}),
     }

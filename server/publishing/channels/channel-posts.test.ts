@@ -260,6 +260,23 @@ test('a Pinterest account that has another name since gets its post, and the pos
   expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
 })
 
+test('every channel shows a text to its end', async () => {
+  const texts = [
+    '3 * 4 = [12], #1 of (all) <b>_tricks_</b> ~ {a|b} \\ @home # #herbst\n\nhttps://example.com/a_(b)?c=d#e. Ende',
+    `${'👩‍👩‍👧‍👦'.repeat(60)} #größer #日本語 #don't #a_b`,
+  ]
+  for (const [index, caption] of texts.entries()) {
+    for (const { channel } of channels) {
+      const images = [slides, others][index]
+      expect(await service().start(aPost({ channel, caption, images }))).toMatchObject({
+        status: 'published',
+      })
+    }
+  }
+  const shown = platforms.posts.map(({ body }) => body.record?.text ?? body.description ?? body.shown)
+  expect(shown).toEqual(texts.flatMap((text) => [text, text, text]))
+})
+
 test('LinkedIn gets the slides as one PDF, kept with the post', async () => {
   const { id, files } = await service().start(aPost({ channel: 'linkedin', caption: 'Sale (50%) #deal #' }))
   const [{ body } = { body: null }] = platforms.posts

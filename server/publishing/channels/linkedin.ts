@@ -3,6 +3,7 @@ import { HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
+import { CHANNEL_PAGES } from '../../../src/models/publishing/channel-pages.ts'
 import {
   type ApiClient,
   ApiError,
@@ -23,12 +24,11 @@ const memberForm = /^[\w-]{1,64}$/
 const postIdForm = /^urn:li:(?:share|ugcPost):\d{1,30}$/
 
 const LINKEDIN_OAUTH: OwnAppSignIn = {
-  authorize: 'https://www.linkedin.com/oauth/v2/authorization',
+  authorize: CHANNEL_PAGES.linkedin.signIn,
   token: 'https://www.linkedin.com/oauth/v2/accessToken',
   scopes: ['openid', 'profile', 'w_member_social'],
   scopeSeparator: ' ',
   tokenAuth: 'body',
-  developerPortal: 'https://www.linkedin.com/developers/apps/new',
   refresh: false,
 }
 

@@ -11,7 +11,6 @@ export interface OwnAppSignIn {
   readonly scopeSeparator: string
   /** Where the keys of the app travel: in a header or in the form. */
   readonly tokenAuth: 'basic' | 'body'
-  readonly developerPortal: string
   /** False where a sign-in can't be renewed. */
   readonly refresh?: boolean
 }

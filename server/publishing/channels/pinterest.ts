@@ -2,6 +2,7 @@ import { clipText } from '../../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
+import { CHANNEL_PAGES } from '../../../src/models/publishing/channel-pages.ts'
 import { ApiError, beforeSend, createApiClient, dryRunEntry, type FetchImpl } from './api-client.ts'
 import { defineChannel, type ErrorEntry, NotSentError, type SendResult } from './contract.ts'
 import { checkGrantedScopes, type OwnAppSignIn } from './own-app-sign-in.ts'
@@ -15,12 +16,11 @@ const MAX_MEASURED_POSTS = 25
 const idForm = /^\d{1,30}$/
 
 const PINTEREST_OAUTH: OwnAppSignIn = {
-  authorize: 'https://www.pinterest.com/oauth/',
+  authorize: CHANNEL_PAGES.pinterest.signIn,
   token: `${PINTEREST_API}/oauth/token`,
   scopes: ['boards:read', 'boards:write', 'pins:read', 'pins:write', 'user_accounts:read'],
   scopeSeparator: ',',
   tokenAuth: 'basic',
-  developerPortal: 'https://developers.pinterest.com/apps/',
 }
 
 interface Access {

@@ -89,7 +89,8 @@ const errors: readonly ErrorEntry[] = [
   {
     code: 'no-channel',
     kind: 'reconnect',
-    match: /YouTube-Kanal für diesen Kunden fehlt|Wähle einen gültigen YouTube-Kanal/i,
+    match:
+      /YouTube-Kanal für diesen Kunden fehlt|Wähle einen gültigen YouTube-Kanal|YouTube-Kanal ist .*nicht registriert/i,
     message: 'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.',
   },
   {

@@ -9,6 +9,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
+import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import { channelSteps } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
@@ -71,6 +72,9 @@ export function ChannelResultRow({
   const offered = channelSteps(job, channel)
   const platform = name.replace(' Short', '')
 
+  const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'
+  const ownPosts = isSocial ? '' : ownPostsPage(channel, { accountId: job.youtubeChannelId })
+
   const steps: Step[] = []
   if (offered.includes('reconnect')) {
     const isThere = isSocial && row.state.issue?.code !== 'account-missing'
@@ -83,7 +87,6 @@ export function ChannelResultRow({
       steps.push({ label: t('Auf deinem Mac neu verbinden'), look: 'primary', run: opensAccount })
     }
   } else if (checkAccount && offered.includes('look')) {
-    const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'
     const lacksLink = projection.status === 'Bestätigt' && !address
     if (projection.kind === 'blocked') steps.push({ label: t('Konto öffnen'), run: checkAccount })
     else if (isUnclear || lacksLink) {
@@ -94,6 +97,12 @@ export function ChannelResultRow({
         run: checkAccount,
       })
     }
+  } else if (ownPosts && isUnclear && offered.includes('look')) {
+    steps.push({
+      label: t('Auf {platform} prüfen', { platform }),
+      look: 'primary',
+      run: () => void window.open(ownPosts, '_blank', 'noopener,noreferrer'),
+    })
   }
   if (offered.includes('continue') && onResumeChannel) {
     const resume: Step = {

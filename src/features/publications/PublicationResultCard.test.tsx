@@ -31,6 +31,15 @@ test('a phone says below the button what came of opening the account, and why it
   expect(row.getByRole('alert').elements()).toEqual([])
 })
 
+test('an unclear Short leads to where its owner sees their uploads', async () => {
+  const youtube = { status: 'upload-ambiguous' }
+  const job = { id: 'p3', status: 'youtube-only', youtubeEnabled: true, youtubeChannelId: 'UCtea', youtube }
+  const open = vi.spyOn(window, 'open').mockReturnValue(null)
+  const screen = await render(<PublicationResultCard job={job as unknown as ListedPublication} />)
+  await screen.getByRole('button', { name: 'Auf YouTube prüfen' }).click()
+  expect(open.mock.lastCall?.[0]).toBe('https://studio.youtube.com/channel/UCtea/videos/short')
+})
+
 test('posting again is offered where something comes of it, and for the channels that can have it', async () => {
   window.vazuvedDesktop = { publishPublication: async () => ({}) } as unknown as PageBridge
   const again = { name: 'Erneut senden / auf weiterem Kanal' }

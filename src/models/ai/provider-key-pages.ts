@@ -7,3 +7,6 @@ export const PROVIDER_KEY_URLS = {
   qwen: 'https://dashscope.console.aliyun.com/apiKey',
   elevenlabs: 'https://elevenlabs.io/app/settings/api-keys',
 } as const
+
+/** What an AI plan includes at present. */
+export const PLAN_LIMITS_URL = 'https://help.openai.com/'

@@ -1,3 +1,4 @@
+import { PLAN_LIMITS_URL } from '../../models/ai/provider-key-pages.ts'
 import { deepFreeze } from '../../models/core/deep-freeze.ts'
 import { GUIDE_WORDS } from './guide-words.ts'
 
@@ -282,7 +283,7 @@ export const HELP_GUIDES: readonly HelpGuide[] = deepFreeze([
       },
     ],
     tips: ['Diese Angaben sind Faustregeln, keine offiziellen Kontingente.'],
-    links: [{ label: 'Aktuelle Limits bei OpenAI', href: 'https://help.openai.com' }],
+    links: [{ label: 'Aktuelle Limits bei OpenAI', href: PLAN_LIMITS_URL }],
   },
 ])
 

@@ -15,6 +15,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { displayDate } from '../../models/drafts/draft-presentation.ts'
 import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
+import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
@@ -73,6 +74,8 @@ export function OtherChannelPosts({
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
           const openDraft = status === 'blocked' ? toDraft(draftId) : undefined
+          const ownPosts = status === 'uncertain' && !deletionReport ? ownPostsPage(channel, post) : ''
+          const address = (!deletionReport && receipt?.url) || ownPosts
           const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
           return (
             <li key={id} className="sent-row">
@@ -89,14 +92,16 @@ export function OtherChannelPosts({
                   <StatusChip size="sm" status={statusOf(post)} />
                 </span>
                 <div className="sent-actions">
-                  {receipt?.url && !deletionReport && (
+                  {address && (
                     <a
                       className="button button-plain button-compact"
-                      href={receipt.url}
+                      href={address}
                       target="_blank"
                       rel="noreferrer"
                     >
-                      {t('Ansehen')}
+                      {ownPosts
+                        ? t('Auf {platform} prüfen', { platform: CHANNEL_CAPABILITIES[channel].label })
+                        : t('Ansehen')}
                     </a>
                   )}
                   {openDraft && (
