@@ -221,6 +221,23 @@ test('what was begun on a slide stays with it while another window moves and del
   await strip.first().click()
   await retitle(page, 'Last')
   await expect.poll(() => titlesOf(id)).toEqual(['Last', 'Fresh'])
+
+  // A picture on its way to a slide that is deleted meanwhile waits among the brand's own, and brings no slide back.
+  const { promise: sent, resolve: send } = Promise.withResolvers<void>()
+  await page.route('**/api/vault', async (route) => {
+    await sent
+    await route.continue()
+  })
+  const tools = page.locator('.inspector')
+  await tools.getByRole('button', { name: 'Image', exact: true }).click()
+  await tools.getByRole('button', { name: 'Replace', exact: true }).click()
+  await tools.locator('input[type=file]').setInputFiles('public/ui/starter/home-1.jpg')
+  await elsewhere((slides) => slides.slice(1))
+  await see(1)
+  send()
+  await page.getByText('Image saved to your image collection.').waitFor()
+  await retitle(page, 'Left')
+  await expect.poll(() => titlesOf(id)).toEqual(['Left'])
 })
 
 test('a crop is taken back on its own slide only', async () => {

@@ -191,7 +191,7 @@ export async function exportResearchData({ commands, workspace }: AppController)
   )
 }
 
-/** Long enough for a phone; edits of others wait for it. */
+/** Long enough for a phone. */
 const UPLOAD_TIMEOUT_MS = 120_000
 
 /** Puts a photo into the brand's collection, and on the slide that was open when it was chosen. */

@@ -172,7 +172,9 @@ function useCanvasDrop(stage: RefObject<HTMLElement | null>) {
         setIsFile(false)
         const sticker = parseStickerPayload(event.dataTransfer.getData(STICKER_MIME))
         if (sticker) return void commands.insertSticker(sticker, { drop: pointOf(event) })
-        const picture = [...event.dataTransfer.files].find((file) => PICTURE_TYPES.includes(file.type))
+        const dropped = [...event.dataTransfer.files]
+        // Of other files, its person hears what can be used.
+        const picture = dropped.find((file) => PICTURE_TYPES.includes(file.type)) ?? dropped[0]
         if (!picture) return
         const chosen = document.createElement('input')
         chosen.type = 'file'

@@ -58,7 +58,8 @@ export function HookLab(): JSX.Element {
   const isRunning = run?.handle !== undefined
 
   const start = useEffectEvent(async () => {
-    run?.handle?.abort()
+    // Those on their way are paid for.
+    if (isRunning) return
     const handle = new AbortController()
     const own: Run = { hooks: run?.hooks ?? [], handle }
     const end = (result: Run) =>
