@@ -7,6 +7,7 @@ import { type PostingRhythm, rhythmSlots, validateRhythm } from '../../src/model
 import {
   ACTIVE_STATES,
   LONGEST_AHEAD_MS,
+  mayKeepTime,
   type ScheduleError,
   type ScheduleJob,
   waitsForSignIn,
@@ -446,6 +447,8 @@ export function createScheduler({
   }
 
   function nextFreeSlot({ workspaceId, publicationId, channels, after = now(), timezone }: SlotWish) {
+    const held = jobs().find((job) => job.publicationId === publicationId && job.state === 'failed')
+    if (held && mayKeepTime(held, now())) return { slotAt: held.slotAt, reason: null }
     const publication = publicationId ? publicationOf(publicationId) : null
     const wanted: readonly string[] = channels ?? plannedChannels(publication)
     const rhythms = rhythmsOf(workspaceId).filter(

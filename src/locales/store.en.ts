@@ -1,4 +1,5 @@
 export default {
+  'Termin behalten': 'Keep its time',
   'Das ist eine ältere Kopie deiner Bibliothek.': 'This is an earlier copy of your library.',
   'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was seit dieser Kopie schon rausgegangen ist.': 'Planned posts and autopilots wait for you in the plan. First check what has gone out since this copy.',
   'Aus einer älteren Kopie der Bibliothek. Prüfe, ob der Beitrag schon raus ist.': 'From an earlier copy of the library. Check whether the post is out already.',

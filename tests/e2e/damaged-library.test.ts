@@ -180,8 +180,12 @@ test.each([
   const { page, complaints } = await openPage(`${third.url}/#plan`)
   await page.getByRole('alert').filter({ hasText: 'an earlier copy of your library' }).waitFor()
   expect(complaints).toEqual([])
-  const body = { slotAt: inHours(30) }
-  await third.request(`/api/schedule/jobs/${planned[1]?.id}/reschedule`, { body })
+  await page.getByRole('button', { name: 'Keep its time' }).first().click()
+  await expect
+    .poll(async () => (await jobsOf(third)).filter(({ state }) => state === 'scheduled'))
+    .toMatchObject([
+      { slotAt: expect.stringMatching(new RegExp(planned.map(({ slotAt }) => slotAt).join('|'))) },
+    ])
   await end(third)
 
   const last = await start()

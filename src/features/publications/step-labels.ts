@@ -1,4 +1,5 @@
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { mayKeepTime } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isTimed, type PostStep, renewal } from '../../models/publishing/post-steps.ts'
 
@@ -22,5 +23,6 @@ export function stepLabel(step: PostStep, post: ListedPublication): string {
   if (step === 'renew') return renewal(post).label
   // Signing in takes the computer; the post's page says so.
   if (step === 'reconnect' && runsOnPhone()) return 'Details ansehen'
+  if (step === 'plan' && post.planned && mayKeepTime(post.planned, Date.now())) return 'Termin behalten'
   return step === 'plan' && (post.planned || isTimed(post)) ? 'Neu planen' : (labels[step] ?? '')
 }

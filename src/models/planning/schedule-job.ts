@@ -87,6 +87,11 @@ export function whyUnsent({ state, lastError }: Pick<ScheduleJob, 'state' | 'las
   return SCHEDULE_ERROR_LABELS[code] ?? 'Nicht gesendet'
 }
 
+/** Held back in an older copy of the library, and its owner may simply let it keep its time. */
+export function mayKeepTime({ lastError, slotAt }: Pick<ScheduleJob, 'lastError' | 'slotAt'>, now: number) {
+  return lastError?.code === 'older-copy' && Date.parse(slotAt) > now + 120_000
+}
+
 const SIGN_IN_CODES = ['reauth', 'account-mismatch']
 /** After that, a post needs a new time. */
 const SIGN_IN_WAIT_MS = 24 * 3_600_000

@@ -186,7 +186,12 @@ function rowSteps({ job, post }: PostRowProps['item']): PostStep[] {
   if (!post) return [job.state === 'uncertain' ? 'look' : 'plan']
   const [first, ...others] = postSteps(post)
   if (!first) return ['look']
-  const second = others.find((step) => step === 'plan' || (step === 'send' && job.state === 'missed'))
+  // It may be out already.
+  const isOfOlderCopy = job.lastError?.code === 'older-copy'
+  const second = others.find(
+    (step) =>
+      step === 'plan' || (step === 'send' && job.state === 'missed') || (step === 'cancel' && isOfOlderCopy),
+  )
   const isSettledByIt = first === 'renew' || first === 'look'
   return second && !isSettledByIt ? [second, first] : [first]
 }
