@@ -23,6 +23,7 @@ import {
   type DailyUsageOptions,
   plannedChannels,
   type UsageRow,
+  unsentChannels,
 } from './daily-usage.ts'
 import { changedJob, effectiveTime, type StoredJob } from './job-states.ts'
 
@@ -53,6 +54,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
   publisher: {
     schedule(id: string, wish: JsonRecord): unknown
     cancel(id: string): unknown
+    /** Another post brings its slides to these channels. */
+    leaveOut(id: string, channels: readonly string[]): unknown
     /** Also wakes publications whose time has come. */
     history(): unknown
     /** Whether it would still post what its owner has seen. */
@@ -122,20 +125,42 @@ export function createScheduler({
    * The slides of a slideshow go out once on each account. So whoever plans them anew gets their newest texts and time, in
    * place of their last plan for the same channels, and of what an automation has planned meanwhile.
    */
-  function replacedJobs(publication: StoredPublication): StoredJob[] {
+  function replacedBy(publication: StoredPublication): { job: StoredJob; taken: AutomationChannel[] }[] {
     const { id, draftId, automationRunId } = publication
     if (automationRunId || !draftId) return []
-    const channels: readonly string[] = plannedChannels(publication)
-    return jobs().filter((job) => {
-      if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return false
+    const channels = plannedChannels(publication)
+    return jobs().flatMap((job) => {
+      if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return []
       const other = publicationOf(job.publicationId)
-      if (other?.status !== 'scheduled' && other?.status !== 'ready') return false
-      if (other.automationRunId) return job.channels.some((channel) => channels.includes(channel))
-      return plannedChannels(other).every(
+      if (other?.status !== 'scheduled' && other?.status !== 'ready') return []
+      const taken = unsentChannels(other).filter(
         (channel) =>
-          channels.includes(channel) && accountKey(other, channel) === accountKey(publication, channel),
+          channels.includes(channel) &&
+          (other.automationRunId || accountKey(other, channel) === accountKey(publication, channel)),
       )
+      return taken.length > 0 ? [{ job, taken }] : []
     })
+  }
+
+  /** Another post may have taken some of them since. */
+  function followChannels(job: StoredJob): StoredJob | null {
+    const left = plannedChannels(publicationOf(job.publicationId))
+    const channels = job.channels.filter((channel) => left.includes(channel))
+    const isSame = channels.length === 0 || channels.length === job.channels.length
+    return isSame ? null : keep({ ...job, channels, updatedAt: time() })
+  }
+
+  /** Its other channels keep their time. Answers those that have none any more: a Short goes out with another post. */
+  function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): AutomationChannel[] {
+    const left = unsentChannels(publicationOf(job.publicationId)).filter((channel) => !taken.includes(channel))
+    if (left.some((channel) => channel !== 'youtube')) {
+      publisher.leaveOut(job.publicationId, taken)
+      followChannels(job)
+      return []
+    }
+    publisher.cancel(job.publicationId)
+    move(job, 'cancelled', { note: 'lifted' })
+    return left
   }
 
   function create(input: JsonRecord & { workspaceId: string }) {
@@ -162,8 +187,8 @@ export function createScheduler({
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
-    const replaced = replacedJobs(publication)
-    const without = replaced.map((job) => job.id)
+    const replaced = replacedBy(publication)
+    const without = replaced.map(({ job }) => job.id)
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = plannedChannels(publication)
     if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
@@ -193,7 +218,7 @@ export function createScheduler({
       lastError: null,
     }
     // Both or neither: a post with a time but no job would never go out.
-    store.transaction(
+    const unplanned = store.transaction(
       () => {
         // Whoever plans a post again that had stopped has no token for it yet.
         const { reviewToken } = publication.status === 'ready' ? input : publication
@@ -202,15 +227,13 @@ export function createScheduler({
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
-        for (const old of replaced) {
-          publisher.cancel(old.publicationId)
-          move(old, 'cancelled', { note: 'lifted' })
-        }
+        const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken))
         keep(job)
+        return left
       },
       { durable: true },
     )
-    return { job: withoutToken(job), hint, usage }
+    return { job: withoutToken(job), hint, usage, ...(unplanned.length > 0 && { unplanned }) }
   }
 
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
@@ -387,7 +410,7 @@ export function createScheduler({
         const waited = keep({ ...job, waitedAt: new Date(waitedUntil).toISOString() })
         return sweepJob(waited) ?? waited
       }
-      if (lateMs <= GRACE_MS) return null
+      if (lateMs <= GRACE_MS) return followChannels(job)
       const lastError = job.waitedAt ? { code: 'publisher-busy', message: '', preUpload: true } : null
       return move(job, 'missed', { claimToken: null, lastError })
     }

@@ -89,6 +89,35 @@ export function createPublisher({
     )
   }
 
+  /** Another post brings its slides to these channels. To the others it still goes, as it was reviewed. */
+  function leaveOut(id: string, channels: readonly string[]): void {
+    const publication = publications.find(id)
+    if (!publication) return
+    const others = <T extends object>(byChannel: T): T =>
+      Object.fromEntries(Object.entries(byChannel).filter(([channel]) => !channels.includes(channel))) as T
+    const { accountTargets, resumeChannels, youtubeEnabled } = publication
+    publications.save({
+      ...publication,
+      channels: others(publication.channels),
+      ...(accountTargets && { accountTargets: others(accountTargets) }),
+      ...(resumeChannels && {
+        resumeChannels: resumeChannels.filter((channel) => !channels.includes(channel)),
+      }),
+      youtubeEnabled: youtubeEnabled && !channels.includes('youtube'),
+    })
+  }
+
+  /** The channels of a planned post that have its slides since. */
+  function servedSince(planned: StoredPublication, newer: readonly StoredPublication[]): SlideshowChannelId[] {
+    if (planned.status !== 'scheduled') return []
+    const isOut = (channel: SlideshowChannelId) =>
+      newer.some(
+        (post) =>
+          post.id !== planned.id && post.status === 'published' && post.channels?.[channel] !== undefined,
+      ) && isPostedElsewhere(publications, planned, [channel])
+    return claimedChannels(planned).filter(isOut)
+  }
+
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
@@ -109,7 +138,11 @@ export function createPublisher({
     for (const preview of publications.all()) {
       const isWaiting = preview.status === 'ready' || preview.status === 'scheduled'
       const replacement = isWaiting && replacementOf(preview)
-      if (!replacement) continue
+      if (!replacement) {
+        const served = servedSince(preview, newer)
+        if (served.length > 0) leaveOut(preview.id, served)
+        continue
+      }
       publications.save({
         ...preview,
         status: 'blocked',
@@ -146,6 +179,7 @@ export function createPublisher({
 
   return {
     isStillReviewed,
+    leaveOut,
     slideshowOf,
     factsOf,
     ...createPreparation(parts),

@@ -85,7 +85,14 @@ export interface PlannedJob {
   job: ScheduleJob
   /** The account can take only a few more posts on that day. */
   hint?: 'near-cap' | null
+  /** Channels of an earlier plan that it took the place of, which have no time any more: a Short. */
+  unplanned?: readonly string[]
 }
+
+/** German. */
+export const SHORT_UNPLANNED =
+  'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.'
+
 
 export function createScheduleJob({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) {
   const job = { ...wish, idempotencyKey, timezone: userTimeZone() }

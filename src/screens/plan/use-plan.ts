@@ -21,6 +21,7 @@ import {
   type PlannedJob,
   readSchedule,
   rescheduleJob,
+  SHORT_UNPLANNED,
   type Schedule,
   saveRhythm,
 } from '../../clients/schedule-client.ts'
@@ -55,7 +56,8 @@ interface Notice {
   values?: TextValues
 }
 
-function plannedNotice({ job, hint }: PlannedJob): Notice {
+function plannedNotice({ job, hint, unplanned }: PlannedJob): Notice {
+  if (unplanned) return { message: SHORT_UNPLANNED }
   if (hint === 'near-cap') {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
