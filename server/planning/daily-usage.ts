@@ -59,7 +59,7 @@ export function accountKey(publication: StoredPublication, channel: AutomationCh
 }
 
 /** Brands may share an account, and one that is connected again gets a new key. */
-function isSameAccount(
+export function isSameAccount(
   one: StoredPublication,
   other: StoredPublication,
   channel: AutomationChannel,

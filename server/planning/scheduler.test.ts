@@ -42,6 +42,7 @@ beforeEach(() => {
       },
       isStillReviewed: (id) => !edited.includes(id),
       cancel: (id) => change(id, { status: 'ready', scheduledAt: null }),
+      leaveOutPosted: () => {},
       leaveOut: (id) => change(id, { channels: { instagram: { status: 'ready' } } }),
       history() {
         for (const { id, status, scheduledAt } of store.list('publication')) {

@@ -21,6 +21,7 @@ import {
   accountKey,
   createDailyUsage,
   type DailyUsageOptions,
+  isSameAccount,
   plannedChannels,
   type UsageRow,
   unsentChannels,
@@ -56,6 +57,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     cancel(id: string): unknown
     /** Another post brings its slides to these channels. */
     leaveOut(id: string, channels: readonly string[]): unknown
+    /** The same for those that have its slides already. */
+    leaveOutPosted(id: string): unknown
     /** Also wakes publications whose time has come. */
     history(): unknown
     /** Whether it would still post what its owner has seen. */
@@ -135,8 +138,7 @@ export function createScheduler({
       if (other?.status !== 'scheduled' && other?.status !== 'ready') return []
       const taken = unsentChannels(other).filter(
         (channel) =>
-          channels.includes(channel) &&
-          (other.automationRunId || accountKey(other, channel) === accountKey(publication, channel)),
+          channels.includes(channel) && (other.automationRunId || isSameAccount(other, publication, channel)),
       )
       return taken.length > 0 ? [{ job, taken }] : []
     })
@@ -144,7 +146,7 @@ export function createScheduler({
 
   /** Another post may have taken some of them since. */
   function followChannels(job: StoredJob): StoredJob | null {
-    const left = plannedChannels(publicationOf(job.publicationId))
+    const left: readonly string[] = plannedChannels(publicationOf(job.publicationId))
     const channels = job.channels.filter((channel) => left.includes(channel))
     const isSame = channels.length === 0 || channels.length === job.channels.length
     return isSame ? null : keep({ ...job, channels, updatedAt: time() })
@@ -152,7 +154,9 @@ export function createScheduler({
 
   /** Its other channels keep their time. Answers those that have none any more: a Short goes out with another post. */
   function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): AutomationChannel[] {
-    const left = unsentChannels(publicationOf(job.publicationId)).filter((channel) => !taken.includes(channel))
+    const left = unsentChannels(publicationOf(job.publicationId)).filter(
+      (channel) => !taken.includes(channel),
+    )
     if (left.some((channel) => channel !== 'youtube')) {
       publisher.leaveOut(job.publicationId, taken)
       followChannels(job)
@@ -400,6 +404,7 @@ export function createScheduler({
         // The clock was ahead for a while.
         return Date.parse(job.slotAt) > now() ? move(job, 'scheduled', { lastError: null }) : null
       }
+      publisher.leaveOutPosted(job.publicationId)
       const lateMs = now() - effectiveTime(job)
       const begin = Date.parse(job.confirmedAt ?? job.slotAt)
       if (lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()) {

@@ -159,16 +159,14 @@ export function createPreparation(parts: PublisherParts) {
     workspaceId,
     reviewed,
   }: Prepared): Promise<StoredPublication | undefined> {
-    const known = publications
-      .all()
-      .filter(
-        (publication) =>
-          publication.fingerprint === fingerprint &&
-          !publication.deletionReport &&
-          // One of them may have been planned anew by itself since.
-          reviewed.channels.every((channel) => publication.channels?.[channel]) &&
-          belongsToWorkspace(publication, workspaceId),
-      )
+    const known = publications.all().filter(
+      (publication) =>
+        publication.fingerprint === fingerprint &&
+        !publication.deletionReport &&
+        // One of them may have been planned anew by itself since.
+        reviewed.channels.every((channel) => publication.channels?.[channel]) &&
+        belongsToWorkspace(publication, workspaceId),
+    )
     for (const publication of known) {
       // Whoever went back to an earlier version wants that one posted, not the preview that was set aside.
       if (isReplaced(publication)) continue

@@ -107,15 +107,22 @@ export function createPublisher({
     })
   }
 
-  /** The channels of a planned post that have its slides since. */
-  function servedSince(planned: StoredPublication, newer: readonly StoredPublication[]): SlideshowChannelId[] {
-    if (planned.status !== 'scheduled') return []
+  /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
+  function leaveOutPosted(id: string): void {
+    const planned = publications.find(id)
+    if (!planned) return
     const isOut = (channel: SlideshowChannelId) =>
-      newer.some(
-        (post) =>
-          post.id !== planned.id && post.status === 'published' && post.channels?.[channel] !== undefined,
-      ) && isPostedElsewhere(publications, planned, [channel])
-    return claimedChannels(planned).filter(isOut)
+      publications
+        .all()
+        .some(
+          (post) =>
+            post.id !== id &&
+            post.draftId === planned.draftId &&
+            post.channels?.[channel]?.status === 'published',
+        ) && isPostedElsewhere(publications, planned, [channel])
+    const claimed = claimedChannels(planned)
+    const posted = claimed.filter(isOut)
+    if (posted.length > 0 && posted.length < claimed.length) leaveOut(id, posted)
   }
 
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
@@ -138,11 +145,7 @@ export function createPublisher({
     for (const preview of publications.all()) {
       const isWaiting = preview.status === 'ready' || preview.status === 'scheduled'
       const replacement = isWaiting && replacementOf(preview)
-      if (!replacement) {
-        const served = servedSince(preview, newer)
-        if (served.length > 0) leaveOut(preview.id, served)
-        continue
-      }
+      if (!replacement) continue
       publications.save({
         ...preview,
         status: 'blocked',
@@ -180,6 +183,7 @@ export function createPublisher({
   return {
     isStillReviewed,
     leaveOut,
+    leaveOutPosted,
     slideshowOf,
     factsOf,
     ...createPreparation(parts),

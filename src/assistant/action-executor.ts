@@ -390,7 +390,8 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
   const kept = { ...wished.schedule, source: schedule.source }
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
-  const updated = await updateAutomation(automation.id, {
+  const { workspaceId } = automation
+  const input = {
     ...changed,
     look: keepsLook ? look : wished.look,
     creatorOptions: stored.creatorOptions,
@@ -399,9 +400,9 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
     cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
-    schedule:
-      args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, activeWorkspaceId()),
-  })
+    schedule: args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, workspaceId),
+  }
+  const updated = await updateAutomation(automation.id, input, { workspaceId })
   return done(updated.name || wished.name, automation.id)
 }
 

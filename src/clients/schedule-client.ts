@@ -70,8 +70,10 @@ export async function freeSlotFor(publicationId: string): Promise<string> {
 }
 
 /** The times are read in this zone: whoever found them in another one names it. */
-export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>, timezone = userTimeZone()) =>
-  ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone })
+export const saveRhythm = (
+  rhythm: Omit<RhythmFields, 'timezone'>,
+  { timezone = userTimeZone(), workspaceId }: { timezone?: string; workspaceId?: string } = {},
+) => ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone }, { workspaceId, fetchImpl: lastingFetch })
 
 export interface ScheduleWish {
   publicationId: string
@@ -90,9 +92,7 @@ export interface PlannedJob {
 }
 
 /** German. */
-export const SHORT_UNPLANNED =
-  'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.'
-
+export const SHORT_UNPLANNED = 'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.'
 
 export function createScheduleJob({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) {
   const job = { ...wish, idempotencyKey, timezone: userTimeZone() }

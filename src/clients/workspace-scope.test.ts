@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type AutomationInput, pauseAutomation, updateAutomation } from './automations-client.ts'
+import { saveRhythm } from './schedule-client.ts'
 import {
   isValidRequestId,
   requestId,
@@ -40,6 +42,21 @@ test('requests name the brand and the language, and end when the brand is left',
   setActiveWorkspace()
   await expect(own).rejects.toMatchObject({ name: 'AbortError' })
   expect(requests[1]?.signal.aborted).toBe(false)
+})
+
+test.each([
+  {
+    what: 'posting times',
+    save: () => saveRhythm({ channel: 'tiktok', times: ['09:00'], weekdays: [1], cap: 3, enabled: true }),
+  },
+  { what: 'an automation', save: () => pauseAutomation('au-1') },
+  { what: 'its new content', save: () => updateAutomation('au-1', {} as AutomationInput) },
+])('$what that were saved arrive, though the brand is left at once', ({ save }) => {
+  const requests = slowService()
+  void save()
+  setActiveWorkspace()
+  expect(requests).toMatchObject([{ signal: { aborted: false } }])
+  expect(requests[0]?.headers.get('X-Dividaro-Workspace')).toBe('b2')
 })
 
 test('a caller ends a request with its own reason, also while the body is read', async () => {
