@@ -71,6 +71,9 @@ export interface SchedulerOptions extends DailyUsageOptions {
   now?: () => number
 }
 
+/** Nothing of it has gone out, and it can get another time. */
+const hasOpenTime = ({ state }: StoredJob) => ['scheduled', 'missed', 'failed'].includes(state)
+
 export function withoutToken({ claimToken: _token, ...job }: StoredJob): ScheduleJob {
   return job
 }
@@ -91,6 +94,8 @@ export function createScheduler({
   const keep = (job: StoredJob): StoredJob => store.put('schedule-job', job)
   const move = (job: StoredJob, state: ScheduleJob['state'], fields: Partial<StoredJob> = {}) =>
     keep(changedJob(job, state, { ...fields, now: time() }))
+
+  const atOnce = () => ({ confirmedAt: time(), retryAt: null, lastError: null, attempts: 0 })
 
   function jobOf(id: string, workspaceId: string): StoredJob {
     const job = store.get<StoredJob>('schedule-job', id)
@@ -133,7 +138,7 @@ export function createScheduler({
     if (automationRunId || !draftId) return []
     const channels = plannedChannels(publication)
     return jobs().flatMap((job) => {
-      if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return []
+      if (!hasOpenTime(job) || job.draftId !== draftId || job.publicationId === id) return []
       const other = publicationOf(job.publicationId)
       if (other?.status !== 'scheduled' && other?.status !== 'ready') return []
       const taken = unsentChannels(other).filter(
@@ -148,8 +153,12 @@ export function createScheduler({
   function followChannels(job: StoredJob): StoredJob | null {
     const left: readonly string[] = plannedChannels(publicationOf(job.publicationId))
     const channels = job.channels.filter((channel) => left.includes(channel))
-    const isSame = channels.length === 0 || channels.length === job.channels.length
-    return isSame ? null : keep({ ...job, channels, updatedAt: time() })
+    if (channels.length === 0 || channels.length === job.channels.length) return null
+    // Only an account that it no longer goes to has held it up.
+    const isFree = waitsForSignIn(job, now()) && !left.includes(job.lastError?.message ?? '')
+    return isFree
+      ? move(job, 'scheduled', { ...atOnce(), channels })
+      : keep({ ...job, channels, updatedAt: time() })
   }
 
   /** Its other channels keep their time. Answers those that have none any more: a Short goes out with another post. */
@@ -243,7 +252,7 @@ export function createScheduler({
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const job = presentJob(id, workspaceId)
-    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
+    if (!hasOpenTime(job)) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
@@ -281,7 +290,7 @@ export function createScheduler({
     const publication = publicationOf(job.publicationId)
     // Sent by hand a moment ago.
     const isOnItsWay = publication?.status === 'publishing' || publication?.status === 'published'
-    if (isOnItsWay || !['scheduled', 'missed', 'failed'].includes(job.state)) {
+    if (isOnItsWay || !hasOpenTime(job)) {
       throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
     }
     const cancelled = store.transaction(
@@ -400,11 +409,13 @@ export function createScheduler({
       const isStarted = ['publishing', 'blocked', 'uncertain'].includes(status ?? '')
       if (status === 'published') return move(job, 'cancelled', { note: 'sent-manually' })
       if (isLifted(publication) || isStarted) return lifted(job)
+      publisher.leaveOutPosted(job.publicationId)
       if (job.state === 'missed') {
         // The clock was ahead for a while.
-        return Date.parse(job.slotAt) > now() ? move(job, 'scheduled', { lastError: null }) : null
+        return Date.parse(job.slotAt) > now()
+          ? move(job, 'scheduled', { lastError: null })
+          : followChannels(job)
       }
-      publisher.leaveOutPosted(job.publicationId)
       const lateMs = now() - effectiveTime(job)
       const begin = Date.parse(job.confirmedAt ?? job.slotAt)
       if (lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()) {
@@ -424,7 +435,9 @@ export function createScheduler({
       const { status, trashedAt } = publication ?? {}
       // Else it would go out with the next sign-in.
       if (trashedAt || (status === 'ready' && isLifted(publication))) return lifted(job)
-      return status === 'published' ? move(job, 'cancelled', { note: 'sent-manually' }) : null
+      if (status === 'published') return move(job, 'cancelled', { note: 'sent-manually' })
+      if (status === 'ready') publisher.leaveOutPosted(job.publicationId)
+      return followChannels(job)
     }
     return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null
   }
@@ -539,9 +552,7 @@ export function createScheduler({
   function plannedTimes(): Map<string, PlannedTime> {
     const hasEnded = ({ publicationId }: StoredJob) =>
       ['published', 'blocked', 'uncertain'].includes(publicationOf(publicationId)?.status ?? '')
-    const open = jobs().filter((job) =>
-      job.state === 'sending' ? !hasEnded(job) : ['scheduled', 'missed', 'failed'].includes(job.state),
-    )
+    const open = jobs().filter((job) => (job.state === 'sending' ? !hasEnded(job) : hasOpenTime(job)))
     return new Map(
       open.map((job) => {
         const { id, slotAt, lastError, publicationId, state } = job
@@ -574,6 +585,7 @@ export function createScheduler({
     jobOf,
     jobs,
     move,
+    atOnce,
     failOrRetry,
     publicationOf,
     capCheck: limits.capCheck,

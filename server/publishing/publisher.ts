@@ -134,8 +134,8 @@ export function createPublisher({
           preview.id !== post.id &&
           // Two windows may prepare the same slides at once, and the first of them be sent.
           (preview.createdAt <= post.createdAt || isDone(preview)) &&
-          // One that is planned keeps its time as long as it shows what its owner sees.
-          (post.status === 'published' && preview.status === 'ready'
+          // One that is planned, or was missed, still goes to its other channels if it shows what its owner sees.
+          (post.status === 'published' && preview.status === 'ready' && !preview.scheduledAt
             ? true
             : slideshowOf(preview) === 'edited' || isDone(preview)) &&
           (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
