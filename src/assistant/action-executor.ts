@@ -9,6 +9,7 @@ import {
   runAutomation,
   updateAutomation,
 } from '../clients/automations-client.ts'
+import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
@@ -327,7 +328,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
   const { times } = input.schedule
-  const wantsAutopilot = args.autopilot === true
+  // A phone lets nothing begin to post by itself.
+  const wantsAutopilot = args.autopilot === true && !runsOnPhone()
   const brand = workspace?.brand || workspace?.name || ''
   const { topics, cta, name } = input
   const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
