@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type AutomationInput, pauseAutomation, updateAutomation } from './automations-client.ts'
-import { saveRhythm } from './schedule-client.ts'
+import { planNextFree, saveRhythm } from './schedule-client.ts'
 import {
   isValidRequestId,
   requestId,
@@ -57,6 +57,21 @@ test.each([
   setActiveWorkspace()
   expect(requests).toMatchObject([{ signal: { aborted: false } }])
   expect(requests[0]?.headers.get('X-Dividaro-Workspace')).toBe('b2')
+})
+
+test('a post gets the next free time in its own brand, though that is left at once', async () => {
+  const asked: [string, string | null][] = []
+  vi.stubGlobal('fetch', async (url: URL | string, { headers }: RequestInit = {}) => {
+    asked.push([new URL(url).pathname, new Headers(headers).get('X-Dividaro-Workspace')])
+    return Response.json({ slotAt: '2026-12-26T09:00:00.000Z', job: {} })
+  })
+  const planned = planNextFree({ publicationId: 'p', reviewToken: 'reviewed' })
+  setActiveWorkspace()
+  await planned
+  expect(asked).toEqual([
+    ['/api/schedule/next-slot', 'b2'],
+    ['/api/schedule/jobs', 'b2'],
+  ])
 })
 
 test('a caller ends a request with its own reason, also while the body is read', async () => {

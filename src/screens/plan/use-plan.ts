@@ -17,8 +17,8 @@ import {
   cancelJob,
   confirmMissedJob,
   createScheduleJob,
-  freeSlotFor,
   type PlannedJob,
+  planNextFree,
   readSchedule,
   rescheduleJob,
   type Schedule,
@@ -195,13 +195,13 @@ export function usePlan() {
     planNext: (publication: ListedPublication) =>
       run(
         `plan:${publication.id}`,
-        async () => planAt(publication, await freeSlotFor(publication.id)),
+        () => planNextFree({ publicationId: publication.id, reviewToken: publication.reviewToken ?? null }),
         plannedNotice,
       ),
     move: ({ id }: ScheduleJob, slotAt: string) =>
       run(`job:${id}`, () => rescheduleJob(id, slotAt), plannedNotice),
     moveNext: ({ id, publicationId }: ScheduleJob) =>
-      run(`job:${id}`, async () => rescheduleJob(id, await freeSlotFor(publicationId)), plannedNotice),
+      run(`job:${id}`, () => planNextFree({ publicationId, reviewToken: null, jobId: id }), plannedNotice),
     lift: ({ id }: ScheduleJob) =>
       run(
         `job:${id}`,
