@@ -241,6 +241,10 @@ describe('a paired phone', () => {
     expect((await automatic({ enabled: false })).status).toBe(200)
 
     const run = encodeURIComponent(`${id}:1798103100000`)
+    const consent = { ...automation, delivery: 'autopilot', autopilotConsent: true }
+    for (const path of ['/api/automations', `/api/automations/${id}/update`]) {
+      expect((await phone(path, { body: consent })).status, path).toBe(403)
+    }
     const again = await phone(`/api/automations/runs/${run}/retry`, { body: {} })
     // The service itself answers that there is none.
     expect(again.status).toBe(400)

@@ -41,6 +41,17 @@ export function plannedChannels(publication: StoredPublication | null | undefine
   return publication.youtubeEnabled === true ? [...social, 'youtube'] : social
 }
 
+/** Those to which it has yet to go. */
+export function unsentChannels(publication: StoredPublication | null): AutomationChannel[] {
+  const { channels, resumeChannels } = publication ?? {}
+  return plannedChannels(publication).filter(
+    (channel) =>
+      channel === 'youtube' ||
+      (channels?.[channel]?.status === 'ready' &&
+        (!resumeChannels?.length || resumeChannels.includes(channel))),
+  )
+}
+
 /** The same for all posts to one account. */
 export function accountKey(publication: StoredPublication, channel: AutomationChannel): string {
   if (channel === 'youtube') return `youtube:${publication.youtubeChannelId || 'default'}`
@@ -48,7 +59,7 @@ export function accountKey(publication: StoredPublication, channel: AutomationCh
 }
 
 /** Brands may share an account, and one that is connected again gets a new key. */
-function isSameAccount(
+export function isSameAccount(
   one: StoredPublication,
   other: StoredPublication,
   channel: AutomationChannel,

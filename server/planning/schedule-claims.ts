@@ -41,7 +41,7 @@ export function createScheduleClaims(scheduler: Scheduler) {
     for (const job of jobs()) {
       if (job.workspaceId !== workspaceId || !waitsForSignIn(job, now())) continue
       if ((job.lastError?.at ?? '') >= textForm(signedInAt)) continue
-      move(job, 'scheduled', { confirmedAt: time(), retryAt: null, lastError: null, attempts: 0 })
+      move(job, 'scheduled', scheduler.atOnce())
     }
   }
 

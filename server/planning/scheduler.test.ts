@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
-import { aReviewedRequest, openPublishingRoom } from '../../tests/support/publishing.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { accounts, aReviewedRequest, openPublishingRoom } from '../../tests/support/publishing.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
 import { createScheduler, type Scheduler } from './scheduler.ts'
@@ -41,6 +42,8 @@ beforeEach(() => {
       },
       isStillReviewed: (id) => !edited.includes(id),
       cancel: (id) => change(id, { status: 'ready', scheduledAt: null }),
+      leaveOutPosted: () => {},
+      leaveOut: (id) => change(id, { channels: { instagram: { status: 'ready' } } }),
       history() {
         for (const { id, status, scheduledAt } of store.list('publication')) {
           const isDue = status === 'scheduled' && Date.parse(String(scheduledAt)) <= clock
@@ -123,6 +126,44 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   expect(planned.map((job) => jobOf(job).state)).toEqual(earlier.map(({ becomes }) => becomes))
   expect(store.get('publication', 'own')).toMatchObject({ status: 'ready', scheduledAt: null })
 })
+
+test.each(['plans', 'sends'])(
+  'of a planned post whose owner %s one channel anew, the others still go out at their time',
+  async (does) => {
+    const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+    try {
+      const { publisher, store: library } = room
+      const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+      const handOver = createScheduleClaims(planning)
+      const { tiktok } = accounts
+      const planned = await publisher.prepare(await aReviewedRequest({ automationRunId: 'run' }))
+      const anew = await publisher.prepare(
+        await aReviewedRequest({ channels: ['tiktok'], accountTargets: { tiktok } }),
+      )
+      const planFor = ({ id, reviewToken }: typeof anew, minutes: number) => {
+        const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+        return planning.create({ ...wish, slotAt: inMinutes(minutes) }).job
+      }
+      const due = () => handOver.claim({ ...brand, runnerId: 'mac' }).send ?? {}
+      const { id } = planFor(planned, 20)
+      if (does === 'plans') planFor(anew, 10)
+      clock += 10 * minute
+      const { reviewToken } = anew
+      const byHand = { ...brand, reviewToken, accountTargets: { tiktok }, confirm: CONFIRMATIONS.publish }
+      const { desktopToken } = publisher.desktopStart(anew.id, does === 'plans' ? due() : byHand)
+      const { profileId } = tiktok
+      const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
+      for (const status of ['submitting', 'published']) {
+        publisher.desktopProgress(anew.id, { desktopToken, platform: 'tiktok', status, receipt })
+      }
+      clock += 10 * minute
+      expect(publisher.desktopStart(planned.id, due()).channels).toEqual(['instagram'])
+      expect(library.get('schedule-job', id)).toMatchObject({ state: 'sending', channels: ['instagram'] })
+    } finally {
+      await room.close()
+    }
+  },
+)
 
 test('a due post whose time is taken back while its accounts are checked stays at home', async () => {
   const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })

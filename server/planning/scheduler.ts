@@ -22,8 +22,10 @@ import {
   accountKey,
   createDailyUsage,
   type DailyUsageOptions,
+  isSameAccount,
   plannedChannels,
   type UsageRow,
+  unsentChannels,
 } from './daily-usage.ts'
 import { changedJob, effectiveTime, type StoredJob } from './job-states.ts'
 
@@ -54,6 +56,10 @@ export interface SchedulerOptions extends DailyUsageOptions {
   publisher: {
     schedule(id: string, wish: JsonRecord): unknown
     cancel(id: string): unknown
+    /** Another post brings its slides to these channels. */
+    leaveOut(id: string, channels: readonly string[]): unknown
+    /** The same for those that have its slides already. */
+    leaveOutPosted(id: string): unknown
     /** Also wakes publications whose time has come. */
     history(): unknown
     /** Whether it would still post what its owner has seen. */
@@ -65,6 +71,9 @@ export interface SchedulerOptions extends DailyUsageOptions {
   automaticPosts?: (workspaceId: string) => readonly { slotAt: string; channels: readonly string[] }[]
   now?: () => number
 }
+
+/** Nothing of it has gone out, and it can get another time. */
+const hasOpenTime = ({ state }: StoredJob) => ['scheduled', 'missed', 'failed'].includes(state)
 
 export function withoutToken({ claimToken: _token, ...job }: StoredJob): ScheduleJob {
   return job
@@ -86,6 +95,8 @@ export function createScheduler({
   const keep = (job: StoredJob): StoredJob => store.put('schedule-job', job)
   const move = (job: StoredJob, state: ScheduleJob['state'], fields: Partial<StoredJob> = {}) =>
     keep(changedJob(job, state, { ...fields, now: time() }))
+
+  const atOnce = () => ({ confirmedAt: time(), retryAt: null, lastError: null, attempts: 0 })
 
   function jobOf(id: string, workspaceId: string): StoredJob {
     const job = store.get<StoredJob>('schedule-job', id)
@@ -123,20 +134,47 @@ export function createScheduler({
    * The slides of a slideshow go out once on each account. So whoever plans them anew gets their newest texts and time, in
    * place of their last plan for the same channels, and of what an automation has planned meanwhile.
    */
-  function replacedJobs(publication: StoredPublication): StoredJob[] {
+  function replacedBy(publication: StoredPublication): { job: StoredJob; taken: AutomationChannel[] }[] {
     const { id, draftId, automationRunId } = publication
     if (automationRunId || !draftId) return []
-    const channels: readonly string[] = plannedChannels(publication)
-    return jobs().filter((job) => {
-      if (job.state !== 'scheduled' || job.draftId !== draftId || job.publicationId === id) return false
+    const channels = plannedChannels(publication)
+    return jobs().flatMap((job) => {
+      if (!hasOpenTime(job) || job.draftId !== draftId || job.publicationId === id) return []
       const other = publicationOf(job.publicationId)
-      if (other?.status !== 'scheduled' && other?.status !== 'ready') return false
-      if (other.automationRunId) return job.channels.some((channel) => channels.includes(channel))
-      return plannedChannels(other).every(
+      if (other?.status !== 'scheduled' && other?.status !== 'ready') return []
+      const taken = unsentChannels(other).filter(
         (channel) =>
-          channels.includes(channel) && accountKey(other, channel) === accountKey(publication, channel),
+          channels.includes(channel) && (other.automationRunId || isSameAccount(other, publication, channel)),
       )
+      return taken.length > 0 ? [{ job, taken }] : []
     })
+  }
+
+  /** Another post may have taken some of them since. */
+  function followChannels(job: StoredJob): StoredJob | null {
+    const left: readonly string[] = plannedChannels(publicationOf(job.publicationId))
+    const channels = job.channels.filter((channel) => left.includes(channel))
+    if (channels.length === 0 || channels.length === job.channels.length) return null
+    // Only an account that it no longer goes to has held it up.
+    const isFree = waitsForSignIn(job, now()) && !left.includes(job.lastError?.message ?? '')
+    return isFree
+      ? move(job, 'scheduled', { ...atOnce(), channels })
+      : keep({ ...job, channels, updatedAt: time() })
+  }
+
+  /** Its other channels keep their time. Answers those that have none any more: a Short goes out with another post. */
+  function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): AutomationChannel[] {
+    const left = unsentChannels(publicationOf(job.publicationId)).filter(
+      (channel) => !taken.includes(channel),
+    )
+    if (left.some((channel) => channel !== 'youtube')) {
+      publisher.leaveOut(job.publicationId, taken)
+      followChannels(job)
+      return []
+    }
+    publisher.cancel(job.publicationId)
+    move(job, 'cancelled', { note: 'lifted' })
+    return left
   }
 
   function create(input: JsonRecord & { workspaceId: string }) {
@@ -163,8 +201,8 @@ export function createScheduler({
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
-    const replaced = replacedJobs(publication)
-    const without = replaced.map((job) => job.id)
+    const replaced = replacedBy(publication)
+    const without = replaced.map(({ job }) => job.id)
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = plannedChannels(publication)
     if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
@@ -194,7 +232,7 @@ export function createScheduler({
       lastError: null,
     }
     // Both or neither: a post with a time but no job would never go out.
-    store.transaction(
+    const unplanned = store.transaction(
       () => {
         // Whoever plans a post again that had stopped has no token for it yet.
         const { reviewToken } = publication.status === 'ready' ? input : publication
@@ -203,21 +241,19 @@ export function createScheduler({
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
-        for (const old of replaced) {
-          publisher.cancel(old.publicationId)
-          move(old, 'cancelled', { note: 'lifted' })
-        }
+        const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken))
         keep(job)
+        return left
       },
       { durable: true },
     )
-    return { job: withoutToken(job), hint, usage }
+    return { job: withoutToken(job), hint, usage, ...(unplanned.length > 0 && { unplanned }) }
   }
 
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const job = presentJob(id, workspaceId)
-    if (!['scheduled', 'missed', 'failed'].includes(job.state)) {
+    if (!hasOpenTime(job)) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
@@ -255,7 +291,7 @@ export function createScheduler({
     const publication = publicationOf(job.publicationId)
     // Sent by hand a moment ago.
     const isOnItsWay = publication?.status === 'publishing' || publication?.status === 'published'
-    if (isOnItsWay || !['scheduled', 'missed', 'failed'].includes(job.state)) {
+    if (isOnItsWay || !hasOpenTime(job)) {
       throw new AppError('Dieser Termin läuft bereits oder ist abgeschlossen.')
     }
     const cancelled = store.transaction(
@@ -374,9 +410,12 @@ export function createScheduler({
       const isStarted = ['publishing', 'blocked', 'uncertain'].includes(status ?? '')
       if (status === 'published') return move(job, 'cancelled', { note: 'sent-manually' })
       if (isLifted(publication) || isStarted) return lifted(job)
+      publisher.leaveOutPosted(job.publicationId)
       if (job.state === 'missed') {
         // The clock was ahead for a while.
-        return Date.parse(job.slotAt) > now() ? move(job, 'scheduled', { lastError: null }) : null
+        return Date.parse(job.slotAt) > now()
+          ? move(job, 'scheduled', { lastError: null })
+          : followChannels(job)
       }
       const lateMs = now() - effectiveTime(job)
       const begin = Date.parse(job.confirmedAt ?? job.slotAt)
@@ -388,7 +427,7 @@ export function createScheduler({
         const waited = keep({ ...job, waitedAt: new Date(waitedUntil).toISOString() })
         return sweepJob(waited) ?? waited
       }
-      if (lateMs <= GRACE_MS) return null
+      if (lateMs <= GRACE_MS) return followChannels(job)
       const lastError = job.waitedAt ? { code: 'publisher-busy', message: '', preUpload: true } : null
       return move(job, 'missed', { claimToken: null, lastError })
     }
@@ -397,7 +436,9 @@ export function createScheduler({
       const { status, trashedAt } = publication ?? {}
       // Else it would go out with the next sign-in.
       if (trashedAt || (status === 'ready' && isLifted(publication))) return lifted(job)
-      return status === 'published' ? move(job, 'cancelled', { note: 'sent-manually' }) : null
+      if (status === 'published') return move(job, 'cancelled', { note: 'sent-manually' })
+      if (status === 'ready') publisher.leaveOutPosted(job.publicationId)
+      return followChannels(job)
     }
     return ['sending', 'uncertain', 'tiktok-draft'].includes(job.state) ? followPublication(job) : null
   }
@@ -514,9 +555,7 @@ export function createScheduler({
   function plannedTimes(): Map<string, PlannedTime> {
     const hasEnded = ({ publicationId }: StoredJob) =>
       ['published', 'blocked', 'uncertain'].includes(publicationOf(publicationId)?.status ?? '')
-    const open = jobs().filter((job) =>
-      job.state === 'sending' ? !hasEnded(job) : ['scheduled', 'missed', 'failed'].includes(job.state),
-    )
+    const open = jobs().filter((job) => (job.state === 'sending' ? !hasEnded(job) : hasOpenTime(job)))
     return new Map(
       open.map((job) => {
         const { id, slotAt, lastError, publicationId, state } = job
@@ -549,6 +588,7 @@ export function createScheduler({
     jobOf,
     jobs,
     move,
+    atOnce,
     failOrRetry,
     publicationOf,
     capCheck: limits.capCheck,

@@ -154,15 +154,19 @@ export function createPreparation(parts: PublisherParts) {
   }
 
   /** The record that this very review made before, if the person didn't report its posts deleted. */
-  async function sameReview({ fingerprint, workspaceId }: Prepared): Promise<StoredPublication | undefined> {
-    const known = publications
-      .all()
-      .filter(
-        (publication) =>
-          publication.fingerprint === fingerprint &&
-          !publication.deletionReport &&
-          belongsToWorkspace(publication, workspaceId),
-      )
+  async function sameReview({
+    fingerprint,
+    workspaceId,
+    reviewed,
+  }: Prepared): Promise<StoredPublication | undefined> {
+    const known = publications.all().filter(
+      (publication) =>
+        publication.fingerprint === fingerprint &&
+        !publication.deletionReport &&
+        // One of them may have been planned anew by itself since.
+        reviewed.channels.every((channel) => publication.channels?.[channel]) &&
+        belongsToWorkspace(publication, workspaceId),
+    )
     for (const publication of known) {
       // Whoever went back to an earlier version wants that one posted, not the preview that was set aside.
       if (isReplaced(publication)) continue

@@ -89,6 +89,42 @@ export function createPublisher({
     )
   }
 
+  /** Another post brings its slides to these channels. To the others it still goes, as it was reviewed. */
+  function leaveOut(id: string, channels: readonly string[]): void {
+    const publication = publications.find(id)
+    if (!publication) return
+    const others = <T extends object>(byChannel: T): T =>
+      Object.fromEntries(Object.entries(byChannel).filter(([channel]) => !channels.includes(channel))) as T
+    const { accountTargets, resumeChannels, youtubeEnabled } = publication
+    publications.save({
+      ...publication,
+      channels: others(publication.channels),
+      ...(accountTargets && { accountTargets: others(accountTargets) }),
+      ...(resumeChannels && {
+        resumeChannels: resumeChannels.filter((channel) => !channels.includes(channel)),
+      }),
+      youtubeEnabled: youtubeEnabled && !channels.includes('youtube'),
+    })
+  }
+
+  /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
+  function leaveOutPosted(id: string): void {
+    const planned = publications.find(id)
+    if (!planned) return
+    const isOut = (channel: SlideshowChannelId) =>
+      publications
+        .all()
+        .some(
+          (post) =>
+            post.id !== id &&
+            post.draftId === planned.draftId &&
+            post.channels?.[channel]?.status === 'published',
+        ) && isPostedElsewhere(publications, planned, [channel])
+    const claimed = claimedChannels(planned)
+    const posted = claimed.filter(isOut)
+    if (posted.length > 0 && posted.length < claimed.length) leaveOut(id, posted)
+  }
+
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
@@ -98,8 +134,8 @@ export function createPublisher({
           preview.id !== post.id &&
           // Two windows may prepare the same slides at once, and the first of them be sent.
           (preview.createdAt <= post.createdAt || isDone(preview)) &&
-          // One that is planned keeps its time as long as it shows what its owner sees.
-          (post.status === 'published' && preview.status === 'ready'
+          // One that is planned, or was missed, still goes to its other channels if it shows what its owner sees.
+          (post.status === 'published' && preview.status === 'ready' && !preview.scheduledAt
             ? true
             : slideshowOf(preview) === 'edited' || isDone(preview)) &&
           (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
@@ -146,6 +182,8 @@ export function createPublisher({
 
   return {
     isStillReviewed,
+    leaveOut,
+    leaveOutPosted,
     slideshowOf,
     factsOf,
     ...createPreparation(parts),

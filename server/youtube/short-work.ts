@@ -194,7 +194,8 @@ export function createShortWork(parts: ShortWorkParts) {
   async function proceed(record: WorkRecord, publication: StoredPublication): Promise<void> {
     const { publicationId } = record
     const music = await makeVideo(record, publication)
-    if (record.renderOnly) {
+    // Another post may have taken its Short since, and left it the reel.
+    if (record.renderOnly || publication.youtubeEnabled !== true) {
       records.update(publicationId, { status: 'rendered', waitingReason: null })
       return
     }

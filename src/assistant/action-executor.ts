@@ -9,6 +9,7 @@ import {
   runAutomation,
   updateAutomation,
 } from '../clients/automations-client.ts'
+import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
@@ -327,7 +328,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
   const { times } = input.schedule
-  const wantsAutopilot = args.autopilot === true
+  // A phone lets nothing begin to post by itself.
+  const wantsAutopilot = args.autopilot === true && !runsOnPhone()
   const brand = workspace?.brand || workspace?.name || ''
   const { topics, cta, name } = input
   const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
@@ -390,7 +392,8 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
   const kept = { ...wished.schedule, source: schedule.source }
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
-  const updated = await updateAutomation(automation.id, {
+  const { workspaceId } = automation
+  const input = {
     ...changed,
     look: keepsLook ? look : wished.look,
     creatorOptions: stored.creatorOptions,
@@ -399,9 +402,9 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
     cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
-    schedule:
-      args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, activeWorkspaceId()),
-  })
+    schedule: args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, workspaceId),
+  }
+  const updated = await updateAutomation(automation.id, input, { workspaceId })
   return done(updated.name || wished.name, automation.id)
 }
 

@@ -219,18 +219,19 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone })
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   const latest = await findUnchanged(automation)
+  const { workspaceId } = latest
 
   if (schedule.source === 'rhythm') {
-    const { rhythms } = await readSchedule()
+    const { rhythms } = await readSchedule(workspaceId)
     for (const each of channels) {
       const usual = { weekdays: [0, 1, 2, 3, 4, 5, 6], cap: DEFAULT_CAPS[each], enabled: true }
       const known = rhythms.find((rhythm) => rhythm.channel === each)
-      await saveRhythm({ ...usual, ...known, channel: each, times }, zone)
+      await saveRhythm({ ...usual, ...known, channel: each, times }, { timezone: zone, workspaceId })
     }
     // Times of its own would leave out some of the new ones.
-    if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(latest, []))
+    if (schedule.times.length > 0) await updateAutomation(id, withScheduleTimes(latest, []), { workspaceId })
   } else {
-    await updateAutomation(id, withScheduleTimes(latest, times))
+    await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
   }
   return { text: t('„{name}“ postet jetzt um {times}.', { name, times: shown }), id }
 }

@@ -21,8 +21,16 @@ import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts
 
 const TIMEOUT_MS = 20_000
 
+/**
+ * What is saved also arrives when the brand is left right after the press. So whoever saves several things names the
+ * brand.
+ */
 function ask<Answer = JsonRecord>(path: string, body?: object, workspaceId?: string): Promise<Answer> {
-  return apiRequest<Answer>(path, body, { workspaceId, timeoutMs: TIMEOUT_MS })
+  return apiRequest<Answer>(path, body, {
+    workspaceId,
+    timeoutMs: TIMEOUT_MS,
+    ...(body && { fetchImpl: lastingFetch }),
+  })
 }
 
 /** What is sent to save an automation. Automatic posting is switched on only with `autopilotConsent`. */
@@ -62,13 +70,15 @@ export function createAutomation(
 /** Some ids are a model's: one that looks like an address must lead nowhere else. */
 const pathOf = (id: string, action: string) => `automations/${encodeURIComponent(id)}/${action}`
 /** With `basedOn`, the version it goes on from, only what differs from it is changed. */
-export const updateAutomation = (id: string, input: AutomationInput, basedOn?: AutomationInput) =>
-  ask<Automation>(pathOf(id, 'update'), { ...input, basedOn })
-/** It also arrives when the brand is left right after the press. */
-const switchTo = <Answer = Automation>(id: string, action: string) =>
-  apiRequest<Answer>(pathOf(id, action), {}, { timeoutMs: TIMEOUT_MS, fetchImpl: lastingFetch })
+export const updateAutomation = (
+  id: string,
+  input: AutomationInput,
+  { basedOn, workspaceId }: { basedOn?: AutomationInput; workspaceId?: string } = {},
+) => ask<Automation>(pathOf(id, 'update'), { ...input, basedOn }, workspaceId)
+const switchTo = <Answer = Automation>(id: string, action: string, workspaceId?: string) =>
+  ask<Answer>(pathOf(id, action), {}, workspaceId)
 export const pauseAutomation = (id: string) => switchTo(id, 'pause')
-export const resumeAutomation = (id: string) => switchTo(id, 'resume')
+export const resumeAutomation = (id: string, workspaceId?: string) => switchTo(id, 'resume', workspaceId)
 export const deleteAutomation = (id: string) => switchTo<{ deleted: true }>(id, 'delete')
 /** Each draft may cost money. */
 const make = <Answer>(path: string) => askOnce<Answer>(`automations/${path}`, {}, { timeoutMs: TIMEOUT_MS })

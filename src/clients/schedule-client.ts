@@ -48,19 +48,24 @@ export interface FreeSlot {
 export function nextFreeSlot({
   publicationId,
   channels = [],
+  workspaceId,
 }: {
   publicationId?: string
   channels?: readonly string[]
+  workspaceId?: string
 }): Promise<FreeSlot> {
   const query = inZone()
   if (publicationId) query.set('publicationId', publicationId)
   if (channels.length > 0) query.set('channels', channels.join(','))
-  return ask(`schedule/next-slot?${query}`)
+  return ask(`schedule/next-slot?${query}`, undefined, {
+    workspaceId,
+    ...(workspaceId && { fetchImpl: lastingFetch }),
+  })
 }
 
 /** The next posting time at which nothing else goes out. */
-export async function freeSlotFor(publicationId: string): Promise<string> {
-  const { slotAt, reason } = await nextFreeSlot({ publicationId })
+async function freeSlotFor(publicationId: string, workspaceId: string): Promise<string> {
+  const { slotAt, reason } = await nextFreeSlot({ publicationId, workspaceId })
   if (slotAt) return slotAt
   throw new AppError(
     reason === 'no-rhythm'
@@ -70,8 +75,10 @@ export async function freeSlotFor(publicationId: string): Promise<string> {
 }
 
 /** The times are read in this zone: whoever found them in another one names it. */
-export const saveRhythm = (rhythm: Omit<RhythmFields, 'timezone'>, timezone = userTimeZone()) =>
-  ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone })
+export const saveRhythm = (
+  rhythm: Omit<RhythmFields, 'timezone'>,
+  { timezone = userTimeZone(), workspaceId }: { timezone?: string; workspaceId?: string } = {},
+) => ask<PostingRhythm>('schedule/rhythm', { ...rhythm, timezone }, { workspaceId, fetchImpl: lastingFetch })
 
 export interface ScheduleWish {
   publicationId: string
@@ -79,17 +86,27 @@ export interface ScheduleWish {
   slotAt: string
   /** Kept by whoever may have to ask again. */
   idempotencyKey?: string
+  workspaceId?: string
 }
 
 export interface PlannedJob {
   job: ScheduleJob
   /** The account can take only a few more posts on that day. */
   hint?: 'near-cap' | null
+  /** Channels of an earlier plan that it took the place of, which have no time any more: a Short. */
+  unplanned?: readonly string[]
 }
 
-export function createScheduleJob({ idempotencyKey = newRequestId(), ...wish }: ScheduleWish) {
+/** German. */
+export const SHORT_UNPLANNED = 'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.'
+
+export function createScheduleJob({
+  idempotencyKey = newRequestId(),
+  workspaceId = activeWorkspaceId(),
+  ...wish
+}: ScheduleWish) {
   const job = { ...wish, idempotencyKey, timezone: userTimeZone() }
-  const options = { workspaceId: activeWorkspaceId(), fetchImpl: lastingFetch }
+  const options = { workspaceId, fetchImpl: lastingFetch }
   return untilAnswered(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job, options))
 }
 
@@ -101,8 +118,19 @@ const change = <Answer = ScheduleJob>(
   workspaceId?: string,
 ) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, fetchImpl: lastingFetch })
 
-export const rescheduleJob = (jobId: string, slotAt: string) =>
-  change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() })
+export const rescheduleJob = (jobId: string, slotAt: string, workspaceId?: string) =>
+  change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId)
+/** Gives a post the next free time, also when its brand is left right after the press. `jobId` has its time so far. */
+export async function planNextFree({
+  jobId,
+  workspaceId = activeWorkspaceId(),
+  ...post
+}: Omit<ScheduleWish, 'slotAt' | 'idempotencyKey'> & { jobId?: string }): Promise<PlannedJob> {
+  const slotAt = await freeSlotFor(post.publicationId, workspaceId)
+  return jobId
+    ? rescheduleJob(jobId, slotAt, workspaceId)
+    : createScheduleJob({ ...post, slotAt, workspaceId })
+}
 export const cancelJob = (jobId: string) => change(jobId, 'cancel')
 export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
 

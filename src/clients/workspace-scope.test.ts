@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type AutomationInput, pauseAutomation, updateAutomation } from './automations-client.ts'
+import { planNextFree, saveRhythm } from './schedule-client.ts'
 import {
   isValidRequestId,
   requestId,
@@ -40,6 +42,36 @@ test('requests name the brand and the language, and end when the brand is left',
   setActiveWorkspace()
   await expect(own).rejects.toMatchObject({ name: 'AbortError' })
   expect(requests[1]?.signal.aborted).toBe(false)
+})
+
+test.each([
+  {
+    what: 'posting times',
+    save: () => saveRhythm({ channel: 'tiktok', times: ['09:00'], weekdays: [1], cap: 3, enabled: true }),
+  },
+  { what: 'an automation', save: () => pauseAutomation('au-1') },
+  { what: 'its new content', save: () => updateAutomation('au-1', {} as AutomationInput) },
+])('$what that were saved arrive, though the brand is left at once', ({ save }) => {
+  const requests = slowService()
+  void save()
+  setActiveWorkspace()
+  expect(requests).toMatchObject([{ signal: { aborted: false } }])
+  expect(requests[0]?.headers.get('X-Dividaro-Workspace')).toBe('b2')
+})
+
+test('a post gets the next free time in its own brand, though that is left at once', async () => {
+  const asked: [string, string | null][] = []
+  vi.stubGlobal('fetch', async (url: URL | string, { headers }: RequestInit = {}) => {
+    asked.push([new URL(url).pathname, new Headers(headers).get('X-Dividaro-Workspace')])
+    return Response.json({ slotAt: '2026-12-26T09:00:00.000Z', job: {} })
+  })
+  const planned = planNextFree({ publicationId: 'p', reviewToken: 'reviewed' })
+  setActiveWorkspace()
+  await planned
+  expect(asked).toEqual([
+    ['/api/schedule/next-slot', 'b2'],
+    ['/api/schedule/jobs', 'b2'],
+  ])
 })
 
 test('a caller ends a request with its own reason, also while the body is read', async () => {

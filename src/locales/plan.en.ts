@@ -7,5 +7,7 @@ const texts: Readonly<Record<string, string>> = {
   'Neu bestätigen': 'Confirm again',
   'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.': 'Automation paused. Posts that are already scheduled stay on the calendar.',
   'Automation gelöscht. Bereits geplante Beiträge bleiben im Kalender.': 'Automation deleted. Posts that are already scheduled stay on the calendar.',
+  'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.': 'Saved. “{name}” has no posting times left: choose new ones there.',
+  'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.': 'Scheduled. The Short from the earlier slot has no time any more.',
 }
 export default texts

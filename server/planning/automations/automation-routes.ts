@@ -120,7 +120,8 @@ export function createAutomationRoutes({
     if (request.method !== 'POST' || !(rest === '' || runAction || action)) return false
     const input = await body(request, MAX_BODY_BYTES)
     // A phone can end automatic posting. Whoever lets it begin sits at the computer.
-    if (action === 'autopilot' && input.enabled !== false && cameFromPhone(request)) {
+    const begins = action === 'autopilot' ? input.enabled !== false : input.autopilotConsent === true
+    if (begins && cameFromPhone(request)) {
       throw new AppError('Diese Funktion ist nur auf dem Mac verfügbar.', { status: 403 })
     }
     const workspaceId = workspaceFor(workspaceFromRequest(request, input)).id

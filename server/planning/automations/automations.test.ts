@@ -589,6 +589,27 @@ test.for(waits)(
   },
 )
 
+test.each(['workspace', 'draft'])(
+  'a draft that was held up is offered as soon as its owner has changed the %s',
+  async (kind) => {
+    const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+    saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['18:00'] } })
+    server.schedulePass()
+    await server.processPass()
+    const [{ id: runId, draftId } = { id: '', draftId: '' }] = runsOf()
+    const path = `/runs/${encodeURIComponent(runId)}/autopilot`
+    for (const status of ['preparing', 'paused']) {
+      await ask('POST', path, { status, runnerId: 'a', code: 'brand-missing' })
+    }
+    const offered = async () => (await ask('GET', '/autopilot?runner=a')).body.items
+    expect(await offered()).toEqual([])
+    clock += 1000
+    const id = kind === 'draft' ? String(draftId) : 'main'
+    store.put(kind, { ...store.get(kind, id), id, updatedAt: new Date(clock).toISOString() })
+    expect(await offered()).toHaveLength(1)
+  },
+)
+
 test('a clock that was a day ahead holds up neither a draft nor its post', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['18:00'] } })

@@ -55,6 +55,9 @@ const isPremature = ({ code, at }: AutopilotRecord, { slotAt }: AutomationRun) =
   code === 'copy-missing' && Date.parse(slotAt) - Date.parse(at) > LEASE_MS
 /** Earlier versions gave a draft up after four tries while its account was signed out, and didn't note why. */
 const isUnexplained = ({ code, cause }: AutopilotRecord) => code === 'attempts' && !cause
+/** Slideshow or brand have been changed since: that may be all it lacked. A failure of ours waits all the same. */
+const isPutRight = ({ code, at }: AutopilotRecord, changes: readonly (string | undefined)[]) =>
+  !AUTOPILOT_FAILURES.has(code ?? '') && changes.some((changedAt) => (changedAt ?? '') > at)
 const isClosed = (run: AutomationRun, automation: Automation) => {
   const { autopilot: outcome } = run
   return (
@@ -97,7 +100,11 @@ export function createAutopilotReports({
       autopilot?.status === 'paused' &&
       isWaiting(autopilot.retryAt, now()) &&
       autopilot.at >= askedAt &&
-      !isReleased(autopilot, automation)
+      !isReleased(autopilot, automation) &&
+      !isPutRight(autopilot, [
+        approvals.draftOf(run)?.updatedAt,
+        workspaceFor(automation.workspaceId).updatedAt,
+      ])
     return trigger !== 'manual' && !isClosed(run, automation) && !waits && !isLeased(autopilot, runnerId)
   }
 

@@ -3,7 +3,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
-import { cancelJob, createScheduleJob, freeSlotFor, rescheduleJob } from '../../clients/schedule-client.ts'
+import { cancelJob, planNextFree } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -31,10 +31,9 @@ async function send(post: ListedPublication): Promise<void> {
   startedPublication(post.id, clickedOn)
 }
 
-async function plan({ id, planned, reviewToken = null }: ListedPublication): Promise<void> {
-  const slotAt = await freeSlotFor(id)
-  if (planned) await rescheduleJob(planned.id, slotAt)
-  else await createScheduleJob({ publicationId: id, reviewToken, slotAt })
+async function plan(post: ListedPublication): Promise<void> {
+  const { id: publicationId, planned, reviewToken = null } = post
+  await planNextFree({ publicationId, reviewToken, jobId: planned?.id, workspaceId: brandOf(post) })
 }
 
 /** Takes back its time, or ends the search for posts whose sending ended unclearly. */

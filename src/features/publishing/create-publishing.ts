@@ -14,7 +14,13 @@ import {
   sendRequest,
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
-import { createScheduleJob, readSchedule, rescheduleJob } from '../../clients/schedule-client.ts'
+import {
+  createScheduleJob,
+  type PlannedJob,
+  readSchedule,
+  rescheduleJob,
+  SHORT_UNPLANNED,
+} from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -230,17 +236,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
     // An automation or another window has planned the very same post meanwhile: it gets the time that is wanted here.
     const jobs = publication.status === 'scheduled' ? (await step(readSchedule())).jobs : []
     const planned = jobs.find((job) => job.publicationId === id && job.state === 'scheduled')
-    const { job, hint } = await step(
+    const { job, hint, unplanned } = await step<PlannedJob>(
       planned
         ? rescheduleJob(planned.id, slotAt)
         : createScheduleJob({ publicationId: id, reviewToken, slotAt }),
     )
     show({ ...publication, status: 'scheduled', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
-    operations.setProgress(
-      hint === 'near-cap'
-        ? { text: 'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.' }
-        : null,
-    )
+    const nearCap = 'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.'
+    const text = unplanned ? SHORT_UNPLANNED : hint === 'near-cap' ? nearCap : null
+    operations.setProgress(text ? { text } : null)
   }
 
   async function goOn(publication: ListedPublication, slotAt: string | undefined, operation: Operation) {

@@ -99,18 +99,23 @@ export function PostingTimesEditor({
   /** Remembers what it was made from: a rhythm that was saved meanwhile takes its place. */
   const [edit, setEdit] = useState({ base, channel, rhythm: stored })
   const [time, setTime] = useState('')
-  const rhythm = edit.base === base && edit.channel === channel ? edit.rhythm : stored
-  const { weekdays, times, cap } = rhythm
+  const shown = edit.base === base && edit.channel === channel ? edit.rhythm : stored
+  const { weekdays, times, cap } = shown
+  const withTime = (added: string) =>
+    !isTimeOfDay(added) || times.includes(added) || times.length >= MAX_TIMES
+      ? times
+      : [...times, added].sort()
+  /** Whoever has typed a time wants it saved, also without its plus. */
+  const rhythm = { ...shown, times: withTime(time) }
   const change = (fields: Partial<EditedRhythm>) =>
-    setEdit({ base, channel, rhythm: { ...rhythm, ...fields } })
+    setEdit({ base, channel, rhythm: { ...shown, ...fields } })
   const isChanged = contentOf(rhythm) !== base
   /** Whoever has moved takes their times along by saving them. */
   const isMoved = placeOfTimes(rhythmOf(rhythms, channel)?.timezone ?? '') !== ''
 
   const add = (added: string) => {
     setTime('')
-    if (!isTimeOfDay(added) || times.includes(added) || times.length >= MAX_TIMES) return
-    change({ times: [...times, added].sort() })
+    change({ times: withTime(added) })
   }
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
@@ -131,8 +136,13 @@ export function PostingTimesEditor({
           <Button
             look="primary"
             busy={busy}
-            disabled={!busy && (!(isChanged || isMoved) || times.length === 0 || weekdays.length === 0)}
-            onClick={() => onSave(rhythm)}
+            disabled={
+              !busy && (!(isChanged || isMoved) || rhythm.times.length === 0 || weekdays.length === 0)
+            }
+            onClick={() => {
+              add(time)
+              onSave(rhythm)
+            }}
           >
             {t('Zeiten speichern')}
           </Button>

@@ -1,6 +1,6 @@
 import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { startWorkspaceAccountPreflight } from '../../clients/account-preflight-client.ts'
-import { readApprovals } from '../../clients/automations-client.ts'
+import { readApprovals, readAutomations } from '../../clients/automations-client.ts'
 import {
   AUTOPILOT_EVENT,
   requestAutopilotCheck,
@@ -17,11 +17,12 @@ import {
   cancelJob,
   confirmMissedJob,
   createScheduleJob,
-  freeSlotFor,
   type PlannedJob,
+  planNextFree,
   readSchedule,
   rescheduleJob,
   type Schedule,
+  SHORT_UNPLANNED,
   saveRhythm,
 } from '../../clients/schedule-client.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
@@ -31,7 +32,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
-import type { AutopilotAccounts } from '../../models/planning/automation.ts'
+import type { AutomationChannel, AutopilotAccounts } from '../../models/planning/automation.ts'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
 import type { RhythmFields } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
@@ -55,11 +56,26 @@ interface Notice {
   values?: TextValues
 }
 
-function plannedNotice({ job, hint }: PlannedJob): Notice {
+function plannedNotice({ job, hint, unplanned }: PlannedJob): Notice {
+  if (unplanned) return { message: SHORT_UNPLANNED }
   if (hint === 'near-cap') {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
+}
+
+/** The name of one that posts at chosen times of a channel, none of which is left. */
+async function automationWithoutTimes(channel: AutomationChannel, workspaceId?: string): Promise<string> {
+  const { automations } = await readAutomations().catch(() => ({ automations: [] }))
+  const silent = automations.find(
+    ({ channels, schedule, slots, status, workspaceId: brand }) =>
+      status === 'active' &&
+      brand === workspaceId &&
+      channels.includes(channel) &&
+      schedule.times.length > 0 &&
+      slots.times.length === 0,
+  )
+  return silent?.name ?? ''
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
@@ -179,13 +195,13 @@ export function usePlan() {
     planNext: (publication: ListedPublication) =>
       run(
         `plan:${publication.id}`,
-        async () => planAt(publication, await freeSlotFor(publication.id)),
+        () => planNextFree({ publicationId: publication.id, reviewToken: publication.reviewToken ?? null }),
         plannedNotice,
       ),
     move: ({ id }: ScheduleJob, slotAt: string) =>
       run(`job:${id}`, () => rescheduleJob(id, slotAt), plannedNotice),
     moveNext: ({ id, publicationId }: ScheduleJob) =>
-      run(`job:${id}`, async () => rescheduleJob(id, await freeSlotFor(publicationId)), plannedNotice),
+      run(`job:${id}`, () => planNextFree({ publicationId, reviewToken: null, jobId: id }), plannedNotice),
     lift: ({ id }: ScheduleJob) =>
       run(
         `job:${id}`,
@@ -214,11 +230,20 @@ export function usePlan() {
     saveTimes: (rhythm: Omit<RhythmFields, 'timezone'>) =>
       run(
         'rhythm',
-        () => saveRhythm(rhythm),
-        () => ({
-          message: 'Postingzeiten gespeichert für {channel}.',
-          values: { channel: platformName(rhythm.channel) },
-        }),
+        async () => {
+          const { workspaceId } = await saveRhythm(rhythm)
+          return automationWithoutTimes(rhythm.channel, workspaceId)
+        },
+        (name): Notice =>
+          name
+            ? {
+                message: 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.',
+                values: { name },
+              }
+            : {
+                message: 'Postingzeiten gespeichert für {channel}.',
+                values: { channel: platformName(rhythm.channel) },
+              },
       ),
   }
 }

@@ -7,7 +7,7 @@ import {
   updateAutomation,
 } from '../../../clients/automations-client.ts'
 import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
-import { requestId } from '../../../clients/workspace-scope.ts'
+import { activeWorkspaceId, requestId } from '../../../clients/workspace-scope.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
@@ -144,14 +144,18 @@ export function useAutomationEditor({
   async function save({
     paused = false,
   } = {}): Promise<{ automation: Automation; newTimes: AutomationChannel[] }> {
+    // Another brand may be opened between two of these steps.
+    const workspaceId = activeWorkspaceId()
     // Asked anew: times that were not read yet must not be replaced.
     const newTimes =
-      withoutTimes.length > 0 ? channelsWithoutTimes(withoutTimes, (await readSchedule()).rhythms) : []
-    for (const channel of newTimes) await saveRhythm(defaultRhythm(channel))
+      withoutTimes.length > 0
+        ? channelsWithoutTimes(withoutTimes, (await readSchedule(workspaceId)).rhythms)
+        : []
+    for (const channel of newTimes) await saveRhythm(defaultRhythm(channel), { workspaceId })
     if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
-      ? await updateAutomation(savedId, submitted, basis).catch(keepDeleted)
-      : await createAutomation(submitted, { idempotencyKey, paused })
+      ? await updateAutomation(savedId, submitted, { basedOn: basis, workspaceId }).catch(keepDeleted)
+      : await createAutomation(submitted, { workspaceId, idempotencyKey, paused })
     setSavedId(automation.id)
     if (!savedId) setIsTrial(paused)
     setBasis(submitted)
@@ -241,7 +245,7 @@ export function useAutomationEditor({
       try {
         const { automation, newTimes } = await save()
         const isToStart = (isTrial || !savedId) && automation.status === 'paused'
-        const started = isToStart ? await resumeAutomation(automation.id) : automation
+        const started = isToStart ? await resumeAutomation(automation.id, automation.workspaceId) : automation
         onSaved(started, { close: true, newTimes })
       } catch (error) {
         setProblem(messageOf(error))
@@ -261,6 +265,8 @@ export function useAutomationEditor({
       setTestDraft(null)
       try {
         const { automation, newTimes } = await save({ paused: true })
+        // Nobody would see what it costs.
+        if (!isCurrent()) return
         onSaved(automation, { close: false, newTimes })
         setTestRun({ state: 'queued' })
         const { run } = await runAutomation(automation.id)
