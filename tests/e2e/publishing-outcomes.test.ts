@@ -145,8 +145,7 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
     .last()
     .click()
   await button('Publish to TikTok + Instagram now').waitFor()
-  await button(/^Send again/).click()
-  await page.getByText("This post hasn't been sent yet.").waitFor()
+  expect(await button(/^Send again/).count()).toBe(0)
   const { body } = await service.request('/api/publications')
   expect(body.publications[0]).toMatchObject({
     status: 'ready',
