@@ -94,8 +94,14 @@ test('a link on the start page is read, and Discover shows its post', async () =
   await page.getByText('Reading the original', { exact: true }).waitFor()
   const { job: failing } = (await worker.ask('claim', {})).body
   await worker.ask('progress', { id: failing.id, status: 'done', message: 'Fertig.' })
-  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.route('**/api/research/link', (route) => route.abort(), { times: 1 })
+  const again = page.getByRole('button', { name: 'Try again' })
+  await again.click()
+  const away = page.getByText("Your computer can't be reached right now.")
+  await away.waitFor()
+  await again.click()
   await page.getByText('Reading link from @slowdesk').waitFor()
+  expect(await away.count()).toBe(0)
   await page.getByRole('button', { name: 'Stop' }).click()
 })
 

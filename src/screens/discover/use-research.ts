@@ -3,6 +3,7 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
 import { hasWish, usePageWish, wishFor } from '../../clients/page-wishes.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { type LocalJobTask, useLocalJob } from '../../clients/use-local-job.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { useActivityCenter } from '../../features/activity/activity-context.ts'
@@ -25,14 +26,15 @@ const TIKTOK = 'https://www.tiktok.com/'
 
 interface LinkFailure {
   text: string
+  /** What could not be read. */
+  link: string
+  /** The service was away: it says nothing any more once that is back. */
+  isAway?: boolean
   /** Another search was in the way: it says nothing any more once that has ended. */
   isBusy: boolean
 }
-const noFailure: LinkFailure = { text: '', isBusy: false }
-const BUSY: LinkFailure = {
-  text: 'Gerade läuft schon eine Suche. Stoppe sie oder warte kurz.',
-  isBusy: true,
-}
+const noFailure: LinkFailure = { text: '', link: '', isBusy: false }
+const BUSY = { text: 'Gerade läuft schon eine Suche. Stoppe sie oder warte kurz.', isBusy: true }
 
 export interface Research {
   task: LocalJobTask
@@ -154,10 +156,12 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   }
 
   async function readLink(text: string): Promise<void> {
+    setLinkFailure(noFailure)
     const answer = await requestLinkResearch(text)
     const { value } = answer
     if (!value) {
-      setLinkFailure({ text: answer.error, isBusy: answer.inTheWay !== undefined })
+      const { error, code, inTheWay } = answer
+      setLinkFailure({ text: error, link: text, isBusy: inTheWay !== undefined, isAway: code === 'offline' })
       if (answer.inTheWay) showInTheWay(answer.inTheWay)
       return
     }
@@ -172,7 +176,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     setLeftFailure('')
     const canStart = !task.submitting && !isTopicActive
     const isLink = looksLikeLink(text)
-    setLinkFailure(isLink && isTopicActive ? BUSY : noFailure)
+    setLinkFailure(isLink && isTopicActive ? { ...BUSY, link: text } : noFailure)
     if (isLink) return canStart ? readLink(text) : undefined
     if (text && canStart) await startFresh(text)
     else change({ linkFocus: '' })
@@ -216,6 +220,8 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     ...{ isTopicActive, start, queue, apply, showLink, isWriting },
   })
 
+  useChangesOf([], () => setLinkFailure(noFailure), linkFailure.isAway === true)
+
   const { linkFocus } = state
   const linkOf = (): string => {
     if (looksLikeLink(searchValue)) return searchValue
@@ -246,7 +252,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
       !looksLikeLink(typed) &&
       typed.toLowerCase() !== jobKeyword.toLowerCase(),
     // Whoever types something else has left the link behind.
-    linkError: looksLikeLink(typed) && (!linkFailure.isBusy || isActive) ? linkFailure.text : '',
+    linkError: linkFailure.link === link.trim() && (!linkFailure.isBusy || isActive) ? linkFailure.text : '',
     failure: task.error === leftFailure ? '' : task.error,
     readAgain: link ? () => void readLink(link) : null,
     hasProgress: showsSearch && job !== null && (hasJobTab || job.jobKind !== 'research'),
