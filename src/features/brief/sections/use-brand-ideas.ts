@@ -16,7 +16,6 @@ export interface BrandIdea {
 }
 
 interface IdeasAnswer {
-  id?: string
   ideas?: BrandIdea[]
   status?: 'idle' | 'running' | 'partial' | 'failed' | 'completed' | 'cancelled'
   error?: string | null
@@ -34,12 +33,12 @@ const POLL_MS = 1000
 const AWAITED = 'radarez:awaited-ideas'
 
 /** Whoever waits for a search hears once how it failed, be it after a restart; a later brief begins without that. */
-function isAwaited({ id = '', status }: IdeasAnswer): boolean {
+function wasAwaited(status: IdeasAnswer['status']): boolean {
   try {
     const storage = scopedStorage(localStorage)
-    const isIt = storage.getItem(AWAITED) === id
-    if (status === 'running') storage.setItem(AWAITED, id)
-    else if (isIt) storage.removeItem(AWAITED)
+    const isIt = storage.getItem(AWAITED) !== null
+    if (status === 'running') storage.setItem(AWAITED, '1')
+    else storage.removeItem(AWAITED)
     return isIt
   } catch {
     return false
@@ -64,10 +63,9 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
       starting.current?.abort()
     }
 
-    function take(answer: IdeasAnswer): 'again' | 'over' {
-      const { ideas = [], status, error, recovery = null } = answer
+    function take({ ideas = [], status, error, recovery = null }: IdeasAnswer): 'again' | 'over' {
       const isRunning = status === 'running'
-      const isTold = isAwaited(answer)
+      const isTold = wasAwaited(status)
       setState((last) => ({
         ideas,
         isRunning,
@@ -113,6 +111,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
         const start = new AbortController()
         const { signal } = start
         starting.current = start
+        wasAwaited('running')
         setState(({ ideas }) => ({ ideas, isRunning: true, error: '', recovery: null, open: true }))
         const body = { brand, benefit, language, [wanted]: true, async: true }
         try {
@@ -125,6 +124,7 @@ export function useBrandIdeas({ brand, benefit, language }: IdeasRequest) {
           if (!signal.aborted && take(answer) === 'again') follow()
         } catch (error) {
           if (signal.aborted) return
+          wasAwaited('failed')
           setState(({ ideas }) => ({
             ideas,
             isRunning: false,
