@@ -127,6 +127,15 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   expect(store.get('publication', 'own')).toMatchObject({ status: 'ready', scheduledAt: null })
 })
 
+test('a Short whose post is planned anew without it has no time any more, and its owner hears so', () => {
+  publication('with-short', { draftId: 'both', youtubeEnabled: true, automationRunId: 'run' })
+  const job = plan('with-short')
+  publication('alone', { draftId: 'both' })
+  const wish = { ...brand, publicationId: 'alone', reviewToken: 'reviewed', idempotencyKey: 'without-short' }
+  expect(scheduler.create({ ...wish, slotAt: inMinutes(20) })).toMatchObject({ unplanned: ['youtube'] })
+  expect(jobOf(job).state).toBe('cancelled')
+})
+
 test.each(['plans', 'sends'])(
   'of a planned post whose owner %s one channel anew, the others still go out at their time',
   async (does) => {

@@ -1,0 +1,390 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { vi } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import { body, json } from '../../server/core/reply.ts'
+import { createPlanning, type Planning } from '../../server/planning/index.ts'
+import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
+import { runAutopilotPass } from '../../src/app/runners/autopilot-pass.ts'
+import { autopilotRunnerApi } from '../../src/clients/autopilot-client.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
+import type { Automation } from '../../src/models/planning/automation.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { Slide } from '../../src/models/slide/slide-types.ts'
+import type { Workspace } from '../../src/models/workspace/workspaces.ts'
+import { accounts, aReviewedRequest, aSlidePicture } from './publishing.ts'
+
+// A few days of a brand whose automation posts by itself, while its owner plans, sends and edits the same slideshows,
+// closes the lid and changes their mind at any moment, and answers get lost.
+
+const minute = 60_000
+const hour = 60 * minute
+const both = ['tiktok', 'instagram'] as const
+const everyDay = { weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+/** None of its time has gone out. */
+const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].includes(state)
+
+/** What must never be. */
+class Wrong extends Error {}
+
+export class AutomationWorld {
+  readonly log: string[] = []
+  private readonly store = openDocumentStore({ file: ':memory:' })
+  readonly posts: { slides: string; channel: string }[] = []
+  /** Channels that a slideshow was planned for, with the post that its owner planned last. */
+  private readonly promised = new Map<string, string | null>()
+  private readonly pictures = new Map<string, number>()
+  private readonly brand: Workspace
+  private clock = Date.parse('2026-03-02T05:00:00Z')
+  private seed: number
+  private data = ''
+  private door!: Server
+  private publisher!: Publisher
+  private planning!: Planning
+  private automation = ''
+  private isLossy = false
+
+  constructor(seed: number) {
+    this.seed = seed * 7919 + 1
+    const channels = { tiktok: accounts.tiktok.profileId, instagram: accounts.instagram.profileId }
+    const updatedAt = new Date(this.clock).toISOString()
+    this.brand = { id: 'main', name: 'Mein Laden', brand: 'Mein Laden', channels, updatedAt } as Workspace
+  }
+
+  private random(): number {
+    this.seed = (this.seed * 48271) % 2147483647
+    return this.seed / 2147483647
+  }
+  private chance(share: number): boolean {
+    return this.random() < share
+  }
+  private pick<Value>(values: readonly Value[]): Value | undefined {
+    return values[Math.floor(this.random() * values.length)]
+  }
+  private pass(ms: number): void {
+    this.clock += ms
+    vi.setSystemTime(this.clock)
+  }
+  private say(line: string): void {
+    this.log.push(`${new Date(this.clock).toISOString().slice(5, 16)} ${line}`)
+  }
+
+  private start(): void {
+    const { store, data } = this
+    this.publisher = createPublisher({ data, store })
+    this.publisher.recover()
+    this.planning = createPlanning({
+      store,
+      publisher: this.publisher,
+      shortOf: () => null,
+      starterDraft: async () => ({ slides: [] }),
+      workspaceFor: () => this.brand,
+      contentLanguageFor: () => 'de',
+      creationBusy: () => null,
+      excludedPostIds: () => [],
+      generate: async () => ({}) as never,
+      collection: () => ({ items: [] }),
+      compose: async ({ topic }) => {
+        const hook = `${topic} ${this.clock}`
+        const slides = [hook, 'Zwei'].map((title) => ({ title, body: '', image: '/media/a.jpg' }) as Slide)
+        return { slides, hook, fields: { format: 'Tipps' }, engine: null, formatName: null }
+      },
+      legible: async (slides) => [...slides],
+      startIdeaCreation: () => {
+        throw new AppError('Nur fertige Vorlagen.')
+      },
+      writePostTexts: (draft) => {
+        const publishCopy = { title: 'Tipps' }
+        store.put('draft', { ...draft, publishCopy, updatedAt: new Date(this.clock).toISOString() })
+        return publishCopy
+      },
+    })
+  }
+
+  private async open(): Promise<void> {
+    this.data = await mkdtemp(join(tmpdir(), 'radarez-automation-'))
+    vi.useFakeTimers({ toFake: ['Date'], now: this.clock })
+    this.start()
+    this.door = createServer(async (request, response) => {
+      const url = new URL(request.url ?? '', 'http://localhost')
+      try {
+        if (url.pathname === '/api/publications') {
+          const isNew = request.method === 'POST'
+          const publications = isNew ? null : this.publisher.history()
+          return json(
+            response,
+            200,
+            publications ? { publications } : await this.publisher.prepare(await body(request, 1e8)),
+          )
+        }
+        for (const route of this.planning.routes) {
+          if (await route(request, response, { path: url.pathname, url } as never)) return
+        }
+      } catch (error) {
+        json(response, 400, { error: messageOf(error), code: (error as AppError).code })
+      }
+    })
+    await new Promise<void>((resolve) => this.door.listen(0, '127.0.0.1', resolve))
+    const { port } = this.door.address() as AddressInfo
+    const { fetch } = globalThis
+    vi.stubGlobal('fetch', async (address: URL | string, init?: RequestInit) => {
+      const lose = () => {
+        if (this.isLossy && this.chance(0.04)) throw new TypeError('fetch failed')
+      }
+      lose()
+      const answer = await fetch(String(address).replace(/:\d+/, `:${port}`), init)
+      lose()
+      return answer
+    })
+  }
+
+  private async ask<Answer = JsonRecord>(path: string, input?: JsonRecord): Promise<Answer> {
+    const init = input && { method: 'POST', body: JSON.stringify(input) }
+    const answer = await fetch(`http://127.0.0.1:1/api/${path}`, init)
+    const told = (await answer.json()) as JsonRecord
+    if (!answer.ok) throw new AppError(String(told.error), { code: String(told.code) })
+    return told as Answer
+  }
+
+  private async jobs(): Promise<ScheduleJob[]> {
+    return (await this.ask<{ jobs: ScheduleJob[] }>('schedule?tz=UTC')).jobs
+  }
+  private someDraft(): Draft | undefined {
+    return this.pick(
+      this.store
+        .list<Draft>('draft')
+        .filter(({ trashedAt }) => !trashedAt)
+        .slice(-6),
+    )
+  }
+  private forget(draftId: string, channels: readonly string[] = both): void {
+    for (const channel of channels) this.promised.delete(`${draftId} ${channel}`)
+  }
+
+  /** What a person, or the automation for them, has reviewed. */
+  private async review(draft: Draft, channels: readonly string[]): Promise<JsonRecord> {
+    const slides = drawnContentHash(draft)
+    const first = this.pictures.get(slides) ?? 10 + 2 * this.pictures.size
+    this.pictures.set(slides, first)
+    const images = await Promise.all([aSlidePicture(first), aSlidePicture(first + 1)])
+    const accountTargets = Object.fromEntries(
+      Object.entries(accounts).filter(([channel]) => channels.includes(channel)),
+    )
+    return aReviewedRequest({ draftId: draft.id, channels, images, accountTargets })
+  }
+
+  private send(id: string, order: JsonRecord): void {
+    const { desktopToken, channels } = this.publisher.desktopStart(id, order)
+    const { draftId, drawnHash } = this.store.get<StoredPublication>('publication', id)!
+    for (const channel of channels) {
+      const tell = (status: string, more: JsonRecord = {}) =>
+        this.publisher.desktopProgress(id, { desktopToken, platform: channel, status, ...more })
+      if (this.chance(0.08)) {
+        tell('blocked', { error: 'Abgemeldet.' })
+        continue
+      }
+      const slides = `${draftId} ${drawnHash}`
+      if (this.posts.some((post) => post.slides === slides && post.channel === channel)) {
+        throw new Wrong(`${channel} gets ${draftId} twice`)
+      }
+      tell('submitting')
+      this.posts.push({ slides, channel })
+      this.say(`${channel} has ${draftId}`)
+      tell('published', { receipt: this.receipt(channel) })
+    }
+  }
+  private receipt(channel: SlideshowChannelId): JsonRecord {
+    const number = this.posts.length
+    const url =
+      channel === 'tiktok'
+        ? `https://www.tiktok.com/@my.shop/photo/74${String(number).padStart(17, '0')}`
+        : `https://www.instagram.com/p/C${number}/`
+    const { profileId } = accounts[channel as 'tiktok']
+    return {
+      confirmed: true,
+      account: 'my.shop',
+      profileId,
+      contentMatched: true,
+      url,
+      signal: 'explicit-success',
+    }
+  }
+
+  private async sendDue(): Promise<void> {
+    const due = { runnerId: 'mac', isFree: true, allWorkspaces: true }
+    const { job, send } = await this.ask<{ job?: ScheduleJob; send?: JsonRecord }>('schedule/claim', due)
+    if (!job || !send) return
+    const report = (outcome: JsonRecord) =>
+      this.ask(`schedule/jobs/${job.id}/report`, { claimToken: send.claimToken, ...outcome })
+    if (this.chance(0.1)) {
+      const message = this.pick(job.channels)
+      return void (await report({ outcome: 'failed', code: 'reauth', message, preUpload: true }))
+    }
+    for (const channel of job.channels) {
+      const own = this.promised.get(`${job.draftId} ${channel}`)
+      if (own && own !== job.publicationId) throw new Wrong(`${channel} gets an older plan of ${job.draftId}`)
+    }
+    this.send(job.publicationId, send)
+    await report({ outcome: 'started' })
+  }
+
+  /** One look of the automation, in one or two windows. */
+  private async look(): Promise<void> {
+    this.planning.schedulePass()
+    await this.planning.processPass()
+    const desktop = { publishPublication: () => {} } as never
+    const lookFrom = (runnerId: string) =>
+      runAutopilotPass({
+        api: autopilotRunnerApi,
+        desktop,
+        runnerId,
+        prepare: async ({ draft, channels }) => {
+          const request = await this.review(this.store.get<Draft>('draft', String(draft?.id))!, channels)
+          if (this.chance(0.1)) await this.act()
+          return request
+        },
+      })
+    this.isLossy = true
+    const windows = this.chance(0.3) ? ['one', 'two'] : ['one']
+    await Promise.allSettled(windows.map(lookFrom))
+    this.isLossy = false
+    for (const { draftId, channels, state } of await this.jobs()) {
+      if (state !== 'scheduled') continue
+      for (const channel of channels) {
+        const place = `${draftId} ${channel}`
+        if (!this.promised.has(place)) this.promised.set(place, null)
+      }
+    }
+  }
+
+  private readonly acts: Readonly<Record<string, () => unknown>> = {
+    'automatic posting off': () => this.ask(`automations/${this.automation}/autopilot`, { enabled: false }),
+    'automatic posting on': () => this.consent(),
+    pause: () => this.ask(`automations/${this.automation}/pause`, {}),
+    resume: () => this.ask(`automations/${this.automation}/resume`, {}),
+    times: () => this.setTimes(this.pick([['09:00', '18:00'], ['10:00'], ['09:00', '13:00', '18:00']])!),
+    plan: async () => {
+      const draft = this.someDraft()
+      const channels = this.pick([['tiktok'], ['instagram'], both])!
+      if (!draft) return
+      const { id, reviewToken } = await this.publisher.prepare(await this.review(draft, channels))
+      const slotAt = new Date(this.clock + Math.ceil(this.random() * 30) * hour).toISOString()
+      const known = (await this.jobs()).find((job) => job.publicationId === id && job.state === 'scheduled')
+      const idempotencyKey = `own-${Math.floor(this.random() * 1e12)}`
+      if (known) await this.ask(`schedule/jobs/${known.id}/reschedule`, { slotAt })
+      else await this.ask('schedule/jobs', { publicationId: id, reviewToken, slotAt, idempotencyKey })
+      for (const channel of channels) this.promised.set(`${draft.id} ${channel}`, id)
+    },
+    send: async () => {
+      const draft = this.someDraft()
+      if (!draft) return
+      const request = await this.review(draft, this.pick([['tiktok'], ['instagram'], both])!)
+      const { id, reviewToken, accountTargets } = await this.publisher.prepare(request)
+      this.send(id, { workspaceId: 'main', reviewToken, accountTargets, confirm: CONFIRMATIONS.publish })
+    },
+    lift: () => this.change('cancel'),
+    move: () => this.change('reschedule', { slotAt: new Date(this.clock + 5 * hour).toISOString() }),
+    'send what was missed': () => this.change('confirm'),
+    edit: () => this.changeDraft(({ slides }) => ({ slides: slides.toReversed() })),
+    trash: () => this.changeDraft(() => ({ trashedAt: new Date(this.clock).toISOString() })),
+    restart: () => this.start(),
+    sleep: () => this.pass(this.random() * 14 * hour),
+  }
+  private consent(): Promise<JsonRecord> {
+    const consent = { enabled: true, autopilotConsent: true, channels: both, accounts }
+    return this.ask(`automations/${this.automation}/autopilot`, consent)
+  }
+  private async setTimes(times: string[]): Promise<void> {
+    for (const channel of both) await this.ask('schedule/rhythm', { channel, times, ...everyDay, cap: 4 })
+  }
+  private async change(action: string, input: JsonRecord = {}): Promise<void> {
+    const job = this.pick((await this.jobs()).filter(isOpen))
+    if (!job) return
+    await this.ask(`schedule/jobs/${job.id}/${action}`, input)
+    this.forget(job.draftId, job.channels)
+  }
+  private changeDraft(change: (draft: Draft) => Partial<Draft>): void {
+    const draft = this.someDraft()
+    if (!draft) return
+    this.store.put('draft', { ...draft, ...change(draft), updatedAt: new Date(this.clock).toISOString() })
+    this.forget(draft.id)
+  }
+  private async act(): Promise<void> {
+    // Most goes wrong where both have plans for the same slideshow.
+    const name = this.pick([...Object.keys(this.acts), 'plan', 'send', 'plan', 'send', 'sleep'])!
+    this.say(`~ ${name}`)
+    try {
+      await this.acts[name]?.()
+    } catch (error) {
+      // What is refused is no fault.
+      if (!(error instanceof AppError)) throw error
+      this.say(`  ${error.message}`)
+    }
+  }
+
+  /** Nobody could know that it never arrived. */
+  private async lost(): Promise<string[]> {
+    const jobs = await this.jobs()
+    const posts = this.store.list<StoredPublication>('publication')
+    return [...this.promised.keys()].filter((place) => {
+      const [draftId = '', channel = ''] = place.split(' ')
+      const isOut = this.posts.some((post) => post.slides.startsWith(draftId) && post.channel === channel)
+      const waits = jobs.some(
+        (job) => job.draftId === draftId && job.channels.some((one) => one === channel) && isOpen(job),
+      )
+      const hasStopped = posts.some(
+        (post) =>
+          post.draftId === draftId &&
+          !post.replacedBy &&
+          post.status === 'blocked' &&
+          post.channels[channel as SlideshowChannelId] !== undefined,
+      )
+      return !isOut && !waits && !hasStopped
+    })
+  }
+
+  async live(days: number): Promise<void> {
+    await this.open()
+    await this.setTimes(['09:00', '18:00'])
+    const { id } = await this.ask<Automation>('automations', {
+      name: 'Tipps',
+      channels: both,
+      topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen', 'Besser schlafen', 'Wäsche falten'] },
+      look: { templateIds: [], formatIds: [] },
+      images: 'ai',
+      schedule: { source: 'rhythm', times: [], ...everyDay },
+    })
+    this.automation = id
+    const look = { templateIds: ['any'], formatIds: [] }
+    this.store.put('automation', { ...this.store.get('automation', id), id, images: 'starter', look })
+    await this.consent()
+    for (const end = this.clock + days * 24 * hour; this.clock < end; this.pass(20 * minute)) {
+      await this.look()
+      await this.sendDue()
+      if (this.chance(0.2)) await this.act()
+    }
+    for (let quiet = 0; quiet < 48 * 6; quiet++) {
+      this.pass(10 * minute)
+      await this.sendDue()
+    }
+    const lost = await this.lost()
+    if (lost.length > 0) throw new Wrong(`never arrived, and nobody hears so: ${lost.join(', ')}`)
+  }
+
+  async close(): Promise<void> {
+    vi.unstubAllGlobals()
+    vi.useRealTimers()
+    this.door.close()
+    this.store.close()
+    await rm(this.data, { recursive: true, force: true })
+  }
+}
