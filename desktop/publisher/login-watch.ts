@@ -2,7 +2,7 @@ import { inspectAccount, readSignIn } from '../accounts/account-inspection.ts'
 import { waitForIdentity } from '../accounts/identity-wait.ts'
 import { livePage } from '../window/page-tools.ts'
 import type { ChannelRun } from './channel-run.ts'
-import { clockMs } from './driver/steps.ts'
+import { clockMs, unlessCancelled } from './driver/steps.ts'
 
 const LOOK_LIMIT_MS = 8000
 
@@ -20,13 +20,14 @@ export async function watchLogin(run: ChannelRun): Promise<() => Promise<void>> 
   let known = await read()
 
   async function lookAtHome() {
-    return withHiddenPage((page) =>
+    const look = withHiddenPage((page) =>
       waitForIdentity({
         inspect: () => inspectAccount(platform, page.view, manifest.target),
         now: clockMs,
         deadline: clockMs() + LOOK_LIMIT_MS,
       }),
-    ).catch(() => undefined)
+    )
+    return unlessCancelled(look.catch(() => undefined))
   }
 
   return async () => {

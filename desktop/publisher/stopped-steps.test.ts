@@ -2,6 +2,8 @@ import { expect, test } from 'vitest'
 import { openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { reloadAfterCrash } from '../window/page-tools.ts'
+import { withCancelCheck } from './driver/steps.ts'
+import { CANCELLED } from './publisher-settings.ts'
 
 openChannelRoom()
 
@@ -82,3 +84,16 @@ for (const platform of ['tiktok', 'instagram'] as const) {
     }, 60_000)
   }
 }
+
+test('whoever cancels while the platform’s page hangs does not have to wait for it', async () => {
+  const cancelled = new Error(CANCELLED)
+  let isCancelled = false
+  const check = () => {
+    if (isCancelled) throw cancelled
+  }
+  const receipt = withCancelCheck(check, () => post({ load: () => new Promise<never>(() => {}) }).receipt)
+  setTimeout(() => {
+    isCancelled = true
+  }, 500)
+  await expect(receipt).rejects.toBe(cancelled)
+}, 10_000)

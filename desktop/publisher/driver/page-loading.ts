@@ -7,7 +7,7 @@ import { withinTime } from '../../bounded.ts'
 import { addressOf, livePage } from '../../window/page-tools.ts'
 import type { LoadPage } from '../channel-run.ts'
 import { TRANSIENT_NAVIGATION } from '../publisher-settings.ts'
-import { pause } from './steps.ts'
+import { checkCancelled, pause, unlessCancelled } from './steps.ts'
 
 const uploadPath = /^\/tiktokstudio\/upload\/?$/i
 const postPath = /^\/@[\w.]+\/(?:photo|video)\/\d+\/?$/i
@@ -48,13 +48,14 @@ export async function loadPlatformPage({
   let failure: unknown
   for (let attempt = 1; attempt <= attempts; attempt++) {
     try {
-      await withinTime(load(view, url), timeoutMs, 'Platform navigation timed out')
+      await unlessCancelled(withinTime(load(view, url), timeoutMs, 'Platform navigation timed out'))
       return { recovered: attempt > 1, url: addressOf(view) || url, attempts: attempt }
     } catch (error) {
       failure = error
       const message = messageOf(error)
-      if (!TRANSIENT_NAVIGATION.test(message)) throw error
-      if (/timed out/i.test(message)) livePage(view)?.stop()
+      const isTransient = TRANSIENT_NAVIGATION.test(message)
+      if (!isTransient || /timed out/i.test(message)) livePage(view)?.stop()
+      if (!isTransient) throw error
     }
     // The page may have arrived all the same.
     for (let check = 0; check < settleChecks; check++) {
@@ -62,6 +63,7 @@ export async function loadPlatformPage({
       if (reachedPlatformPage(platform, url, current)) {
         return { recovered: true, url: current, attempts: attempt }
       }
+      checkCancelled()
       await pause(retryDelayMs)
     }
   }

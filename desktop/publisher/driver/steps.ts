@@ -15,6 +15,25 @@ export function checkCancelled(): void {
   cancelChecks.getStore()?.()
 }
 
+/** Waits for work that asks nobody itself, and no longer than its user wants it. */
+export async function unlessCancelled<Value>(work: Promise<Value>): Promise<Value> {
+  let clock: NodeJS.Timeout | undefined
+  const cancelled = new Promise<never>((_resolve, reject) => {
+    clock = setInterval(() => {
+      try {
+        checkCancelled()
+      } catch (error) {
+        reject(error)
+      }
+    }, POLL_MS)
+  })
+  try {
+    return await Promise.race([work, cancelled])
+  } finally {
+    clearInterval(clock)
+  }
+}
+
 /** For measuring waits: setting the computer's clock, or its sleep, must not end a look at a post. */
 export const clockMs = (): number => Math.round(performance.now())
 

@@ -216,4 +216,4 @@ export const SECURITY_CHECK =
 export const WRONG_ACCOUNT =
   /Zielkonto nicht bestätigt|Manifest-Zielkonto|gehört nicht zum gewählten Kontoprofil|mismatch|wrong.account/i
 export const PAGE_NOT_LOADED =
-  /sicheren Navigationsversuchen nicht geladen|Kontofenster ist nicht verfügbar|Kontofenster hat die erlaubte Plattform verlassen/i
+  /sicheren Navigationsversuchen nicht geladen|^(?:Error: )?(?:net::)?ERR_[A-Z_]+|Kontofenster ist nicht verfügbar|Kontofenster hat die erlaubte Plattform verlassen/i
