@@ -37,7 +37,7 @@ export function doubtIn(
   texts: readonly string[],
 ): Doubt | undefined {
   // A notice can be closed.
-  if (cover) return cover.startsWith('div.toast') ? undefined : { kind: 'covered', detail: cover }
+  if (cover) return /^\w+\.toast/.test(cover) ? undefined : { kind: 'covered', detail: cover }
   if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
   if (refused.length === 0 || fresh.length > 0 || isTold || refused.some(isBarred)) return undefined
