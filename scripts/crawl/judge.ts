@@ -12,6 +12,10 @@ import { nameTask, type Task } from './tasks.ts'
 const CLAIMS =
   /gespeichert|saved|erledigt|done|kopiert|copied|erstellt|created|gesendet|sent|verbunden|connected|entfernt|removed/i
 
+/** What makes something new or costs money. The rest may be saved as often as it changes. */
+const ONCE =
+  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|slide-text|refresh|labels|preflight))/
+
 /** Words that admit a failure. */
 const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|fail|n['’]t\b|unable/i
 
@@ -37,7 +41,7 @@ export function doubtIn(
   texts: readonly string[],
 ): Doubt | undefined {
   // A notice can be closed.
-  if (cover) return cover.startsWith('div.toast') ? undefined : { kind: 'covered', detail: cover }
+  if (cover) return /^\w+\.toast/.test(cover) ? undefined : { kind: 'covered', detail: cover }
   if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
   if (refused.length === 0 || fresh.length > 0 || isTold || refused.some(isBarred)) return undefined
@@ -66,10 +70,12 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const hidden = await ask(page, 'unreachable')
       if (hidden.length > 0) await findings.add('out-of-reach', task, hidden.join(' ; ').slice(0, 400), page)
     },
-    async press(task, { page, refused, signs }, { fresh, isTold }) {
+    async press(task, { page, asked, refused, signs }, { fresh, isTold }) {
       const note = (kind: string, detail: string) => findings.add(kind, task, detail, page)
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
+      const twice = asked.find((request, index) => ONCE.test(request) && asked.indexOf(request) < index)
+      if (twice) await note('asked-twice', twice)
       if (refused.length === 0) return
       // What a phone may not do isn't offered there, or says so before anybody tries.
       const barred = refused.filter(isBarred)
@@ -85,7 +91,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       }
       // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
       if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
-      const claim = fresh.find((text) => CLAIMS.test(text))
+      const claim = fresh.find((text) => CLAIMS.test(text) && !ADMITS.test(text))
       if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },
   }

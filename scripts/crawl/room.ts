@@ -15,7 +15,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { type Screen, type Task, withoutContent } from './tasks.ts'
 
 /** Saved all the time, with a place of its own for what comes of it. */
-const OWN_WORDS = /^\/api\/(drafts|video-projects\/[^/]+|client-errors)$/
+const OWN_WORDS = /^\/api\/(drafts|video-studio\/project\/[^/]+|client-errors)$/
 const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
 
 /** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */

@@ -1,6 +1,7 @@
 // Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over: on the
 // computer in two sizes and on a paired phone, in both languages. All of it takes about half an hour.
 // With refuses=all, nothing can be stored, and each press has to say so.
+// With clicks=2, everything is clicked twice, and must be done once.
 // With the folder of an earlier run, it goes on where that one ended.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
@@ -58,6 +59,7 @@ const crawl: Crawl = {
       return [screen, createTasks(tasks, own, kept[screen])]
     }),
   ),
+  clicks: Number(given.clicks ?? 1),
   refuses: given.refuses === 'all',
   judge: createJudge(findings, own),
   until: Date.now() + minutes * 60_000,

@@ -16,6 +16,8 @@ export interface Crawl {
   own: OwnContent
   tasks: ReadonlyMap<Screen, Tasks>
   findings: Findings
+  /** Two for somebody who clicks twice wherever they press. */
+  clicks: number
   /** Whether the service refuses to store anything. */
   refuses: boolean
   judge: ReturnType<typeof createJudge>
@@ -68,7 +70,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
   async function pressOne(task: Task, tasks: Tasks): Promise<void> {
     const visit = room.visit!
     const control = task.control!
-    const pressed = await press(visit, control)
+    const pressed = await press(visit, control, crawl.clicks)
     if (!pressed) {
       if (!tasks.again(task)) tasks.lose(task, control.key)
       return

@@ -299,6 +299,11 @@ export function leaveCatcher(): () => void {
   }
 }
 
+/** For buttons that lead back on a way of their own: a double click must not also press the one that takes their place. */
+export function noteStep(): void {
+  lastStepAt = performance.now()
+}
+
 /**
  * One step through the history. Steps that follow each other too closely are dropped:
  * a swipe can arrive twice, from the page and from the desktop program.

@@ -406,6 +406,18 @@ test.each(lists)(
   },
 )
 
+test.each([1440, 900])('“Back” clicked twice in an editor %i px wide leads back once', async (width) => {
+  const { page } = await openPage(service.url, { width })
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.getByRole('button', { name: 'Tea first' }).first().click()
+  const editor = page.locator('.editor')
+  await editor.getByRole('button', { name: 'Back', exact: true }).dblclick()
+  await editor.waitFor({ state: 'detached' })
+  // What has taken its place there would lead home.
+  await page.getByRole('heading', { name: 'Posts', exact: true }).waitFor()
+  expect(page.url()).toContain('#library')
+})
+
 test('“Back” from another page leads to the video again', async () => {
   const { page } = await openPage(`${service.url}/#library`)
   await button(page, 'Tea first').click()

@@ -113,7 +113,11 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.locator('.plan-status', { hasText: /^Needs you: / }).waitFor()
   await waiting.getByRole('button', { name: 'Reconnect' }).click()
   await expect.poll(() => page.url()).toContain('#settings')
-  await page.getByRole('button', { name: /^Needs you: .*How to tell good coffee/ }).waitFor()
+  const ticket = page.getByRole('button', { name: /^Needs you: .*How to tell good coffee/ })
+  expect(await ticket.getAttribute('aria-current')).toBeNull()
+  await ticket.click()
+  // It leads nowhere else any more.
+  await expect.poll(() => ticket.getAttribute('aria-current')).toBe('page')
   await page.goto(`${service.url}/#workspace`)
   const card = page.locator('.draft-grid > li', { hasText: 'How to tell good coffee' })
   await card.getByRole('button', { name: 'Reconnect' }).waitFor()

@@ -16,6 +16,8 @@ const tickets = ['Sea', 'Bread', 'Forest', 'Desk', 'Rain', 'Moss'].map((title) =
 })) as unknown as ActivityRow[]
 const activity = {
   tickets,
+  running: tickets.slice(0, 4),
+  attention: tickets.slice(4),
   stopping: '',
   canStop: () => false,
   isShown: () => false,
@@ -25,7 +27,7 @@ const activity = {
 const heights = [
   { heightPx: 900, shown: 4, rest: '+2 weitere' },
   { heightPx: 220, shown: 2, rest: '+4 weitere' },
-  { heightPx: 70, shown: 0, rest: '6 aktiv' },
+  { heightPx: 70, shown: 0, rest: '4 aktiv' },
 ]
 for (const { heightPx, shown, rest } of heights) {
   test(`a rail with ${heightPx} px to spare shows ${shown} of six running works whole, and counts the others`, async () => {

@@ -42,6 +42,12 @@ export function RunTickets({ collapsed, editor = false }: { collapsed: boolean; 
     status.state === 'running' ? 0 : status.state === 'needs-you' ? 1 : 2
   const tickets = activity.tickets.toSorted((a, b) => order(a) - order(b)).slice(0, MOST_TICKETS)
   const shown = Math.min(room, tickets.length)
+  const { running, attention } = activity
+  // As the list says it, which opens here.
+  const inAll =
+    running.length > 0
+      ? t('{count} aktiv', { count: running.length })
+      : t('Braucht dich: {count}', { count: attention.length })
   return (
     <div ref={box} className="run-tickets">
       {tickets.map((row, index) => (
@@ -54,7 +60,7 @@ export function RunTickets({ collapsed, editor = false }: { collapsed: boolean; 
         data-no-room={shown === count || undefined}
         onClick={() => activity.setPanelOpen(true)}
       >
-        {shown === 0 ? t('{count} aktiv', { count }) : t('+{count} weitere', { count: count - shown })}
+        {shown === 0 ? inAll : t('+{count} weitere', { count: count - shown })}
       </button>
       {editor && <ActivityPopover anchor={more} open={activity.panelOpen} side="right" />}
     </div>

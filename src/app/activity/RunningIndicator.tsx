@@ -10,7 +10,7 @@ import { activityDisplayTitle } from './activity-texts.ts'
 export function RunningIndicator({ page }: { page: string }) {
   const { t } = useLocale()
   const activity = useActivityCenter()
-  const elsewhere = activity?.running.filter(({ route }) => route !== page) ?? []
+  const elsewhere = activity?.running.filter((row) => row.route !== page && !activity.isShown(row)) ?? []
   const shown = elsewhere.find(({ status }) => status.state === 'running') ?? elsewhere[0]
   if (!activity || !shown) return null
   const names = new Set([t(shown.label), activityDisplayTitle(shown, t)])

@@ -4,6 +4,7 @@ import {
   leadBack,
   leftAt,
   noteComparison,
+  noteStep,
   postOfEntry,
   recordPage,
   replaceHash,
@@ -124,6 +125,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
       place = index
     },
     returnToList() {
+      noteStep()
       changePage(returnTarget(app.get().returnPage), {}, true)
     },
     openSettings(section) {

@@ -17,7 +17,7 @@ const TYPED: Record<string, string> = {
 export const TYPED_WORDS = 'Five calm evening habits'
 
 /** Uses the chosen control as a person would, and returns what lies in the way. */
-export async function operate(page: Page, { kind, role }: Control): Promise<string> {
+export async function operate(page: Page, { kind, role }: Control, clicks = 1): Promise<string> {
   const target = page.locator('[data-chosen-control]').first()
   const timeout = 3000
   switch (kind) {
@@ -48,7 +48,7 @@ export async function operate(page: Page, { kind, role }: Control): Promise<stri
       }
       if (aim.cover) return aim.cover
       if (aim.isTouched) await page.touchscreen.tap(aim.x, aim.y)
-      else await page.mouse.click(aim.x, aim.y)
+      else await page.mouse.click(aim.x, aim.y, { clickCount: clicks, delay: 30 })
       return ''
     }
   }

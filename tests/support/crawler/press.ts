@@ -33,7 +33,7 @@ export const isBackground = (request: string): boolean =>
   )
 
 /** Presses a control of an open page and waits for what comes of it; undefined when it is gone. */
-export async function press(visit: Visit, control: Control): Promise<Pressed | undefined> {
+export async function press(visit: Visit, control: Control, clicks = 1): Promise<Pressed | undefined> {
   const { page, asked, signs, pending } = visit
   if (!(await ask(page, 'choose', control))) return undefined
   const before = await ask(page, 'where')
@@ -47,7 +47,7 @@ export async function press(visit: Visit, control: Control): Promise<Pressed | u
   // What an earlier press asked for may go on for long.
   const earlier = new Set(pending.keys())
   await ask(page, 'watch')
-  const cover = await operate(page, control)
+  const cover = await operate(page, control, clicks)
 
   const began = Date.now()
   const unanswered = (forMs = 0) =>
