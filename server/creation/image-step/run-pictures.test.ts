@@ -7,6 +7,7 @@ import { createCreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
 import { createRunPictures } from './run-pictures.ts'
 
+const DECLINED = new AppError('Declined.')
 const imageOf = (index: number): NativeImage => ({ index, assetURL: `/media/${index}.png` })
 
 /** Three slides with people, drawn one after the other. */
@@ -44,7 +45,7 @@ function aRun({
       imagePool: {
         request: ({ request }: { request: (state: object) => unknown }) => request({ attempt: 1 }),
         isRetryable: () => true,
-        isDeclined: () => false,
+        isDeclined: (error: unknown) => error === DECLINED,
       },
       async generateImage({ prompt }: { prompt: string }) {
         await draw(Number(prompt))
@@ -109,6 +110,20 @@ test('a provider that never delivers is not asked for all 35 pictures', async ()
   }
   expect(await ask(() => false)).toEqual([8, true])
   expect(await ask((place) => place % 8 === 7)).toEqual([35, false])
+})
+
+test('when the first picture of people is declined, the next one shows who they are', async () => {
+  const asked: number[] = []
+  const { pictures, shown } = aRun({
+    async draw(place) {
+      asked.push(place)
+      if (place === 0) throw DECLINED
+    },
+  })
+  await pictures.drawAll()
+  expect(asked).toEqual([0, 1, 2])
+  expect(shown).toEqual([1, 2])
+  expect(pictures.trouble).toMatchObject({ refusal: null, declined: { error: DECLINED } })
 })
 
 test('a slide that was taken out and has come back gets its picture last', async () => {

@@ -69,7 +69,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
 
   // Who appears again is drawn after their first picture. One that is neither there nor wanted can't be that.
   const cast = slides.map((slide, index) => (images[index] || wanted.has(index) ? slide : {}))
-  const anchor = creatorIdentityAnchor(job, cast)
+  let anchor = creatorIdentityAnchor(job, cast)
 
   const noteRunning = (index: number) => (change: 1 | -1) => {
     if (change === 1) drawing.add(index)
@@ -177,7 +177,7 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
   async function drawInTurn(places: Iterable<number>): Promise<void> {
     for (const index of places) {
       if (!mayGoOn()) return
-      if (isAwaited(index)) await makeImage(index).catch((error) => fail(index, error))
+      if (isAwaited(index) && !hasFailed(index)) await makeImage(index).catch((error) => fail(index, error))
     }
     while (mayGoOn()) {
       const sticker = lane.stickers?.claim()
@@ -196,15 +196,21 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
         : 'Sticker aus der Vorlage sind bereits gespeichert.'
       records.writeOwned(held, text, { remixStickers: stickers.record() })
     }
-    if (anchor >= 0 && isMissing(anchor)) {
+    while (anchor >= 0 && isMissing(anchor)) {
+      const first = anchor
       records.writeOwned(held, 'Das erste Figurenbild entsteht als gemeinsame Referenz.')
-      await makeImage(anchor).catch((error) => {
+      await makeImage(first).catch((error) => {
         const found = isImageLimitError(error)
         if (found.limited) trouble.limit = found
+        else if (services.imagePool.isDeclined(error)) fail(first, error)
         else trouble.refusal = { error }
       })
       // The others are drawn after it.
       if (!mayGoOn()) return
+      if (!hasFailed(first)) break
+      // The next one shows who they are.
+      cast[first] = {}
+      anchor = creatorIdentityAnchor(job, cast)
     }
     const places = slides.keys()
     const tasks = count + (stickers?.remaining ?? 0)

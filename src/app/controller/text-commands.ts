@@ -89,6 +89,8 @@ export function createTextCommands(app: AppController): TextCommands {
         slides.length > 0 ? deepEqual(currentSlides, texts) : !currentSlides && wish.topic === topic,
       )
       if (!left) return
+      // There it shows, and can be stopped.
+      changeDraft(app, editor, { step: 'brief' })
       const isDone = await inEditor(async (signal) =>
         (await writer()).writeTexts({ ai: left.ai === true, left }, signal),
       )
