@@ -14,7 +14,7 @@ const CLAIMS =
 
 /** What makes something new or costs money. The rest may be saved as often as it changes. */
 const ONCE =
-  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|slide-text|refresh|labels|preflight))/
+  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|results\/sync|settings$|slide-text|refresh|labels|preflight))/
 
 /** Words that admit a failure. */
 const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|fail|n['’]t\b|unable/i

@@ -3,6 +3,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { madeOnce } from '../../clients/made-once.ts'
 import type { PictureAsset } from '../../clients/picture-upload.ts'
 import type { BrandRoad } from '../../clients/workspace-scope.ts'
+import { t } from '../../locales/translate.ts'
 import type { CollectionItem, ImageCollection, PinImport } from '../../models/collections/image-collection.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { clamp } from '../../models/core/numbers.ts'
@@ -50,7 +51,7 @@ export function importPins(id: string, pins: readonly Pin[], road?: BrandRoad): 
 
 /** The subject of a photo, without what is around it. */
 export async function cutOut(mediaUrl: string, road?: BrandRoad): Promise<PictureAsset> {
-  const body = { mediaUrl, name: 'Freigestellt' }
+  const body = { mediaUrl, name: t('Freigestellt') }
   // The first cut-out of a session takes its time.
   const { asset } = await ask<{ asset: PictureAsset }>('stickers/cutout', body, {
     ...road,
