@@ -453,9 +453,18 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('t')
   await page.locator('[data-sel-id^="layer-"][data-selected]').dblclick()
   await page.keyboard.type('first')
-  await stored(title, ([slide]) => slide?.layers.map((layer) => 'text' in layer && layer.text)).toContain(
-    'first',
-  )
+  const layerTexts = () =>
+    stored(title, ([slide]) => slide?.layers.map((layer) => 'text' in layer && layer.text))
+  await layerTexts().toContain('first')
+
+  // A copied heading is words to whoever pastes it into a text.
+  await page.keyboard.press('Escape')
+  await onSlide(page, 'title').click()
+  await page.keyboard.press('Control+c')
+  await page.locator('[data-sel-id^="layer-"]').dblclick()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Control+v')
+  await layerTexts().toContain('firstTea')
 
   // On a theme's colours, too, a double click on the heading leads to its words.
   const slides = [{ title: 'Plain words', body: '', design: null }]

@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import type { ShortcutGroup } from '../../kit/shortcut-group.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
+import { wordsOfElements } from './element-clipboard.ts'
 
 export type EditorCommandName =
   | 'undo'
@@ -154,6 +156,13 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (input.onCommand(command)) event.preventDefault()
   })
   const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {
+    const words = event.type === 'paste' && wordsOfElements(event.clipboardData?.getData('text/plain') ?? '')
+    if (typeof words === 'string' && isTextEntry(event.target)) {
+      if (event.defaultPrevented) return
+      event.preventDefault()
+      document.execCommand('insertText', false, plainText(words))
+      return
+    }
     if (!input.enabled || belongsElsewhere(event.target) || isTextEntry(document.activeElement)) return
     const kind = event.type as ClipboardKind
     if (kind !== 'paste' && !document.getSelection()?.isCollapsed) return

@@ -97,6 +97,12 @@ export function parseElementsPayload(text: string): ElementPayload | null {
   }
 }
 
+/** What copied elements say, for whoever pastes them into a text. Null for anything else. */
+export function wordsOfElements(text: string): string | null {
+  const items = parseElementsPayload(text)?.items
+  return items?.flatMap((item) => (typeof item.text === 'string' ? [item.text] : [])).join('\n') ?? null
+}
+
 const STEP = 0.03
 const SAME_PLACE = 0.005
 

@@ -24,6 +24,7 @@ import {
   sliceModel,
 } from '../../../models/slide/rich-text.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
+import { wordsOfElements } from '../element-clipboard.ts'
 import {
   offsetOf,
   readField,
@@ -265,8 +266,10 @@ export function RichTextField({
     event.preventDefault()
     const selection = element.current && readSelection(element.current)
     if (readOnly || !selection) return
-    const text = (event.clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
-    const markup = event.clipboardData?.getData(SPANS_TYPE) ?? ''
+    const found = event.clipboardData?.getData('text/plain') ?? ''
+    const words = wordsOfElements(found)
+    const text = words === null ? found.replace(/\r\n?/g, '\n') : plainText(words)
+    const markup = words ?? event.clipboardData?.getData(SPANS_TYPE) ?? ''
     const snippet = markup && plainText(markup) === text ? modelFromMarkup(markup) : undefined
     if (text) insert(selection, snippet ? snippet.text : plainText(text), 'edit', snippet)
   })
