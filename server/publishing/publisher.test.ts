@@ -131,6 +131,19 @@ test('a new version that is planned takes the place of the one that was edited',
   expect(() => plan(first)).toThrow('durch einen neueren')
 })
 
+test('a new version that is planned for one channel leaves the others to the plan before', async () => {
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const planned = await prepare()
+  room.publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt })
+  room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  const { id, reviewToken } = await prepare({ channels: ['tiktok'], images })
+  room.publisher.schedule(id, { reviewToken, scheduledAt })
+  const left = room.store.get<StoredPublication>('publication', planned.id)
+  expect(left).toMatchObject({ status: 'scheduled', scheduledAt })
+  expect(Object.keys(left?.channels ?? {})).toEqual(['instagram'])
+})
+
 test('a planned post waits for its owner while others take its slides to its channels, and is done after the last', async () => {
   const planned = await prepare()
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()

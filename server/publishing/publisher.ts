@@ -146,6 +146,15 @@ export function createPublisher({
       const isWaiting = preview.status === 'ready' || preview.status === 'scheduled'
       const replacement = isWaiting && replacementOf(preview)
       if (!replacement) continue
+      const claimed = claimedChannels(preview)
+      const taken = claimed.filter(
+        (channel) => replacement.channels?.[channel] && sameChannelAccount(preview, replacement, channel),
+      )
+      // Its owner has yet to say what becomes of the others that it was planned for.
+      if (preview.scheduledAt && taken.length < claimed.length && !isDone(preview)) {
+        leaveOut(preview.id, taken)
+        continue
+      }
       publications.save({
         ...preview,
         status: 'blocked',
