@@ -4,6 +4,8 @@ import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { LEGACY_WORKSPACE_ID } from '../models/workspace/workspaces.ts'
 
 const OPEN_BRANDS_KEY = 'dividaro:open-workspaces'
+/** The window's own, which outlives a reload whatever other windows open. */
+const WINDOW_BRAND_KEY = 'radarez:window-brand'
 const NOT_LOADED = 'Marken konnten nicht geladen werden.'
 
 export async function fetchWorkspaces(): Promise<ActiveWorkspace[]> {
@@ -36,7 +38,7 @@ export async function takeWorkspaces(): Promise<ActiveWorkspace[]> {
   return early ? early.catch(fetchWorkspaces) : fetchWorkspaces()
 }
 
-/** The brands that were open in this browser, and the one in front. */
+/** The brands that were open in this browser, and the one in front: a new window begins with the one opened last. */
 export interface OpenBrands {
   activeId?: string
   openIds?: string[]
@@ -44,8 +46,8 @@ export interface OpenBrands {
 
 export function readOpenWorkspaces(): OpenBrands {
   try {
-    const record: unknown = JSON.parse(localStorage.getItem(OPEN_BRANDS_KEY) ?? 'null')
-    return recordOf(record)
+    const record: OpenBrands = recordOf(JSON.parse(localStorage.getItem(OPEN_BRANDS_KEY) ?? 'null'))
+    return { ...record, activeId: sessionStorage.getItem(WINDOW_BRAND_KEY) ?? record.activeId }
   } catch {
     return {}
   }
@@ -53,6 +55,7 @@ export function readOpenWorkspaces(): OpenBrands {
 
 export function rememberOpenWorkspaces(brands: Required<OpenBrands>): void {
   try {
+    sessionStorage.setItem(WINDOW_BRAND_KEY, brands.activeId)
     localStorage.setItem(OPEN_BRANDS_KEY, JSON.stringify(brands))
   } catch {
     // The next start then opens the first brand.

@@ -4,6 +4,7 @@ import { areSameCards, cardEdits, joinCards } from '../models/storyboard/join-ca
 import { isSameBrief, type StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
+import { shownStoryboard } from './shown-storyboard.ts'
 import { readStoryboard, saveStoryboard } from './storyboard-client.ts'
 import { type ScopedStorage, scopedStorage } from './workspace-scope.ts'
 
@@ -24,13 +25,6 @@ interface KeptEdits extends StoryboardEdits {
 
 const KEY = 'radarez:unsaved-storyboards:v1'
 const MOST = 5
-
-/** The one on the screen, which saves itself. */
-let shown: string | undefined
-
-export function showStoryboard(id: string | undefined): void {
-  shown = id
-}
 
 export function keepStoryboard(workspaceId: string, edits: StoryboardEdits): void {
   const kept = { ...edits, at: new Date().toISOString(), keptBy: THIS_WINDOW }
@@ -62,7 +56,7 @@ export function joinKept({ slides, updatedAt }: PublicStoryboard, kept: KeptEdit
 
 /** Saves what was typed into storyboards by windows that show them no more. */
 export async function saveKeptStoryboards(workspaceId: string): Promise<void> {
-  const isOnScreen = ({ id, keptBy }: KeptEdits) => id === shown && keptBy === THIS_WINDOW
+  const isOnScreen = ({ id, keptBy }: KeptEdits) => id === shownStoryboard() && keptBy === THIS_WINDOW
   // Where only the brief is left, it waits for whoever plans with it.
   const waiting = read(workspaceId).filter(
     (edits) => !isOnScreen(edits) && !areSameCards(edits.base, edits.cards),

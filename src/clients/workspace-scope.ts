@@ -121,6 +121,15 @@ export interface WorkspaceView extends JsonRecord {
   filters?: JsonRecord
   draftId?: string | null
   brief?: JsonRecord
+  storyboard?: LeftStoryboard
+}
+
+/** One that was on the screen. Until it is planned, it has no id. */
+export interface LeftStoryboard extends JsonRecord {
+  id?: string
+  kind: string
+  brief: JsonRecord
+  options: JsonRecord
 }
 
 export function readWorkspaceView(id: string = activeWorkspaceId()): WorkspaceView {

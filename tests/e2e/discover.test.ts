@@ -41,7 +41,13 @@ test('from a niche on the start page to a version of one’s own', async () => {
 
   await card.getByRole('button', { name: 'Make my version' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Make my version' }).click()
-  await page.getByRole('button', { name: 'Plan the storyboard' }).click()
+  // Whoever reloads finds the plan as it was left, begun or written.
+  const plan = page.getByRole('button', { name: 'Plan the storyboard' })
+  await plan.waitFor()
+  await page.reload()
+  await plan.click()
+  await page.getByRole('listitem', { name: 'Slide 1' }).waitFor()
+  await page.reload()
   await page.getByRole('button', { name: 'Approve and build' }).click()
   const openInEditor = page.getByRole('button', { name: 'Open in editor' })
   await openInEditor.click({ timeout: 60_000 })

@@ -209,6 +209,12 @@ test('another brand brings its own slideshows, and each brand keeps its page', a
   await page.getByRole('button', { name: 'Northern lights' }).waitFor()
   expect(await page.getByRole('button', { name: 'Five quiet habits' }).count()).toBe(0)
 
+  // A window keeps its brand, whatever another one opens. A new one begins where somebody was last.
+  const other = await open('', { desktop: true, profile: page.context() })
+  await other.getByRole('button', { name: 'Northern lights' }).waitFor()
+  await other.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
+  await other.getByRole('menuitemradio', { name: 'My brand' }).click()
+  await other.getByRole('button', { name: 'Five quiet habits' }).first().waitFor()
   await page.reload()
   await page.getByRole('button', { name: 'Northern lights' }).waitFor()
   await brands.click()

@@ -78,3 +78,13 @@ test('the send history leads to a post among all others, whatever was filtered',
   await expect.poll(() => row.evaluate((element) => element === document.activeElement)).toBe(true)
   expect(new URL(page.url()).hash).toBe('#results')
 })
+
+test('whoever replaced an account is led to the accounts from what no longer fits', async () => {
+  const { page } = await openPage(service.url)
+  const mismatch = { instagram: { status: 'account-mismatch' } }
+  await page.route('**/api/results/refresh', (route) => route.fulfill({ json: { results: mismatch } }))
+  await page.getByRole('button', { name: 'Results' }).click()
+  const banner = page.getByRole('alert').filter({ hasText: 'Instagram: Account profile does not match' })
+  await banner.getByRole('link').click()
+  await page.getByRole('heading', { name: 'Channels' }).first().waitFor()
+})

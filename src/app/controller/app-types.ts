@@ -3,7 +3,7 @@ import type { Autosaver } from '../../clients/draft-autosave.ts'
 import type { PlanWish } from '../../clients/lasting-plans.ts'
 import type { JobFollower } from '../../clients/local-jobs.ts'
 import type { BrandPart, BrandState } from '../../clients/state-reader.ts'
-import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
+import type { ActiveWorkspace, LeftStoryboard } from '../../clients/workspace-scope.ts'
 import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type {
   DraftOpening,
@@ -292,6 +292,8 @@ export interface StoryboardCommands {
   takeUpPlan(wish: PlanWish): Promise<void>
   startRemixBrief(source: ReferencePost, choice: RemixChoice): Promise<void>
   resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
+  /** Shows the one that was open when the page was loaded anew, or its brand left. False when it is over. */
+  returnToStoryboard(left: LeftStoryboard): Promise<boolean>
   leaveStoryboard(): Promise<void>
   buildStoryboard(storyboard: PublicStoryboard): Promise<void>
   /** The slideshow of one that was built elsewhere. */

@@ -46,6 +46,7 @@ export function createLateCommands(
     takeUpPlan: inStoryboards('takeUpPlan'),
     startRemixBrief: inStoryboards('startRemixBrief'),
     resumeStoryboard: inStoryboards('resumeStoryboard'),
+    returnToStoryboard: inStoryboards('returnToStoryboard'),
     leaveStoryboard: inStoryboards('leaveStoryboard'),
     buildStoryboard: inStoryboards('buildStoryboard'),
     openBuiltStoryboard: inStoryboards('openBuiltStoryboard'),

@@ -11,6 +11,7 @@ import {
   routeOf,
 } from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
+import { shownStoryboard } from '../../clients/shown-storyboard.ts'
 import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import { finishTyping } from '../../kit/finish-typing.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
@@ -20,7 +21,7 @@ import { nextReturnPage, returnTarget } from '../navigation/navigation-model.ts'
 import { normalizePage } from '../navigation/pages.ts'
 import { loadStoredDraft } from '../open-draft/load-stored-draft.ts'
 import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
-import type { AppController, AppState, NavigationCommands, PageMove } from './app-types.ts'
+import type { AppController, AppState, CreationState, NavigationCommands, PageMove } from './app-types.ts'
 
 /** Settings sections with an entry of their own in the menu. */
 const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
@@ -188,11 +189,17 @@ export function rememberView(app: AppController): void {
   saveWorkspaceView(viewOf(app.get()), app.workspace.id)
 }
 
-function viewOf({ page, keyword, filters, draft }: AppState): WorkspaceView {
+function viewOf({ page, keyword, filters, draft, creation }: AppState): WorkspaceView {
   const { draftId } = draft
   const hasBrief = draft.slides.length === 0 && draft.briefTouched
   const brief = hasBrief ? { brief: briefFields(draft) } : {}
   // A draft that was never saved may be kept on the device under the id it will get.
   const openId = draftId ?? (draft.slides.length > 0 ? draft.editor.draftId : null)
-  return { page, keyword, filters, draftId: openId, ...brief }
+  return { page, keyword, filters, draftId: openId, ...brief, ...(page === 'studio' && planOf(creation)) }
+}
+
+function planOf({ studioView, storyboard }: CreationState): Pick<WorkspaceView, 'storyboard'> {
+  if (studioView !== 'storyboard' || !storyboard) return {}
+  const { kind, brief, options, record } = storyboard
+  return { storyboard: { kind, brief, options, id: shownStoryboard() ?? record?.id } }
 }

@@ -1,7 +1,7 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { joinPlan } from '../../clients/lasting-plans.ts'
 import { readPost } from '../../clients/state-reader.ts'
-import { readLatestStoryboard } from '../../clients/storyboard-client.ts'
+import { readLatestStoryboard, readStoryboard } from '../../clients/storyboard-client.ts'
 import { unplannedBrief } from '../../clients/unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
@@ -12,7 +12,6 @@ import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { cardText } from '../../models/storyboard/card-text.ts'
 import { normalizeBrief, storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
-import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
@@ -66,6 +65,26 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
         options: storyboard.options ?? {},
         source: source && withPreview(source),
       })
+    },
+
+    async returnToStoryboard({ id, kind, ...left }) {
+      const workspaceId = app.workspace.id
+      const { editor } = app.get().draft
+      const record = id ? await readStoryboard(id, { workspaceId, fetchImpl: lastingFetch }) : null
+      if (id && record?.status !== 'draft' && record?.status !== 'approved') return false
+      const { brief, options } = record ?? left
+      const isRemix = kind === 'remix'
+      const source = isRemix ? await storyboardSource(app, { brief }) : null
+      const { page, draft } = app.get()
+      if (page !== 'studio' || draft.editor !== editor || workspaceId !== activeWorkspaceId()) return true
+      openStoryboard({
+        kind: isRemix ? 'remix' : 'create',
+        record,
+        brief,
+        options: options ?? {},
+        source: source && withPreview(source),
+      })
+      return true
     },
 
     async leaveStoryboard() {
@@ -152,7 +171,7 @@ function areSameChoices(...both: [JsonRecord | null, JsonRecord]): boolean {
 
 async function storyboardSource(
   app: AppController,
-  { brief }: Pick<PublicStoryboard, 'brief'>,
+  { brief }: { brief: { sourceId?: unknown } },
 ): Promise<ReferencePost | null> {
   const posts = (app.get().brandState?.posts ?? []) as ReferencePost[]
   const known = posts.find(({ id }) => String(id) === String(brief.sourceId))

@@ -1,5 +1,6 @@
+import { wishesLeftAlone } from '../../clients/ask-once.ts'
 import { dropKeptIdea } from '../../clients/kept-idea.ts'
-import { readWorkspaceView } from '../../clients/workspace-scope.ts'
+import { readWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -12,6 +13,7 @@ import { unsavedFor } from './unsaved-drafts.ts'
 /** A brand that opens in the studio shows what was open there, else the draft edited last. */
 export async function openDraftAtStart(app: AppController): Promise<void> {
   const { page, draft, creation, brandState } = app.get()
+  const view = readWorkspaceView(app.workspace.id)
   // The brief is back, and its idea with it.
   if (draft.briefTouched) dropKeptIdea(draft.topic)
   if (page !== 'studio') return
@@ -20,7 +22,7 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
     return
   }
   if (draft.editor !== creation.editor) return
-  const view = readWorkspaceView(app.workspace.id)
+  if (await isStoryboardShown(app, view.storyboard)) return
   const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
   if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
   if (!draftId) {
@@ -36,6 +38,16 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
   const last = lastEditedDraft(brandState?.drafts ?? [])
   if (last && (await loadStoredDraft(app, last.id))) return
   changeDraft(app, app.get().draft.editor, { step: 'brief' })
+}
+
+/** A plan that was on the screen shows again, unless it is over or can't be had. One that is still written is taken up. */
+async function isStoryboardShown(app: AppController, left: WorkspaceView['storyboard']): Promise<boolean> {
+  if (!left || wishesLeftAlone('storyboards').length > 0) return false
+  const { editor } = app.get().draft
+  changeDraft(app, editor, { loading: true })
+  const isShown = await app.commands.returnToStoryboard(left).catch(() => false)
+  changeDraft(app, editor, { loading: false })
+  return isShown
 }
 
 /** It may have ended while nobody looked: what is remembered of it decides nothing. */

@@ -3,6 +3,13 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { BreakdownPanel } from './BreakdownPanel.tsx'
 
+// What the page before this one was waiting for.
+vi.hoisted(() => {
+  const wish = JSON.stringify(['main', 'posts/77/breakdown', { force: false, language: 'de' }])
+  const asked = { [wish]: 'a-name-that-is-long' }
+  sessionStorage.setItem('radarez:unanswered-wishes', JSON.stringify({ asked }))
+})
+
 afterEach(() => vi.unstubAllGlobals())
 
 const explained = (language: string) => ({
@@ -22,6 +29,18 @@ test('whoever opens a post again while it is analysed sees so, and then the expl
   await expect.element(page.getByRole('button', { name: 'Wird analysiert …' })).toBeInTheDocument()
   answer = { breakdown: explained('de') }
   await expect.element(page.getByText('Use your own photos.'), { timeout: 5000 }).toBeInTheDocument()
+})
+
+test('whoever reloads while a post is analysed hears there that the service was ended, and may have been paid', async () => {
+  const asked: unknown[] = []
+  vi.stubGlobal('fetch', async (_: string, { method, headers }: RequestInit) => {
+    if (method !== 'POST') return Response.json({ breakdown: null })
+    asked.push(new Headers(headers).get('X-Radarez-Request'))
+    return Response.json({ error: 'Vielleicht berechnet.', code: 'cut-off' }, { status: 409 })
+  })
+  await render(<BreakdownPanel post={{ id: '77' }} disabled={false} />)
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Vielleicht berechnet.')
+  expect(asked).toEqual(['a-name-that-is-long'])
 })
 
 for (const { language, offers } of [

@@ -1,12 +1,13 @@
 import './OriginalPreview.css'
 import { Sparkles } from 'lucide'
-import { type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
-import { askOnce } from '../../clients/ask-once.ts'
+import { askOnce, wishesLeftAlone } from '../../clients/ask-once.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../features/ai/RecoveryButton.tsx'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -18,12 +19,18 @@ import type { Breakdown } from '../../models/references/breakdown-taxonomy.ts'
 import { referenceFiles } from '../../models/references/reference-files.ts'
 import { CTA_LABELS, FORMAT_LABELS, HOOK_LABELS, ROLE_LABELS } from '../../models/remix/remix-labels.ts'
 import { HookFormula } from './HookFormula.tsx'
+import { changeWork, useOngoingWork, workOn } from './ongoing-work.ts'
 
 interface BreakdownAnswer {
   breakdown: Breakdown | null
   fresh?: boolean
   /** One is on its way, for whoever asked. */
   running?: boolean
+}
+
+interface BreakdownWish {
+  language: string
+  force: boolean
 }
 
 const EVERY_MS = 2000
@@ -39,11 +46,31 @@ export function BreakdownPanel({
   const { t, locale } = useLocale()
   const setup = useAiSetup()
   const [known, setKnown] = useState<BreakdownAnswer | null>(null)
-  const [asking, setAsking] = useState(false)
-  const [problem, setProblem] = useState<ReturnType<typeof failureFields> | null>(null)
   const closed = useRef<AbortSignal>(null)
   const path = `posts/${encodeURIComponent(post.id)}/breakdown`
+  const { busy, problem } = useOngoingWork(path)
   const originals = referenceFiles(post).length
+
+  const analyze = async (wish: BreakdownWish, takesUp = false) => {
+    if (workOn(path).busy) return
+    const signal = closed.current
+    changeWork(path, { busy: 'explanation', problem: null })
+    try {
+      const options = { failure: 'Die Analyse ist fehlgeschlagen.', fetchImpl: lastingFetch, takesUp }
+      const { breakdown } = await askOnce<BreakdownAnswer>(path, wish, options)
+      if (!signal?.aborted) setKnown({ breakdown, fresh: true })
+    } catch (error) {
+      // Whoever closed the post hears of it there.
+      changeWork(path, { problem: failureFields(error) })
+    } finally {
+      changeWork(path, { busy: '' })
+    }
+  }
+
+  // One that was paid for may have ended with the service, while this page was loaded anew.
+  const takeUp = useEffectEvent(() => {
+    for (const wish of wishesLeftAlone<BreakdownWish>(path)) void analyze(wish, true)
+  })
 
   useEffect(() => {
     const ended = new AbortController()
@@ -60,26 +87,13 @@ export function BreakdownPanel({
       everyMs: EVERY_MS,
       wakes: ['post'],
     })
+    takeUp()
     return () => {
       ended.abort()
       work.end()
+      changeWork(path, { problem: null })
     }
   }, [path])
-
-  const analyze = async (force: boolean) => {
-    const signal = closed.current
-    setAsking(true)
-    setProblem(null)
-    try {
-      const failure = 'Die Analyse ist fehlgeschlagen.'
-      const { breakdown } = await askOnce<BreakdownAnswer>(path, { language: locale, force }, { failure })
-      if (!signal?.aborted) setKnown({ breakdown, fresh: true })
-    } catch (error) {
-      if (!signal?.aborted) setProblem(failureFields(error))
-    } finally {
-      if (!signal?.aborted) setAsking(false)
-    }
-  }
 
   const cost = () => {
     if (originals === 0) return t('Lade zuerst die Originalbilder.')
@@ -88,7 +102,7 @@ export function BreakdownPanel({
     )
   }
   const breakdown = known?.breakdown
-  const running = asking || known?.running === true
+  const running = busy !== '' || known?.running === true
   // Its sentences stay in the language in which they were written.
   const isCurrent = known?.fresh && breakdown?.language === locale
   const mayAnalyze = mayAsk(path)
@@ -102,7 +116,7 @@ export function BreakdownPanel({
             look="plain"
             size="compact"
             disabled={running || disabled}
-            onClick={() => void analyze(true)}
+            onClick={() => void analyze({ language: locale, force: true })}
           >
             {t('Neu analysieren')}
           </Button>
@@ -116,7 +130,7 @@ export function BreakdownPanel({
             icon={Sparkles}
             busy={running}
             disabled={disabled || originals === 0 || originals > MAX_SLIDES}
-            onClick={() => void analyze(false)}
+            onClick={() => void analyze({ language: locale, force: false })}
           >
             {t(running ? 'Wird analysiert …' : 'Analysieren')}
           </Button>

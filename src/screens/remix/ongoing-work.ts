@@ -1,9 +1,9 @@
 import { useSyncExternalStore } from 'react'
 import type { failureFields } from '../../models/ai/recovery.ts'
 
-/** What was begun for an own version, and what came of it. */
+/** What was begun for an own version or its original, and what came of it. */
 export interface OngoingWork {
-  busy: '' | 'rewrite' | 'variant'
+  busy: '' | 'rewrite' | 'variant' | 'explanation'
   /** Slides whose pictures are being made anew. */
   regenerating: ReadonlySet<number>
   problem: ReturnType<typeof failureFields> | null
@@ -13,7 +13,7 @@ export interface OngoingWork {
 
 const IDLE: OngoingWork = { busy: '', regenerating: new Set(), problem: null, locks: {} }
 
-/** By creation. It outlives the page: whoever looks elsewhere meanwhile comes back to it. */
+/** By creation, or by the path of an original's explanation. It outlives the page: whoever looks elsewhere meanwhile comes back to it. */
 const works = new Map<string, OngoingWork>()
 const listeners = new Set<() => void>()
 

@@ -143,13 +143,18 @@ export function SyncNotices({ notices }: { notices: readonly SyncNotice[] }): JS
   )
 }
 
+/** No results, and a way to try again; or, beside them, what is wrong with an account. */
 export function ResultsError({ text, onRetry }: { text: string; onRetry?: () => void }): JSX.Element | null {
   const { t } = useLocale()
   if (!text) return null
-  const retry = onRetry && (
+  const action = onRetry ? (
     <Button size="compact" onClick={onRetry}>
       {t('Erneut versuchen')}
     </Button>
+  ) : (
+    <a className="button button-neutral button-compact" href={CHANNEL_SETTINGS}>
+      {t('Einstellungen › Kanäle öffnen')}
+    </a>
   )
-  return <ErrorBanner title={text} action={retry} />
+  return <ErrorBanner title={text} action={action} />
 }

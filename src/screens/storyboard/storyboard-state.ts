@@ -1,5 +1,6 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
 import { isPlanned, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
+import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
   cardLeftAlone,
@@ -14,7 +15,6 @@ import {
   joinKept,
   keepStoryboard,
   keptStoryboard,
-  showStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
 import { activeWorkspaceId, lastingFetch, UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
