@@ -19,10 +19,9 @@ import { recoverInterrupted, tokenHash } from './publication-recovery.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { assertRepublishLineage } from './republish-lineage.ts'
+import { isBeforeUpload } from './video-services.ts'
 
 const settledStates: readonly unknown[] = ['published', 'blocked', 'uncertain', 'pending-review', 'reported']
-
-const beforeUpload: readonly string[] = ['waiting-social', 'queued', 'rendering', 'rendered-waiting-social']
 
 /** The channel has its result: nothing may be sent there any more in this run. */
 export function isSettled(state: ChannelState | undefined): boolean {
@@ -255,7 +254,7 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
 
   /** Shorts that would soon go out by themselves wait for their owner. Returns how many. */
   function holdShorts(): number {
-    const next = video.history().filter(({ status }) => beforeUpload.includes(status))
+    const next = video.history().filter(isBeforeUpload)
     const held = next.flatMap(({ publicationId, youtubeStartApproval }) => {
       const publication = publications.find(publicationId)
       const isDue = publication?.startedAt || youtubeStartApproval

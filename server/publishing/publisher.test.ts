@@ -522,3 +522,43 @@ test('of the Shorts that have yet to go out, those whose turn comes by itself ar
     expect(Boolean(room.store.get('publication', id)?.cancelledAt), id).toBe(isHeld)
   }
 })
+
+test.each([
+  { short: 'is out', work: { status: 'published' }, goes: false },
+  { short: 'is being made', work: { status: 'rendering' }, goes: false },
+  { short: 'may have left', work: { status: 'failed', failurePhase: 'during-upload' }, goes: false },
+  { short: 'never left', work: { status: 'failed', failurePhase: 'before-upload' }, goes: true },
+  { short: 'was stopped', work: { status: 'queued', cancelled: true }, goes: true },
+  {
+    short: 'was out before',
+    work: { status: 'published' },
+    startedAt: '2026-01-01T00:00:00.000Z',
+    goes: true,
+  },
+])(
+  'a planned post keeps its Short: $goes, where that of a newer post $short',
+  async ({ work, startedAt, goes }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id } = await prepare()
+    const planned = room.store.get('publication', id)
+    const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456' }
+    room.store.put('publication', { ...planned, ...short, id })
+    const later = new Date(Date.parse(String(planned?.createdAt)) + 1000).toISOString()
+    room.store.put('publication', {
+      ...planned,
+      ...short,
+      id: 'newer',
+      status: 'published',
+      startedAt: startedAt ?? later,
+      channels: { tiktok: { status: 'published' } },
+    })
+    works.push({ publicationId: 'newer', ...work })
+    room.publisher.leaveOutPosted(id)
+    expect(room.store.get('publication', id)).toMatchObject({
+      channels: { instagram: { status: 'ready' } },
+      youtubeEnabled: goes,
+    })
+  },
+)

@@ -24,6 +24,7 @@ import { createPublicationQueue, type PublicationQueue } from './publication-que
 import { recoverInterrupted } from './publication-recovery.ts'
 import { createPublicationStore, newReviewToken, type PublicationStore } from './publication-store.ts'
 import { createRepublish } from './republish.ts'
+import { hasShortSince } from './short-since.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
 
 export interface PublisherOptions {
@@ -121,8 +122,10 @@ export function createPublisher({
             post.channels?.[channel]?.status === 'published',
         ) && isPostedElsewhere(publications, planned, [channel])
     const claimed = claimedChannels(planned)
-    const posted = claimed.filter(isOut)
-    if (posted.length > 0 && posted.length < claimed.length) leaveOut(id, posted)
+    const posted: ChannelId[] = claimed.filter(isOut)
+    if (posted.length === claimed.length) return
+    if (hasShortSince(planned, publications.all(), video.history)) posted.push('youtube')
+    if (posted.length > 0) leaveOut(id, posted)
   }
 
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */

@@ -1,0 +1,39 @@
+import { recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { isBeforeUpload, type VideoWorkRecord } from './video-services.ts'
+
+const neverLeft: readonly unknown[] = ['skipped', 'rendered']
+
+/** It is on YouTube, may be, or goes there by itself. */
+function isServed({ status, cancelled, failurePhase }: VideoWorkRecord): boolean {
+  if (status === 'failed') return failurePhase === 'during-upload'
+  return !neverLeft.includes(status) && cancelled !== true
+}
+
+/** Whether another post of its slideshow took the Short of a planned one to the same channel since. */
+export function hasShortSince(
+  planned: StoredPublication,
+  posts: readonly StoredPublication[],
+  history: () => readonly VideoWorkRecord[],
+): boolean {
+  const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt } = planned
+  const others = posts.filter(
+    (post) =>
+      post.id !== id &&
+      post.draftId === draftId &&
+      post.youtubeEnabled === true &&
+      post.youtubeChannelId === youtubeChannelId &&
+      !post.youtubeDeletionReport,
+  )
+  if (youtubeEnabled !== true || others.length === 0) return false
+  const works = history()
+  const workOf = (post: StoredPublication) => works.find(({ publicationId }) => publicationId === post.id)
+  const own = workOf(planned)
+  if (own && !isBeforeUpload(own)) return false
+  return others.some((post) => {
+    const work = workOf(post)
+    const startedAt = post.startedAt || textForm(recordOf(work?.youtubeStartApproval).approvedAt)
+    return work !== undefined && isServed(work) && startedAt > createdAt
+  })
+}
