@@ -2,6 +2,7 @@ import { isRecord, recordOf } from '../core/json.ts'
 import { createSlideKeys } from '../editor/slide-keys.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { BOTH_CHANGED, isSameSlide, joinSlide, type Versions } from './join-slide.ts'
+import { MAX_SLIDES } from './slide-mapping.ts'
 
 /**
  * The slides of two editors: what one has added, deleted or moved, with what the other wrote on them. `late` names the
@@ -32,7 +33,7 @@ export function joinSlides(
       if (!isUnwritten && versions.mine) slides.push(left)
     }
   }
-  return slides
+  return slides.length > MAX_SLIDES ? BOTH_CHANGED : slides
 }
 
 const isDeck = (slides: unknown): slides is Slide[] => Array.isArray(slides) && slides.every(isRecord)
