@@ -256,9 +256,25 @@ test('a crop is taken back on its own slide only', async () => {
   const focals = async () =>
     (await slidesOf(id)).map(({ design }: { design: { imageFocal: string } }) => design.imageFocal)
   await expect.poll(focals).toEqual(['top', 'right'])
+  // Whoever looks at a text meanwhile can still take it back.
+  await onSlide(page, 'title').click()
+  await page.keyboard.press('Control+c')
+  await panel.getByRole('button', { name: 'Image', exact: true }).click()
+  await panel.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(focals).toEqual(['left', 'right'])
+  await panel.getByRole('button', { name: 'Crop', exact: true }).click()
+  await panel.getByRole('radio', { name: 'Top' }).first().check({ force: true })
+  await expect.poll(focals).toEqual(['top', 'right'])
   await page.locator('.film-thumb').nth(1).click()
   await panel.getByRole('button', { name: 'Cancel' }).click()
   await page.locator('.film-thumb').first().focus()
   await page.keyboard.press('Delete')
   await expect.poll(focals).toEqual(['right'])
+
+  // What was copied on a slide is words elsewhere.
+  await page.getByRole('button', { name: 'New slideshow' }).first().click()
+  const idea = page.getByRole('textbox').first()
+  await idea.click()
+  await page.keyboard.press('Control+v')
+  await expect.poll(() => idea.inputValue()).toBe('left')
 })

@@ -162,3 +162,30 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   await page.getByRole('button', { name: 'Entdecken' }).click()
   await page.getByRole('status').filter({ hasText: 'Kaltes Wasser' }).waitFor()
 }, 60_000)
+
+test('what is typed while a slideshow is translated stays in it, also when the page is loaded anew', async () => {
+  const template = { id: 'slow-mornings', language: 'it' }
+  const { id, title } = (await service.request('/api/starter-templates/use', { body: template })).body
+  const countDrafts = async () => (await service.request('/api/state')).body.drafts.length
+  const before = await countDrafts()
+  const { page } = await openPage(`${service.url}/#library`, { locale: 'de' })
+  const translation = await holdAnswer(page, 'drafts/translate')
+  await page.getByRole('button', { name: title }).first().click()
+  await page.getByRole('button', { name: /übersetzen/ }).click()
+  await translation.arrived
+  await page.locator('[data-sel-id="title"]').dblclick()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Mein Titel')
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /^Rückgängig: .* bearbeiten/ }).waitFor()
+  await page.unroute('**/api/drafts/translate')
+  await page.reload()
+  translation.release()
+  await expect
+    .poll(async () => {
+      const { language, slides } = await stored(id)
+      return [language, slides[0].title, slides[1].title.slice(0, 4)]
+    })
+    .toEqual(['it', 'Mein Titel', '(IT)'])
+  expect(await countDrafts()).toBe(before)
+})

@@ -262,6 +262,10 @@ export interface DraftCommands {
   openTemplateDraft(draft: Draft): Promise<void>
   resetEditor(): void
   translateDraft(): Promise<void>
+  /** The service gives it up when the slideshow is saved meanwhile. */
+  isTranslating(draftId: string | null | undefined): boolean
+  /** What was being translated when the page was loaded anew. */
+  takeUpTranslations(): void
 }
 
 export interface TrashCommands {

@@ -11,11 +11,17 @@ import { leaveEditor, returnToEditor } from './late-answer.ts'
  */
 export function careForOpenDraft(app: AppController): () => void {
   returnToEditor(app)
-  const ends = [keepDraftSaved(app), followStoredDraft(app), onceLoaded(app, () => saveKeptEdits(app))]
+  const ends = [keepDraftSaved(app), followStoredDraft(app), onceLoaded(app, () => goOn(app))]
   return () => {
     for (const end of ends) end()
     leaveEditor(app)
   }
+}
+
+/** With what the page before this one has left. */
+function goOn(app: AppController): () => void {
+  app.commands.takeUpTranslations()
+  return saveKeptEdits(app)
 }
 
 /** Begins when the brand's first state is there. */

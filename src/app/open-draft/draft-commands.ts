@@ -1,3 +1,4 @@
+import { wishesLeftAlone } from '../../clients/ask-once.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
@@ -35,6 +36,12 @@ import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } 
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
+
+/** What the service is asked for. */
+export interface Translation {
+  draftId: string
+  language: string
+}
 
 const translations = loadedAhead(() => import('./translate-draft.ts'))
 
@@ -119,13 +126,11 @@ export function createDraftCommands(app: AppController): DraftCommands {
     if (draft.draftId === draftId) changeDraft(app, draft.editor, { translation })
   }
 
-  async function translateDraft(): Promise<void> {
-    const { draftId, pendingTranslation } = app.get().draft
-    if (!draftId || !pendingTranslation || translating.has(draftId)) return
+  async function translate(draftId: string, language: string, takesUp = false): Promise<void> {
     showTranslation(draftId, { status: 'running' })
     try {
-      const { translate } = await translations().catch(() => Promise.reject(new Error(NOT_TRANSLATED)))
-      await translate(app, draftId, pendingTranslation.to)
+      const module = await translations().catch(() => Promise.reject(new Error(NOT_TRANSLATED)))
+      await module.translate(app, { draftId, language }, takesUp)
       showTranslation(draftId, { status: 'idle' })
     } catch (error) {
       const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
@@ -133,11 +138,23 @@ export function createDraftCommands(app: AppController): DraftCommands {
     }
   }
 
+  async function translateDraft(): Promise<void> {
+    const { draftId, pendingTranslation } = app.get().draft
+    if (!draftId || !pendingTranslation || translating.has(draftId)) return
+    await translate(draftId, pendingTranslation.to)
+  }
+
   return {
     loadDraft,
     joinStoredDraft,
     openDraft,
     translateDraft,
+    isTranslating: (draftId) => translating.has(draftId ?? ''),
+    takeUpTranslations() {
+      for (const { draftId, language } of wishesLeftAlone<Translation>('drafts/translate')) {
+        void translate(draftId, language, true)
+      }
+    },
     async openDraftById(id, opening) {
       if (!id) return
       const { page } = app.get()

@@ -25,6 +25,7 @@ export function saveKeptEdits(app: AppController): () => void {
       // The open draft saves itself: an older copy sent beside it could arrive last.
       const isOpen = payload.id === app.get().draft.editor.draftId
       if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
+      if (app.commands.isTranslating(payload.id)) throw new Error('Saved with its translation')
       return saveKept(payload, workspaceId)
     }
   }

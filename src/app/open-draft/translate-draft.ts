@@ -3,21 +3,23 @@ import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { joinEdits } from '../../models/drafts/join-edits.ts'
 import type { AppController } from '../controller/app-types.ts'
-import { editedFields, storedFields } from './draft-commands.ts'
+import { editedFields, storedFields, type Translation } from './draft-commands.ts'
 import { draftPayload, hasUnsavedEdits, openDraftSignature, receive } from './open-draft.ts'
 
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
 const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verloren gegangen wäre.'
 
-/** Lets AI translate a slideshow, and shows it where it is open. */
-export async function translate(app: AppController, draftId: string, language: string): Promise<void> {
+/** Lets AI translate a slideshow, and shows it where it is open. After a reload it waits for what was asked before. */
+export async function translate(app: AppController, wish: Translation, takesUp: boolean): Promise<void> {
   const { commands } = app
-  if (!(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
-  const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>(
-    'drafts/translate',
-    { draftId, language },
-    { workspaceId: app.workspace.id, failure: NOT_TRANSLATED, fetchImpl: lastingFetch },
-  )
+  const { draftId } = wish
+  if (!takesUp && !(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
+  const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>('drafts/translate', wish, {
+    workspaceId: app.workspace.id,
+    failure: NOT_TRANSLATED,
+    fetchImpl: lastingFetch,
+    takesUp,
+  })
   const isOpen = app.get().draft.draftId === draftId
   if (isOpen) showTranslated(app, draft)
   commands.placeDrafts([draft])

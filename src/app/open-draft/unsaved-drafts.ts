@@ -107,7 +107,10 @@ export function joinStored(stored: Draft, edits: DraftPayload): DraftPayload | n
   const { basedOn, unanswered = [] } = edits
   if (basedOn === undefined || basedOn === stored.updatedAt) return edits
   const base = unanswered.includes(draftVersion(stored)) ? stored : edits.base
-  const joined = base && joinEdits({ base, mine: edits, theirs: stored })
+  const versions = base && { base, mine: edits, theirs: stored }
+  // What was typed while its slideshow was translated stays as it is.
+  const isTranslated = base?.pendingTranslation && !stored.pendingTranslation
+  const joined = versions && (isTranslated ? joinEdits({ ...versions, mineWins: true }) : joinEdits(versions))
   return joined ? { ...joined, basedOn: stored.updatedAt } : null
 }
 

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from 'react'
+import { useEffect, useSyncExternalStore } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useBreakoutNotifications } from '../../features/results/breakout-notices.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -6,6 +6,7 @@ import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { creationRuns } from '../controller/brand-state-loop.ts'
 import { useAutopilotRunner } from './autopilot-runner.ts'
+import { pasteWords } from './paste-words.ts'
 import { useScheduleRunner } from './schedule-runner.ts'
 import { useWorkspaceWarmup } from './workspace-warmup.ts'
 
@@ -30,6 +31,7 @@ export default function Runners({ app }: { app: AppController }): null {
         ...(kind === 'paused' ? { tone: 'warn', name: item.automationName } : { tone: 'ok' }),
       }),
   })
+  useEffect(pasteWords, [])
   useWorkspaceWarmup({ workspace, ready: enabled, busy })
   useBreakoutNotifications({ enabled: enabled && desktopBridge() !== undefined, workspaceId: workspace.id })
   return null

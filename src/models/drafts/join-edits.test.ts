@@ -44,6 +44,19 @@ const joined = [
     gives: { slides: [slide('New'), slide('Two'), slide('Mine'), slide('More')] },
   },
   {
+    name: 'a new slide in the same place, and words on the others',
+    mine: { slides: [slide('One', 'Mine'), slide('New'), slide('Two')] },
+    theirs: { slides: [slide('One'), slide('Their new'), slide('Two', 'Theirs')] },
+    gives: { slides: [slide('One', 'Mine'), slide('New'), slide('Their new'), slide('Two', 'Theirs')] },
+  },
+  {
+    name: 'another order, and words beside a deleted slide',
+    before: { ...base, slides: [slide('One'), slide('Two'), slide('Three')] },
+    mine: { slides: [slide('Three'), slide('One'), slide('Two')] },
+    theirs: { slides: [slide('One', 'Theirs'), slide('Two')] },
+    gives: { slides: [slide('One', 'Theirs'), slide('Two')] },
+  },
+  {
     name: 'a slide taken out whose photo has just been made',
     mine: { slides: [slide('One')] },
     theirs: {

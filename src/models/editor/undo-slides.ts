@@ -1,5 +1,6 @@
 import { slideText } from '../drafts/draft-signature.ts'
-import { joinSlide } from '../drafts/join-edits.ts'
+import { joinSlide } from '../drafts/join-slide.ts'
+import { joinOrder } from '../drafts/join-slides.ts'
 import type { Slide } from '../slide/slide-types.ts'
 
 /** The slides of a state by their keys, in their order. */
@@ -14,9 +15,7 @@ export function changeKnownSlides({
   after,
   shown,
 }: Record<'before' | 'after' | 'shown', KnownSlides>): KnownSlides {
-  const common = [...before.keys()].filter((key) => after.has(key))
-  const isMoved = [...after.keys()].filter((key) => before.has(key)).join() !== common.join()
-  const keys = isMoved ? orderOf(after, shown) : orderOf(shown, after)
+  const keys = joinOrder({ before, after, shown })
   const slides = keys.map((key) => {
     const [base, mine, theirs] = [before.get(key), after.get(key), shown.get(key)]
     if (!base) return theirs ?? mine
@@ -25,16 +24,4 @@ export function changeKnownSlides({
   })
   const left = keys.map((key, index) => [key, slides[index]] as const)
   return new Map(left.filter((entry): entry is [number, Slide] => entry[1] !== undefined))
-}
-
-/** The first order, in which each slide of the other stands after the same one as there. */
-function orderOf(first: KnownSlides, other: KnownSlides): number[] {
-  const order = [...first.keys()]
-  let place = 0
-  for (const key of other.keys()) {
-    const known = order.indexOf(key)
-    if (known < 0) order.splice(place, 0, key)
-    place = (known < 0 ? place : known) + 1
-  }
-  return order
 }

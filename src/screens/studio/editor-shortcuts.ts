@@ -1,8 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import type { ShortcutGroup } from '../../kit/shortcut-group.ts'
-import { plainText } from '../../models/slide/text-spans.ts'
-import { wordsOfElements } from './element-clipboard.ts'
+import { isTextEntry } from '../../kit/text-entry.ts'
 
 export type EditorCommandName =
   | 'undo'
@@ -107,16 +106,6 @@ export function shortcutCommand(press: KeyPress, state: KeyState): EditorCommand
   return found ? { command: found[0] } : null
 }
 
-const BUTTON_INPUTS = ['checkbox', 'radio', 'button', 'submit', 'reset']
-
-/** Whether an element takes typed text, so that keys belong to it. */
-export function isTextEntry(element: EventTarget | null): boolean {
-  if (!(element instanceof HTMLElement)) return false
-  if (element.isContentEditable || element instanceof HTMLSelectElement) return true
-  if (element instanceof HTMLTextAreaElement) return !element.readOnly
-  return element instanceof HTMLInputElement && !BUTTON_INPUTS.includes(element.type)
-}
-
 function isInside(target: EventTarget | null, selector: string): boolean {
   return target instanceof Element && target.closest(selector) !== null
 }
@@ -156,13 +145,6 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (input.onCommand(command)) event.preventDefault()
   })
   const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {
-    const words = event.type === 'paste' && wordsOfElements(event.clipboardData?.getData('text/plain') ?? '')
-    if (typeof words === 'string' && isTextEntry(event.target)) {
-      if (event.defaultPrevented) return
-      event.preventDefault()
-      document.execCommand('insertText', false, plainText(words))
-      return
-    }
     if (!input.enabled || belongsElsewhere(event.target) || isTextEntry(document.activeElement)) return
     const kind = event.type as ClipboardKind
     if (kind !== 'paste' && !document.getSelection()?.isCollapsed) return

@@ -58,6 +58,8 @@ export interface EditorState {
   zoom: number
   cropDraft: PhotoCrop | null
   cropStart: CropStart | null
+  /** By the keys of their slides, since the photo's tab began to crop: whoever selects a text meanwhile goes on there. */
+  tabCrops: Map<number, CropStart>
   safeZone: SafeZoneChoice
   /** In the order of the type. */
   publishChannels: readonly PublishChannel[]

@@ -1,21 +1,17 @@
 import { deepCopy } from '../../models/core/deep-values.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { clamp, isFiniteNumber, roundTo } from '../../models/core/numbers.ts'
+import {
+  ELEMENT_CLIPBOARD_MARKER,
+  type ElementPayload,
+  parseElementsPayload,
+} from '../../models/editor/copied-elements.ts'
 import { elementBox, isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
 import { createLayerId, LAYER_RANGES, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
 import type { Frame, Slide, SlideLayer } from '../../models/slide/slide-types.ts'
 import { referenceTextBoxes } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { baseTextStyle, type ElementStyle } from './style-copy.ts'
-
-/** Elements on their way to a slide, also through the system's clipboard. */
-export interface ElementPayload {
-  marker: typeof ELEMENT_CLIPBOARD_MARKER
-  slideIndex: number
-  items: JsonRecord[]
-}
-
-export const ELEMENT_CLIPBOARD_MARKER = 'radarez/elements@1'
 
 /** What was copied last, in whichever slideshow. It lasts until the page is loaded again. */
 export const elementClipboard: { elements: ElementPayload | null; style: ElementStyle | null } = {
@@ -82,25 +78,6 @@ function clipboardItem(slide: Slide, id: string): JsonRecord | null {
 export function elementsPayload(slide: Slide, ids: readonly string[], slideIndex = 0): ElementPayload | null {
   const items = ids.map((id) => clipboardItem(slide, id)).filter((item) => item !== null)
   return items.length > 0 ? { marker: ELEMENT_CLIPBOARD_MARKER, slideIndex, items } : null
-}
-
-export function parseElementsPayload(text: string): ElementPayload | null {
-  if (!text.includes(ELEMENT_CLIPBOARD_MARKER)) return null
-  try {
-    const payload: unknown = JSON.parse(text)
-    if (!isRecord(payload) || payload.marker !== ELEMENT_CLIPBOARD_MARKER || !Array.isArray(payload.items)) {
-      return null
-    }
-    return { marker: ELEMENT_CLIPBOARD_MARKER, slideIndex: 0, items: payload.items.filter(isRecord) }
-  } catch {
-    return null
-  }
-}
-
-/** What copied elements say, for whoever pastes them into a text. Null for anything else. */
-export function wordsOfElements(text: string): string | null {
-  const items = parseElementsPayload(text)?.items
-  return items?.flatMap((item) => (typeof item.text === 'string' ? [item.text] : [])).join('\n') ?? null
 }
 
 const STEP = 0.03

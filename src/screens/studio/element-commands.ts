@@ -1,5 +1,6 @@
 import { copyText } from '../../kit/copy-text.ts'
 import { t } from '../../locales/translate.ts'
+import type { ElementPayload } from '../../models/editor/copied-elements.ts'
 import {
   createGroupId,
   elementBox,
@@ -33,7 +34,6 @@ import type { EditorCommands } from './editor-state.ts'
 import {
   copiedElements,
   copyElements,
-  type ElementPayload,
   elementClipboard,
   elementsPayload,
   pasteElements,

@@ -44,6 +44,7 @@ function initialState(): EditorState {
     zoom: 1,
     cropDraft: null,
     cropStart: null,
+    tabCrops: new Map(),
     safeZone: readSafeZone(),
     publishChannels: readPublishChannels(),
     applyAllOffer: null,

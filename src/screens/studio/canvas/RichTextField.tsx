@@ -12,6 +12,7 @@ import {
 import { flushSync } from 'react-dom'
 import { graphemesOf } from '../../../models/core/graphemes.ts'
 import { clamp } from '../../../models/core/numbers.ts'
+import { wordsOfElements } from '../../../models/editor/copied-elements.ts'
 import { clearRichSelection, setRichSelection } from '../../../models/slide/rich-selection.ts'
 import {
   deleteRange,
@@ -24,7 +25,6 @@ import {
   sliceModel,
 } from '../../../models/slide/rich-text.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
-import { wordsOfElements } from '../element-clipboard.ts'
 import {
   offsetOf,
   readField,

@@ -8,9 +8,10 @@ import {
   useState,
 } from 'react'
 import { isModalOpen } from '../../../kit/modal-stack.ts'
+import { isTextEntry } from '../../../kit/text-entry.ts'
 import { clamp } from '../../../models/core/numbers.ts'
 import { SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
-import { CANVAS_AREA, isTextEntry } from '../editor-shortcuts.ts'
+import { CANVAS_AREA } from '../editor-shortcuts.ts'
 
 /*
  * Zoom 1 fits the slide into the stage; percentages say how large its 1080 pixels are shown.

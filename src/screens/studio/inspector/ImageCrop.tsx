@@ -1,5 +1,5 @@
 import { ArrowDown, ArrowLeft, ArrowRight, ArrowUp, Dot } from 'lucide'
-import { type JSX, useState } from 'react'
+import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
@@ -38,9 +38,10 @@ const PLACEMENTS = [
 /** Which part of the photo shows, and where on the slide it lies. */
 export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
   const { t } = useLocale()
-  const { slide, state, commands } = useEditor()
+  const { slide, slideKey, state, commands } = useEditor()
   const { imageFocal = 'center', imagePlacement = 'full', imageCrop } = slide.design ?? {}
-  const [start] = useState(() => commands.cropStart(slide))
+  const [start] = useState(() => state.tabCrops.get(slideKey) ?? commands.cropStart(slide))
+  useEffect(() => void state.tabCrops.set(slideKey, start), [state.tabCrops, slideKey, start])
   const translated = <Option extends { label: string }>(options: readonly Option[]) =>
     options.map((option) => ({ ...option, label: t(option.label) }))
 

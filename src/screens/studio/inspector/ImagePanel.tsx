@@ -83,7 +83,7 @@ export function ImagePanel(): JSX.Element {
               type="button"
               aria-pressed={mode === id}
               disabled={disabled}
-              onClick={() => commands.update({ imageMode: mode === id ? null : id })}
+              onClick={() => commands.update({ imageMode: mode === id ? null : id, tabCrops: new Map() })}
             >
               <Icon icon={icon} size={16} />
               {t(label)}
