@@ -54,9 +54,10 @@ async function connect(workspaceId: string) {
   }
 }
 
-const service = () =>
+const service = (now?: () => Date) =>
   createApiChannelPosts({
     store,
+    now,
     connections,
     dataRoot: folder,
     fetchImpl: platforms.fetchImpl,
@@ -177,6 +178,30 @@ test('a Bluesky post whose answer is lost is found by the name that we gave it',
   expect(status).toBe('published')
   expect(receipt?.url).toContain(platforms.posts[0]?.body.rkey)
   expect(platforms.posts).toHaveLength(1)
+})
+
+test('a Bluesky post that went out while the service was killed is found after its next start', async () => {
+  platforms.disturb('createRecord', 'silent-after')
+  service()
+    .start(aPost())
+    .catch(() => {})
+  await expect.poll(() => platforms.posts).toHaveLength(1)
+  platforms.disturb('getRecord', 'cut-before')
+  let clock = Date.now()
+  const after = service(() => new Date(clock))
+  after.recover()
+  expect(after.history('main')).toMatchObject([{ status: 'uncertain' }])
+  await expect.poll(() => platforms.calls.at(-1)).toContain('getRecord')
+  platforms.calm()
+  clock += 60_000
+  await expect
+    .poll(() => after.history('main')[0])
+    .toMatchObject({
+      status: 'published',
+      receipt: { url: expect.stringContaining(platforms.posts[0]?.body.rkey) },
+    })
+  expect(after.history('main')[0]).not.toHaveProperty('error')
+  await expect(after.start(aPost())).rejects.toThrow('bereits veröffentlicht')
 })
 
 test('two clicks at once make one post', async () => {
