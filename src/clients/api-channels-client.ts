@@ -15,6 +15,7 @@ export interface ApiChannelConnection {
   status?: 'not-connected' | 'connected' | 'reauth' | 'error'
   /** Where the user makes an app password or a developer app. */
   developerPortal?: string
+  accountId?: string
   redirectUri?: string
   handle?: string
   displayName?: string

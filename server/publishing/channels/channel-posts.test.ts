@@ -273,6 +273,15 @@ test('another account behind the same sign-in gets nothing', async () => {
   expect(platforms.posts).toEqual([])
 })
 
+test('an account that was connected after the person chose theirs gets nothing', async () => {
+  const chosen = service().start(aPost({ channel: 'pinterest', accountId: '76' }))
+  await expect(chosen).rejects.toThrow('Inzwischen ist ein anderes Konto verbunden.')
+  expect(platforms.posts).toEqual([])
+  expect(await service().start(aPost({ channel: 'pinterest', accountId: '77' }))).toMatchObject({
+    sent: true,
+  })
+})
+
 test('a Bluesky account that has another handle since gets its post, and needs no new sign-in', async () => {
   platforms.state.handle = 'anna.example.org'
   expect(await service().start(aPost({ channel: 'bluesky' }))).toMatchObject({ status: 'published' })

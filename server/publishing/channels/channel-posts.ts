@@ -124,6 +124,12 @@ export function createApiChannelPosts({
       throw invalid('Es fehlen die gerenderten Slides.')
     }
     const access = await connections.access(workspaceId, channel)
+    const chosen = textForm(input.accountId)
+    if (chosen && chosen !== access.account.accountId) {
+      throw invalid(
+        'Inzwischen ist ein anderes Konto verbunden. Es wurde nichts gesendet. Prüfe es und sende dann noch einmal.',
+      )
+    }
     const lock = `${channel}:${access.account.accountId}`
     if (busyAccounts.has(lock)) {
       throw new AppError('Für dieses Konto läuft bereits ein Versand. Warte auf das Ergebnis.', {

@@ -210,7 +210,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   }
 
   async function sendOne(
-    { id, format }: Row,
+    { id, format, info: { accountId } }: Row,
     images: string[],
     workspaceId: string,
   ): Promise<ChannelPostResult> {
@@ -219,7 +219,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     ids.set(id, request)
     try {
       const confirmed = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: request }
-      const post = { channel: id, format, draftId, images, caption, title, ...confirmed }
+      const post = { channel: id, accountId, format, draftId, images, caption, title, ...confirmed }
       const answer = await sendChannelPost(post, workspaceId)
       ids.delete(id)
       const earlier = answer.status === 'uncertain' ? { id: String(answer.id), isLive: false } : undefined
