@@ -112,11 +112,11 @@ export const readChannelMetrics = (channel: ApiChannel) =>
  * The same `requestId` never sends twice. A refusal's code `duplicate` comes with `details.existingId`, the
  * earlier post. On a slow line a post takes minutes: whoever asks again meanwhile waits for the same one.
  */
-export async function sendChannelPost(post: JsonRecord, workspaceId: string): Promise<JsonRecord> {
+export async function sendChannelPost(post: JsonRecord, workspaceId: string): Promise<ChannelPostRecord> {
   const options = { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch }
   for (let tries = 1; ; tries++) {
     try {
-      return await untilAnswered(() => apiRequest('channel-posts', post, options))
+      return await untilAnswered(() => apiRequest<ChannelPostRecord>('channel-posts', post, options))
     } catch (error) {
       const isOnItsWay = error instanceof DOMException && error.name === 'TimeoutError'
       if (!isOnItsWay || tries === MOST_SEND_WAITS) throw error
