@@ -1,12 +1,19 @@
 import { expect, test } from 'vitest'
 import { PRODUCT_LINKS } from '../../src/models/product/product-info.ts'
 import { ownPostsPage } from '../../src/models/publishing/channel-pages.ts'
-import { isAllowedBrowserUrl, isAllowedResearchUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
+import {
+  isAllowedBrowserUrl,
+  isAllowedResearchUrl,
+  isApprovedPicture,
+  isProductLink,
+  isPublishedPostUrl,
+} from './addresses.ts'
 
 const rules = {
   browser: isAllowedBrowserUrl,
   research: isAllowedResearchUrl,
   post: isPublishedPostUrl,
+  picture: (address: string) => isApprovedPicture(address, 'http://127.0.0.1:4173'),
   product: (address: string) => isProductLink(address, ['https://release.example/', undefined]),
 }
 
@@ -24,6 +31,10 @@ const addresses: Record<string, (keyof typeof rules)[]> = {
   'https://de.pinterest.com/login': ['browser'],
   'https://www.pinterest.co.uk/pin/1/': ['browser'],
   'https://pinterest.evil.example/': [],
+  'https://www.pinterest.com/pin/902/': ['browser', 'post'],
+  'http://127.0.0.1:4173/publication-media/3f-a/uploads/tiktok/slide-1.jpg': ['picture'],
+  'http://127.0.0.1:4174/publication-media/3f-a/1.png': [],
+  'http://127.0.0.1:4173/api/state': [],
   'https://youtu.be/abcdef_-1': ['post'],
   'https://www.youtube.com/watch?v=abcdef': [],
   'https://bsky.app/profile/did:plc:abcdefghijklmnopqrstuvwx/post/3n5hqf6bpgctd': ['post'],

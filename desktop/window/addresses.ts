@@ -44,12 +44,22 @@ const postPaths: Readonly<Record<string, RegExp>> = {
   [TIKTOK_ORIGIN]: /^\/@[\w.-]{1,40}\/(?:video|photo)\/\d{6,25}$/,
   [INSTAGRAM_ORIGIN]: /^\/(?:p|reel)\/[\w-]{5,40}\/?$/,
   [CHANNEL_CAPABILITIES.bluesky.postUrl.origin]: /^\/profile\/did:[\w.:%-]{1,200}\/post\/[a-z2-7]{13}$/,
+  // With Trial access, only their owner sees them, who is signed in to their own browser.
+  [CHANNEL_CAPABILITIES.pinterest.postUrl.origin]: /^\/pin\/\d{1,30}\/$/,
   [CHANNEL_CAPABILITIES.linkedin.postUrl.origin]: /^\/feed\/update\/urn:li:(?:share|ugcPost):\d{1,30}\/$/,
 }
 
 export function isPublishedPostUrl(address: unknown): boolean {
   const url = parseWebAddress(address)
   return url !== null && (postPaths[url.origin]?.test(url.pathname) ?? false)
+}
+
+/** A picture of a post as it was approved, which the service keeps. */
+export function isApprovedPicture(address: string, localOrigin: string): boolean {
+  const url = URL.parse(address)
+  return (
+    url?.origin === localOrigin && /^\/publication-media\/[\w-]+\/[\w/-]+\.(?:png|jpg)$/.test(url.pathname)
+  )
 }
 
 /** What the interface itself links to. */

@@ -3,7 +3,7 @@ import { BaseWindow, screen, type WebContents, WebContentsView } from 'electron'
 import { PRODUCT_CONTACT } from '../../src/models/product/product-info.ts'
 import type { LaunchSettings } from '../launch-settings.ts'
 import { getLocale } from '../ui-locale.ts'
-import { isAllowedBrowserUrl, isProductLink, isPublishedPostUrl } from './addresses.ts'
+import { isAllowedBrowserUrl, isApprovedPicture, isProductLink, isPublishedPostUrl } from './addresses.ts'
 import { SEALED_PAGE } from './page-tools.ts'
 import { SMALLEST_WINDOW, safeWindowBounds, type WindowState } from './window-state.ts'
 
@@ -63,7 +63,8 @@ export function routeLinks(page: WebContents, options: LinkOptions): void {
   const openExternal = (address: string) => void options.openExternal(address).catch(() => {})
 
   page.setWindowOpenHandler(({ url }) => {
-    if (isPublishedPostUrl(url) || isProductLink(url, releasePages)) openExternal(url)
+    const isOutside = isPublishedPostUrl(url) || isProductLink(url, releasePages)
+    if (isOutside || isApprovedPicture(url, settings.localOrigin)) openExternal(url)
     else if (isAllowedBrowserUrl(url)) openInBrowserView(url)
     return { action: 'deny' }
   })

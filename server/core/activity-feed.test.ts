@@ -39,14 +39,24 @@ test('one piece of work is one ticket, and only what a person waits for is shown
       { id: 'm1', method: 'openAccount', status: 'running', createdAt: now },
       { id: 'm2', method: 'publishPublication', status: 'queued', createdAt: now - 120_000 },
     ],
-    draft: [{ id: 'd1', updatedAt: minutesAgo(0) }],
+    draft: [{ id: 'd1', title: 'Tee', updatedAt: minutesAgo(0) }],
+    'channel-post': ['sending', 'uncertain', 'published'].map((status, index) => ({
+      id: status,
+      status,
+      channel: 'linkedin',
+      draftId: 'd1',
+      createdAt: minutesAgo(10 + index),
+    })),
   })
   expect(items.map(({ id, status }) => [id, status])).toEqual([
     ['adaptation-job:c1', 'running'],
     ['mobile-command:m2', 'running'],
     ['job:again', 'running'],
     ['job:search', 'completed'],
+    ['channel-post:sending', 'running'],
+    ['channel-post:uncertain', 'failed'],
   ])
+  expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: { state: 'uncertain' } })
 })
 
 const stopped = { state: 'failed', error: { code: 'cancelled' }, startedAt: minutesAgo(9) }

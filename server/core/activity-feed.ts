@@ -2,6 +2,8 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
+import { plainText } from '../../src/models/slide/text-spans.ts'
+import { channelPostStatus } from '../../src/models/status/publication-status.ts'
 import {
   copyStatus,
   creationStatus,
@@ -57,7 +59,7 @@ interface WorkKind {
   status: (record: JsonRecord) => StatusRecord
   /** Whether a person waits for this record; all of them when absent. */
   shows?: (record: JsonRecord) => boolean
-  read?: (record: JsonRecord, readers: ActivityReaders) => JsonRecord
+  read?: (record: JsonRecord, readers: ActivityReaders, list: ActivityFeedOptions['list']) => JsonRecord
 }
 
 const publishingMethods = ['publishPublication', 'prepareAndPublishPublication']
@@ -108,6 +110,18 @@ const workKinds: readonly WorkKind[] = [
     status: mobileCommandStatus,
     shows: (command) => publishingMethods.includes(String(command.method)),
   },
+  {
+    kind: 'channel-post',
+    label: 'Veröffentlichung',
+    route: 'published-library',
+    status: channelPostStatus,
+    shows: ({ status, deletionReport }) =>
+      status === 'sending' || (status === 'uncertain' && !deletionReport),
+    read: (post, _readers, list) => ({
+      ...post,
+      title: plainText(list('draft').find(({ id }) => id === post.draftId)?.title),
+    }),
+  },
 ]
 
 interface ActivityFeedOptions {
@@ -127,7 +141,7 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
       .slice(0, perKind)
   const work = workKinds.flatMap((workKind) =>
     recent(workKind.kind, workKind.shows).map((record) =>
-      workItem(workKind, workKind.read?.(record, readers) ?? record),
+      workItem(workKind, workKind.read?.(record, readers, list) ?? record),
     ),
   )
   const creations = list('adaptation-job').filter((job) => belongsToWorkspace(job, workspaceId))

@@ -15,6 +15,7 @@ export interface ApiChannelConnection {
   status?: 'not-connected' | 'connected' | 'reauth' | 'error'
   /** Where the user makes an app password or a developer app. */
   developerPortal?: string
+  accountId?: string
   redirectUri?: string
   handle?: string
   displayName?: string
@@ -45,6 +46,7 @@ export interface PinterestBoard {
 const TIMEOUT_MS = 30_000
 const METRICS_TIMEOUT_MS = 60_000
 const SEND_TIMEOUT_MS = 180_000
+const MOST_SEND_WAITS = 10
 
 const call = <Answer = JsonRecord>(
   path: string,
@@ -108,9 +110,16 @@ export const readChannelMetrics = (channel: ApiChannel) =>
 
 /**
  * The same `requestId` never sends twice. A refusal's code `duplicate` comes with `details.existingId`, the
- * earlier post.
+ * earlier post. On a slow line a post takes minutes: whoever asks again meanwhile waits for the same one.
  */
-export const sendChannelPost = (post: JsonRecord, workspaceId: string) =>
-  untilAnswered(() =>
-    apiRequest('channel-posts', post, { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch }),
-  )
+export async function sendChannelPost(post: JsonRecord, workspaceId: string): Promise<ChannelPostRecord> {
+  const options = { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch }
+  for (let tries = 1; ; tries++) {
+    try {
+      return await untilAnswered(() => apiRequest<ChannelPostRecord>('channel-posts', post, options))
+    } catch (error) {
+      const isOnItsWay = error instanceof DOMException && error.name === 'TimeoutError'
+      if (!isOnItsWay || tries === MOST_SEND_WAITS) throw error
+    }
+  }
+}

@@ -1,7 +1,8 @@
+import { setTimeout } from 'node:timers/promises'
 import sharp from 'sharp'
 import { expect, test } from 'vitest'
 import { startApiPlatforms } from '../../../tests/support/api-platforms.ts'
-import { createApiClient } from './api-client.ts'
+import { createApiClient, type FetchImpl } from './api-client.ts'
 import { bluesky, textFacets } from './bluesky.ts'
 import { linkedin, littleText } from './linkedin.ts'
 import { slidesToPdf } from './pdf.ts'
@@ -19,6 +20,27 @@ test('a platform that stays silent is given up on', async () => {
     code: 'pinterest-network',
   })
   await platforms.stop()
+})
+
+test('a large upload on a slow line arrives whole, and one that stands still is given up on', async () => {
+  const pdf = new Uint8Array(640_000).map((_, index) => index % 251)
+  const upload = (stopsAfter: number) => {
+    const taken: Uint8Array[] = []
+    const line: FetchImpl = async (_address, { body, signal }) => {
+      const ended = new Promise<never>((_, reject) => signal?.addEventListener('abort', reject))
+      for await (const part of (body as Blob).stream()) {
+        taken.push(part)
+        const next = taken.length < stopsAfter ? setTimeout(80) : ended
+        await Promise.race([next, ended])
+      }
+      return Response.json({ taken: Buffer.concat(taken).equals(pdf) })
+    }
+    const client = createApiClient({ channel: 'linkedin', fetchImpl: line, timeoutMs: 400 })
+    const url = 'https://www.linkedin.com/dms-uploads/1'
+    return client.request('upload', { method: 'PUT', url, body: pdf, bodyKind: 'bytes' })
+  }
+  expect(await upload(Number.POSITIVE_INFINITY)).toMatchObject({ json: { taken: true } })
+  await expect(upload(3)).rejects.toThrow('network error (timeout)')
 })
 
 test('links and hashtags are marked by their bytes', () => {

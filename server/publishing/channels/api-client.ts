@@ -49,6 +49,7 @@ interface ApiClientOptions {
   dryRun?: boolean
   /** What a test run answers to the steps before the final one. */
   placeholders?: Readonly<Record<string, Placeholder>>
+  /** How long a platform may be silent. It isn't while it takes a body, however slow the line is. */
   timeoutMs?: number
 }
 
@@ -124,12 +125,11 @@ export function createApiClient({
 
   async function exchange(step: string, url: string, init: RequestInit, readsBody: boolean) {
     const limit = new AbortController()
-    const startTimer = () => setTimeout(() => limit.abort(), timeoutMs).unref()
-    let timer = startTimer()
+    const timer = setTimeout(() => limit.abort(), timeoutMs).unref()
+    const body = watched(init.body, () => timer.refresh())
     try {
-      const response = await fetchImpl(url, { ...init, redirect: 'error', signal: limit.signal })
-      clearTimeout(timer)
-      timer = startTimer()
+      const response = await fetchImpl(url, { ...init, body, redirect: 'error', signal: limit.signal })
+      timer.refresh()
       // The status is known, so a body that breaks off counts as an empty one.
       const text = readsBody ? await response.text().catch(() => '') : ''
       if (!readsBody) void response.body?.cancel().catch(() => {})
@@ -184,6 +184,36 @@ function encodedBody(body: unknown, kind: BodyKind): RequestInit['body'] {
   if (body === undefined || body === null) return undefined
   if (kind === 'bytes') return body as Uint8Array<ArrayBuffer>
   return kind === 'form' ? String(body) : JSON.stringify(body)
+}
+
+const PART_BYTES = 65_536
+
+/** Tells of every part that the line has taken. As a blob it has a length, which platforms want to know. */
+class WatchedBody extends Blob {
+  readonly #onPart: () => void
+
+  constructor(body: string | Uint8Array<ArrayBuffer>, onPart: () => void) {
+    super([body])
+    this.#onPart = onPart
+  }
+
+  override stream(): ReturnType<Blob['stream']> {
+    let sent = 0
+    return new ReadableStream({
+      pull: async (controller) => {
+        this.#onPart()
+        const part = this.slice(sent, sent + PART_BYTES)
+        sent += part.size
+        if (part.size > 0) controller.enqueue(new Uint8Array(await part.arrayBuffer()))
+        else controller.close()
+      },
+    })
+  }
+}
+
+function watched(body: RequestInit['body'], onPart: () => void): RequestInit['body'] {
+  const isLarge = (typeof body === 'string' || body instanceof Uint8Array) && body.length > PART_BYTES
+  return isLarge ? new WatchedBody(body as string | Uint8Array<ArrayBuffer>, onPart) : body
 }
 
 function parsed(text: string): unknown {

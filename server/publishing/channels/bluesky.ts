@@ -50,6 +50,8 @@ interface BlueskyRequest {
   format?: string
   caption?: string
   langs?: string[]
+  /** As `newPostId` made it. */
+  postId?: string
   fetchImpl?: FetchImpl
   dryRun?: boolean
   now?: () => Date
@@ -285,7 +287,7 @@ async function send(request: BlueskyRequest): Promise<SendResult> {
     embed: { $type: 'app.bsky.embed.images', images },
   }
   // We name the post, so that it can be found when only the answer is lost, and can't be there twice.
-  const rkey = newRecordKey(now())
+  const [, , rkey = newRecordKey(now())] = postUriForm.exec(textForm(request.postId)) ?? []
   const { json } = await client
     .request('createRecord', {
       method: 'POST',
@@ -366,6 +368,7 @@ export const bluesky = defineChannel({
     return { ok: true, missing: [], granted: given }
   },
   validate,
+  newPostId: (did) => `at://${did}/${POST_COLLECTION}/${newRecordKey(new Date())}`,
   send,
   async checkStatus({ account, credentials, fetchImpl }: BlueskyRequest, state: JsonRecord | null) {
     const uri = textForm(state?.postId ?? state?.uri)

@@ -54,9 +54,10 @@ async function connect(workspaceId: string) {
   }
 }
 
-const service = () =>
+const service = (now?: () => Date) =>
   createApiChannelPosts({
     store,
+    now,
     connections,
     dataRoot: folder,
     fetchImpl: platforms.fetchImpl,
@@ -179,6 +180,30 @@ test('a Bluesky post whose answer is lost is found by the name that we gave it',
   expect(platforms.posts).toHaveLength(1)
 })
 
+test('a Bluesky post that went out while the service was killed is found after its next start', async () => {
+  platforms.disturb('createRecord', 'silent-after')
+  service()
+    .start(aPost())
+    .catch(() => {})
+  await expect.poll(() => platforms.posts).toHaveLength(1)
+  platforms.disturb('getRecord', 'cut-before')
+  let clock = Date.now()
+  const after = service(() => new Date(clock))
+  after.recover()
+  expect(after.history('main')).toMatchObject([{ status: 'uncertain' }])
+  await expect.poll(() => platforms.calls.at(-1)).toContain('getRecord')
+  platforms.calm()
+  clock += 60_000
+  await expect
+    .poll(() => after.history('main')[0])
+    .toMatchObject({
+      status: 'published',
+      receipt: { url: expect.stringContaining(platforms.posts[0]?.body.rkey) },
+    })
+  expect(after.history('main')[0]).not.toHaveProperty('error')
+  await expect(after.start(aPost())).rejects.toThrow('bereits veröffentlicht')
+})
+
 test('two clicks at once make one post', async () => {
   const posts = service()
   const results = await Promise.allSettled([
@@ -246,6 +271,15 @@ test('another account behind the same sign-in gets nothing', async () => {
     expect(post).toMatchObject({ status: 'blocked', sent: false, error: { code: 'wrong-account' } })
   }
   expect(platforms.posts).toEqual([])
+})
+
+test('an account that was connected after the person chose theirs gets nothing', async () => {
+  const chosen = service().start(aPost({ channel: 'pinterest', accountId: '76' }))
+  await expect(chosen).rejects.toThrow('Inzwischen ist ein anderes Konto verbunden.')
+  expect(platforms.posts).toEqual([])
+  expect(await service().start(aPost({ channel: 'pinterest', accountId: '77' }))).toMatchObject({
+    sent: true,
+  })
 })
 
 test('a Bluesky account that has another handle since gets its post, and needs no new sign-in', async () => {

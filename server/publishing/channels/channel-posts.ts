@@ -21,6 +21,7 @@ import {
   type ContractOutcome,
   channelStatusFor,
   classifyError,
+  type SendReceipt,
   sendOnce,
   UNKNOWN_ERROR,
 } from './contract.ts'
@@ -30,6 +31,7 @@ const POST_KIND = 'channel-post'
 const MAX_SLIDES = 35
 /** After these, the same slides may already stand in the account. */
 const BLOCKING: readonly string[] = ['sending', 'published', 'pending-review', 'uncertain']
+const LOOK_AGAIN_MS = 30_000
 const requestIdForm = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 
 interface ChannelPost {
@@ -48,6 +50,8 @@ interface ChannelPost {
   files: object[]
   captionHash: string
   createdAt: string
+  /** The id that we gave the post, where the platform lets us. */
+  ownPostId?: string
   status?: 'sending' | 'published' | 'pending-review' | 'blocked' | 'uncertain' | 'dry-run'
   sendStartedAt?: string
   sent?: boolean
@@ -87,6 +91,8 @@ export function createApiChannelPosts({
   const busyAccounts = new Set<string>()
   /** What is being sent, by request: whoever asks again hears how it ends. */
   const running = new Map<string, Promise<ChannelPost>>()
+  /** When an unclear post was last looked for. */
+  const lookedFor = new Map<string, number>()
   const posts = () => store.list<ChannelPost>(POST_KIND)
   const time = () => now().toISOString()
 
@@ -118,6 +124,12 @@ export function createApiChannelPosts({
       throw invalid('Es fehlen die gerenderten Slides.')
     }
     const access = await connections.access(workspaceId, channel)
+    const chosen = textForm(input.accountId)
+    if (chosen && chosen !== access.account.accountId) {
+      throw invalid(
+        'Inzwischen ist ein anderes Konto verbunden. Es wurde nichts gesendet. Prüfe es und sende dann noch einmal.',
+      )
+    }
     const lock = `${channel}:${access.account.accountId}`
     if (busyAccounts.has(lock)) {
       throw new AppError('Für dieses Konto läuft bereits ein Versand. Warte auf das Ergebnis.', {
@@ -179,8 +191,10 @@ export function createApiChannelPosts({
     const { jpegs, pdf, files } = await writeMedia(folder, sources, { channel, format })
 
     const altTexts = listOf(input.altTexts).map(textForm)
+    const ownPostId = adapter.newPostId?.(account.accountId)
     const request: ChannelRequest = {
       ...access,
+      postId: ownPostId,
       format,
       media: jpegs.map((bytes, index) => ({
         bytes,
@@ -210,6 +224,7 @@ export function createApiChannelPosts({
       files,
       captionHash: sha256Hex(caption),
       createdAt: time(),
+      ...(ownPostId ? { ownPostId } : {}),
     }
     if (dryRun) return rehearse(adapter, request, post)
     return send(adapter, request, post, (works) => connections.noteSignIn(post, access.credentialId, works))
@@ -294,22 +309,49 @@ export function createApiChannelPosts({
       ...store.get<ChannelPost>(POST_KIND, post.id),
       status: status === 'published' && !isProven ? 'uncertain' : status,
       sent: result.sent,
-      ...(isProven
-        ? {
-            receipt: {
-              url: proof.url,
-              postId: proof.postId ?? null,
-              account: proof.account ?? null,
-              confirmation: proof.confirmation,
-              receivedAt: time(),
-            },
-          }
-        : {}),
+      ...(isProven ? { receipt: storedReceipt(proof) } : {}),
       ...(error ? { error: { code: error.code, kind: error.kind, message: error.message } } : {}),
       ...(problems ? { problems } : {}),
       ...(followUp ? { followUp } : {}),
       finishedAt: time(),
     })
+  }
+
+  const storedReceipt = ({ url, postId = null, account = null }: SendReceipt) => ({
+    url,
+    postId,
+    account,
+    confirmation: 'explicit-success',
+    receivedAt: time(),
+  })
+
+  /** A post whose answer got lost is live as soon as the platform shows it. That it doesn't yet proves nothing. */
+  async function lookFor({ id, workspaceId, channel, accountId, ownPostId }: ChannelPost): Promise<void> {
+    const adapter = adapterOf(channel)
+    const access = await connections.access(workspaceId, channel)
+    const { state, receipt } = await adapter.checkStatus({ ...access, fetchImpl }, { postId: ownPostId })
+    const post = store.get<ChannelPost>(POST_KIND, id)
+    const isFound = state === 'published' && adapter.postUrl(receipt?.url, accountId)
+    if (!isFound || !receipt || !post || !canBeLookedFor(post)) return
+    const { error: _, ...rest } = post
+    store.put<ChannelPost>(POST_KIND, {
+      ...rest,
+      status: 'published',
+      sent: true,
+      receipt: storedReceipt(receipt),
+    })
+  }
+
+  const canBeLookedFor = ({ status, ownPostId, deletionReport }: ChannelPost) =>
+    status === 'uncertain' && Boolean(ownPostId) && !deletionReport
+
+  function lookForUnclear(): void {
+    const time = now().getTime()
+    for (const post of posts().filter(canBeLookedFor)) {
+      if ((lookedFor.get(post.id) ?? 0) > time - LOOK_AGAIN_MS) continue
+      lookedFor.set(post.id, time)
+      void lookFor(post).catch(() => {})
+    }
   }
 
   function ownPost(id: string, workspaceId: string): ChannelPost {
@@ -334,6 +376,7 @@ export function createApiChannelPosts({
           interruptedAt: time(),
         })
       }
+      lookForUnclear()
     },
 
     /** Looks whether a post still stands; reads only. */
@@ -382,9 +425,11 @@ export function createApiChannelPosts({
       return { channel, available: true, checkedAt: time(), posts: counts, account }
     },
 
-    history: (workspaceId: string) =>
-      posts()
+    history(workspaceId: string): ChannelPost[] {
+      lookForUnclear()
+      return posts()
         .filter((post) => post.workspaceId === workspaceId)
-        .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1)),
+        .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))
+    },
   }
 }

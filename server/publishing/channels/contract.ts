@@ -90,6 +90,8 @@ export interface ChannelAdapter {
   /** The exact address of a post of this account, or null. */
   postUrl(value: unknown, account?: unknown): string | null
 
+  /** The id that a post will have, where we give it: so it can be looked for when no answer came. */
+  newPostId?(accountId: string): string
   pastedUrl?(value: unknown, handle?: unknown): string | null
   interpretDesktopEvent?(event: ChannelRequest): SendResult | null
   recentPosts?(request: ChannelRequest): Promise<unknown>

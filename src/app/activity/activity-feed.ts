@@ -15,6 +15,7 @@ const ACTIVITY_KINDS = [
   'adaptation-job',
   'sticker-job',
   'mobile-command',
+  'channel-post',
   'external',
 ]
 

@@ -22,6 +22,8 @@ export function canStop(row: ActivityRow): boolean {
       return isRunning
     case 'mobile-command':
       return isWaiting
+    case 'channel-post':
+      return false
     case 'publication':
       return (
         Boolean(row.checkingChannels?.length) ||

@@ -14,6 +14,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
+import { copyText } from '../../kit/copy-text.ts'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
@@ -252,15 +253,11 @@ function CopiedAddress({ address }: { address: string }): JSX.Element {
     const timer = setTimeout(() => setCopied(false), 1600)
     return () => clearTimeout(timer)
   }, [copied])
-  const copy = () =>
-    void navigator.clipboard.writeText(address).then(
-      () => setCopied(true),
-      () => {},
-    )
+  const copy = async () => setCopied(await copyText(address))
   return (
     <span className="copied-address">
       <code>{address}</code>
-      <Button icon={copied ? Check : Copy} onClick={copy}>
+      <Button icon={copied ? Check : Copy} onClick={() => void copy()}>
         {t(copied ? 'Kopiert' : 'Kopieren')}
       </Button>
     </span>

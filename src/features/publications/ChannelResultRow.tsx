@@ -3,6 +3,8 @@ import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup } from '../../clients/setup-marks.ts'
+import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { ChannelLogo } from '../../kit/brand-marks.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -50,6 +52,8 @@ export function ChannelResultRow({
   const { channel, name, status, projection } = row
   const format = formatOf(job, row)
   const { profileId, handle } = accountOf(job, row)
+  const shorts = useYouTubeAccounts(job.workspaceId ?? activeWorkspaceId(), channel === 'youtube').known
+  const shortsChannel = shorts?.accounts.find(({ channelId }) => channelId === job.youtubeChannelId)
   const address = livePostAddress(row)
   const isSocial = channel !== 'youtube'
   const onPhone = runsOnPhone()
@@ -140,7 +144,7 @@ export function ChannelResultRow({
         <small>
           {t(format.name)} · {format.aspect}
         </small>
-        <span>{handle || t('Gespeichertes Konto')}</span>
+        <span>{handle || shortsChannel?.title || t('Gespeichertes Konto')}</span>
         <StatusProgress status={status} />
       </div>
       <StatusChip status={status ?? notInAttempt} hidePlatform />

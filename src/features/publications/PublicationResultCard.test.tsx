@@ -31,11 +31,15 @@ test('a phone says below the button what came of opening the account, and why it
   expect(row.getByRole('alert').elements()).toEqual([])
 })
 
-test('an unclear Short leads to where its owner sees their uploads', async () => {
+test('an unclear Short names its channel, and leads to where its owner sees their uploads', async () => {
+  const accounts = [{ channelId: 'UCtea', title: 'Guter Tee' }]
+  const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ accounts }))
   const youtube = { status: 'upload-ambiguous' }
   const job = { id: 'p3', status: 'youtube-only', youtubeEnabled: true, youtubeChannelId: 'UCtea', youtube }
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
   const screen = await render(<PublicationResultCard job={job as unknown as ListedPublication} />)
+  await expect.element(screen.getByText('Guter Tee')).toBeVisible()
+  answer.mockRestore()
   await screen.getByRole('button', { name: 'Auf YouTube prüfen' }).click()
   expect(open.mock.lastCall?.[0]).toBe('https://studio.youtube.com/channel/UCtea/videos/short')
 })

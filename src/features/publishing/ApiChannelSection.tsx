@@ -4,6 +4,7 @@ import { type JSX, useCallback, useEffect, useRef, useState } from 'react'
 import {
   type ApiChannel,
   type ApiChannelConnection,
+  type ChannelPostRecord,
   readApiChannels,
   readChannelPosts,
   reportChannelPostMissing,
@@ -22,6 +23,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
+import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import { TITLE_MAX_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
@@ -68,6 +70,13 @@ function tellResult(name: string, { status = '', error }: ChannelPostResult): vo
 interface EarlierPost {
   id: string
   isLive: boolean
+  /** The post itself, or else what its account shows. */
+  address: string
+}
+
+function earlierPostOf(post: ChannelPostRecord): EarlierPost {
+  const { id, channel, status, receipt } = post
+  return { id, isLive: status === 'published', address: receipt?.url || ownPostsPage(channel, post) }
 }
 
 /** The post that stands in the way of a new one. */
@@ -76,7 +85,7 @@ async function earlierPost(failure: unknown): Promise<EarlierPost | undefined> {
   if (!existingId) return undefined
   const { posts = [] } = await readChannelPosts().catch(() => ({ posts: undefined }))
   const earlier = posts.find(({ id }) => id === existingId)
-  return earlier && { id: earlier.id, isLive: earlier.status === 'published' }
+  return earlier && earlierPostOf(earlier)
 }
 
 interface ApiChannelSectionProps {
@@ -194,7 +203,8 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         unsent.shift()
         const result = await sendOne(row, images, workspaceId)
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
-        else tellResult(row.label, result)
+        // Of a stored one that is unclear, the activity list tells.
+        else if (result.status !== 'uncertain' || !result.earlier) tellResult(row.label, result)
       }
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : '')
@@ -210,7 +220,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   }
 
   async function sendOne(
-    { id, format }: Row,
+    { id, format, info: { accountId } }: Row,
     images: string[],
     workspaceId: string,
   ): Promise<ChannelPostResult> {
@@ -219,10 +229,10 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     ids.set(id, request)
     try {
       const confirmed = { confirm: CONFIRMATIONS.publish, rightsConfirmed: true, requestId: request }
-      const post = { channel: id, format, draftId, images, caption, title, ...confirmed }
+      const post = { channel: id, accountId, format, draftId, images, caption, title, ...confirmed }
       const answer = await sendChannelPost(post, workspaceId)
       ids.delete(id)
-      const earlier = answer.status === 'uncertain' ? { id: String(answer.id), isLive: false } : undefined
+      const earlier = answer.status === 'uncertain' ? earlierPostOf(answer) : undefined
       return { ...(answer as ChannelPostResult), earlier }
     } catch (failure) {
       const { result, isRefused } = failedPost(failure)
@@ -395,6 +405,13 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
             </a>
           )}
           {error?.message && status !== 'published' && <small>{t(error.message)}</small>}
+          {earlier?.address && (
+            <a href={earlier.address} target="_blank" rel="noopener noreferrer">
+              {earlier.isLive
+                ? t('Ansehen')
+                : t('Auf {platform} prüfen', { platform: CHANNEL_CAPABILITIES[id as ApiChannel].label })}
+            </a>
+          )}{' '}
           {earlier && (
             <Button size="compact" disabled={busy} onClick={() => onSendAnew(id, earlier.id)}>
               {t(

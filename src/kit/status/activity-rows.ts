@@ -345,7 +345,7 @@ export function draftActivityRow(
   const [latest, ...earlier] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
     .sort((a, b) => publicationTime(b) - publicationTime(a))
-  if (!latest) return null
+  if (!latest) return rows.find((row) => row.kind === 'channel-post' && row.draftId === draftId) ?? null
   const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
   // One that went out on a single channel once more says nothing of the others.
   return earlier.length > 0 ? { ...row, ...publicationStatus(latest, earlier) } : row

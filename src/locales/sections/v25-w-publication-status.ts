@@ -5,6 +5,7 @@ export default {
   'Plattform prüft': 'Platform reviewing',
   'Teilweise veröffentlicht · ein Kanal offen': 'Partially published · one channel pending',
   'Teilweise veröffentlicht · {v0} ungeklärt, nicht erneut senden': "Partially published · {v0} unclear, don't resend",
+  'Wird an {platform} gesendet': 'Sending to {platform}',
   'Versand ungeklärt · nicht erneut senden': "Delivery unclear · don't resend",
   'Veröffentlichung prüfen': 'Check post',
   '{v0}YouTube läuft': '{v0}YouTube in progress',

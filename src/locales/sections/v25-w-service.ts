@@ -1,5 +1,6 @@
 export default {
   // Request road, service updates and live updates
+  'Inzwischen ist ein anderes Konto verbunden. Es wurde nichts gesendet. Prüfe es und sende dann noch einmal.': 'A different account has been connected since. Nothing was sent. Check it, then send again.',
   'Kopplungscode ungültig.': 'Invalid pairing code.',
   'Datei zu groß (max. {v0} MB).': 'File is too large (max {v0} MB).',
   'Diese Datei enthält kein JSON. Wähle eine andere.': "This file doesn't contain JSON. Choose another one.",

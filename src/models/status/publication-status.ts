@@ -363,3 +363,20 @@ export function publicationStatus(
     channels,
   }
 }
+
+interface ChannelPostFields {
+  status?: string
+  deletionReport?: object | null
+  channel?: string
+}
+
+/** A post on a channel that the service itself posts to. */
+export function channelPostStatus({ status, deletionReport, channel }: ChannelPostFields): StatusRecord {
+  if (deletionReport) return makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
+  if (status === 'published') return makeStatus('succeeded', { label: 'Live' })
+  if (status === 'sending') {
+    const values = { platform: platformName(channel ?? '') }
+    return makeStatus('running', { label: 'Wird gesendet', detail: 'Wird an {platform} gesendet', values })
+  }
+  return status === 'uncertain' ? makeStatus('uncertain') : makeStatus('failed', { label: 'Nicht gesendet' })
+}

@@ -16,15 +16,7 @@ import { messageOf } from '../../models/core/app-error.ts'
 import { displayDate } from '../../models/drafts/draft-presentation.ts'
 import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
-import { makeStatus } from '../../models/status/status.ts'
-import type { StatusRecord } from '../../models/status/status-types.ts'
-
-function statusOf({ status, deletionReport }: ChannelPostRecord): StatusRecord {
-  if (deletionReport) return makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
-  if (status === 'published') return makeStatus('succeeded', { label: 'Live' })
-  if (status === 'sending') return makeStatus('running', { label: 'Wird gesendet' })
-  return status === 'uncertain' ? makeStatus('uncertain') : makeStatus('failed', { label: 'Nicht gesendet' })
-}
+import { channelPostStatus } from '../../models/status/publication-status.ts'
 
 /** The posts on channels that the service itself posts to; null while nobody knows of any. */
 export function useOtherChannelPosts(workspaceId: string) {
@@ -89,7 +81,7 @@ export function OtherChannelPosts({
                   {error?.message && !deletionReport && <p>{t(error.message)}</p>}
                 </div>
                 <span>
-                  <StatusChip size="sm" status={statusOf(post)} />
+                  <StatusChip size="sm" status={channelPostStatus(post)} />
                 </span>
                 <div className="sent-actions">
                   {address && (
