@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { createServer, type Server } from 'node:http'
+import { createServer, type Server, request as sendRequest } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { AppError } from '../../src/models/core/app-error.ts'
@@ -110,4 +110,23 @@ test('after the end of the service, what was answered is told, and what was cut 
   write.mockResolvedValueOnce('new words')
   expect(await ask(name())).toMatchObject({ text: 'new words' })
   late.resolve('')
+})
+
+test('what had not arrived whole when the service ended is done with the next try', async () => {
+  const id = name()
+  const { port } = server.address() as AddressInfo
+  const headers = {
+    'Content-Type': 'application/json',
+    'Content-Length': 9,
+    'X-Radarez-Request': id,
+    'X-Dividaro-Workspace': 'main',
+  }
+  const upload = sendRequest({ port, path: '/api/write', method: 'POST', headers }).on('error', () => {})
+  upload.write('{"a"')
+  await once(server, 'request')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  road = newRoad()
+  write.mockResolvedValueOnce('first words')
+  expect(await ask(id)).toMatchObject({ status: 200, text: 'first words' })
+  upload.destroy()
 })

@@ -89,7 +89,8 @@ export function createNamedRequests(store?: Pick<DocumentStore, 'get' | 'put' | 
       return json(response, status, value)
     }
     const at = Date.now()
-    note({ id: key, at })
+    // What hasn't arrived whole can't have cost anything.
+    request.once('end', () => note({ id: key, at }))
     const { promise: reply, resolve } = Promise.withResolvers<Reply | null>()
     const ending = new AbortController()
     works.set(key, { reply, stop: () => ending.abort() })

@@ -5,6 +5,7 @@ import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -135,6 +136,29 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await expect.poll(async () => (await jobs())[0]?.state, { timeout: 60_000 }).toBe('sent')
   await page.reload()
   await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
+})
+
+test('of a planned post that was sent to one channel, the history says that it has yet to go to the other', async () => {
+  const title = 'What low tide leaves'
+  const { draftId } = await makePost(service, title)
+  const [planned] = (await service.request('/api/publications')).body.publications
+  const wish = {
+    publicationId: planned.id,
+    reviewToken: planned.reviewToken,
+    idempotencyKey: 'plan-low-tide',
+  }
+  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
+  expect((await service.request('/api/schedule/jobs', { body: { ...wish, slotAt } })).status).toBe(201)
+  const sent = { tiktok: 'published', instagram: 'published' } as const
+  await makePost(service, title, { draftId, channels: ['tiktok'], sent })
+
+  const small = page.viewportSize()!
+  await page.setViewportSize({ width: 1280, height: 800 })
+  await page.goto(`${service.url}/#published-library`)
+  const row = page.locator('.sent-row', { hasText: title })
+  await row.getByRole('listitem', { name: 'TikTok: Live' }).waitFor()
+  await row.getByRole('listitem', { name: 'Instagram: Scheduled' }).waitFor()
+  await page.setViewportSize(small)
 })
 
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {

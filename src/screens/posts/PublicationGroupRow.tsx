@@ -48,11 +48,13 @@ interface PublicationGroupRowProps {
 const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']) =>
   plannedFor(attempt, t) || displayDate(attempt.createdAt || attempt.updatedAt)
 
-/** The channels of the latest attempt, and those on which an earlier one is live. */
+/** The channels of the latest attempt, and those on which an earlier one is live, or to which it has yet to go. */
 function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {
   const rowsOf = (attempt: ListedPublication) => resultRows({ ...attempt, republishAvailableChannels: null })
-  const live = earlier.flatMap(rowsOf).filter(({ status }) => status?.state === 'succeeded')
-  return [...(latest ? rowsOf(latest) : []), ...live]
+  const others = earlier.flatMap((attempt) =>
+    rowsOf(attempt).filter(({ status }) => status?.state === 'succeeded' || attempt.status === 'scheduled'),
+  )
+  return [...(latest ? rowsOf(latest) : []), ...others]
 }
 
 /** One post with the state of each channel; earlier attempts fold out. */
