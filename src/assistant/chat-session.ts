@@ -1,7 +1,8 @@
-import { activeWorkspaceId, isUnreachable } from '../clients/workspace-scope.ts'
+import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
+import { isUnreachable } from '../models/core/unreachable.ts'
 import type { ActionResult, RunActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
 import {

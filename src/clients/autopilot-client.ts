@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../models/core/json.ts'
+import { isUnreachable } from '../models/core/unreachable.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import type { Automation, AutomationChannel, AutopilotAccounts } from '../models/planning/automation.ts'
 import type { AutopilotOutcome } from '../models/planning/autopilot-state.ts'
@@ -9,7 +10,7 @@ import type { AccountsByChannel, ConsentAccounts } from './autopilot-accounts.ts
 import { apiRequest } from './json-request.ts'
 import { invalidatePublicationHistory } from './publication-history-client.ts'
 import { userTimeZone } from './user-time-zone.ts'
-import { isUnreachable, lastingFetch } from './workspace-scope.ts'
+import { lastingFetch } from './workspace-scope.ts'
 import type { YouTubeAccounts } from './youtube-accounts-client.ts'
 
 // How the interface prepares the drafts that automations have made, and who hears of it.

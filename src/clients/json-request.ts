@@ -1,7 +1,8 @@
 import { t } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
-import { UNREACHABLE, workspaceFetch } from './workspace-scope.ts'
+import { UNREACHABLE } from '../models/core/unreachable.ts'
+import { workspaceFetch } from './workspace-scope.ts'
 
 export interface JsonRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   headers?: Readonly<Record<string, string>>

@@ -2,6 +2,7 @@ import { getCurrentLocale } from '../locales/translate.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
+import { UNREACHABLE } from '../models/core/unreachable.ts'
 import { LEGACY_WORKSPACE_ID, WORKSPACE_HEADER, type Workspace } from '../models/workspace/workspaces.ts'
 
 /** The brand as the service publishes it; before the brands are loaded, no more than the id. */
@@ -15,11 +16,6 @@ export interface WorkspaceChange {
 export const WORKSPACE_CHANGED = 'dividaro:workspace-changed'
 
 const SERVICE_ORIGIN = 'http://127.0.0.1:4318'
-export const UNREACHABLE = 'Radarez auf deinem Mac ist gerade nicht erreichbar'
-
-/** The service is away: nothing was refused, and nothing has arrived. */
-export const isUnreachable = (error: unknown): boolean =>
-  error instanceof AppError && error.message === UNREACHABLE
 const VIEW_KEY = 'dividaro:workspace-view'
 
 let active: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }

@@ -1,4 +1,5 @@
 import { isRecord, listOf } from '../models/core/json.ts'
+import { isUnreachable } from '../models/core/unreachable.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { type IconData, iconData, normalizeIconLayer } from '../models/slide/icons.ts'
 import { layerTextSizing } from '../models/slide/layer-sizing.ts'
@@ -194,10 +195,16 @@ function drawnLayers(layers: unknown, pass: LayerPass['pass']): SlideLayer[] {
     })
 }
 
+/** A picture that is gone leaves a gap. One that couldn't be had just now must not be left out of a post. */
+function gapOf(error: unknown): null {
+  if (isUnreachable(error)) throw error
+  return null
+}
+
 async function drawLayer(ctx: SlideContext, layer: SlideLayer, width: number, height: number, scale: number) {
   switch (layer.type) {
     case 'image': {
-      const image = layer.src ? await loadRenderImage(layer.src).catch(() => null) : null
+      const image = layer.src ? await loadRenderImage(layer.src).catch(gapOf) : null
       ctx.globalAlpha = layer.opacity
       if (image) drawStickerImage(ctx, image, layer, width, height, { scale })
       break
@@ -220,7 +227,7 @@ async function drawLayer(ctx: SlideContext, layer: SlideLayer, width: number, he
   }
 }
 
-/** Draws extra layers in list order, later ones on top. A picture that can't be loaded leaves a gap. */
+/** Draws extra layers in list order, later ones on top. */
 export async function drawExtraLayers(
   ctx: SlideContext,
   layers: unknown,

@@ -1,4 +1,3 @@
-import { AppError } from '../models/core/app-error.ts'
 import { clipText } from '../models/core/clip-text.ts'
 import { isFiniteNumber } from '../models/core/numbers.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
@@ -11,7 +10,7 @@ import { type SlideCanvasElement, type SlideContext, sizedContext, writeIn } fro
 import type { DrawOptions } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
-import { drawCover, loadRenderImage } from './render-images.ts'
+import { drawCover, loadRenderImage, pictureError } from './render-images.ts'
 import { clearShadow, readingDirection, setShadow, TEXT_SHADOW } from './text-lines.ts'
 
 /*
@@ -232,7 +231,7 @@ export async function drawPhoto(
 ): Promise<void> {
   const { index, total, language } = draft
   const image = await loadRenderImage(draft.image).catch((cause: unknown) => {
-    throw new AppError('Das Slide-Motiv konnte nicht geladen werden.', { code: 'slide-image', cause })
+    throw pictureError('Das Slide-Motiv konnte nicht geladen werden.', cause)
   })
   const { width, height } = renderGeometry('tiktok')
   const ctx = sizedContext(canvas, width, height, scale)
@@ -308,7 +307,7 @@ async function drawThemeGround(
   try {
     drawCover(ctx, await loadRenderImage(image), { x: 0, y: 0, width, height })
   } catch (cause) {
-    throw new AppError('Das ausgewählte Bild konnte nicht geladen werden.', { code: 'slide-image', cause })
+    throw pictureError('Das ausgewählte Bild konnte nicht geladen werden.', cause)
   }
   ctx.fillStyle = themeColors(theme) === PAPER ? 'rgba(243,239,231,.86)' : 'rgba(17,27,23,.78)'
   ctx.fillRect(0, 0, width, height)

@@ -13,6 +13,7 @@ function countDecodes(): Map<string, number> {
     }
   }
   vi.stubGlobal('Image', CountedImage)
+  vi.stubGlobal('fetch', async () => new Response())
   return decodes
 }
 

@@ -1,5 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { clamp } from '../models/core/numbers.ts'
+import { isUnreachable, UNREACHABLE } from '../models/core/unreachable.ts'
 import { cropWindow, normalizeCrop } from '../models/slide/photo-crop.ts'
 import { overlayAlpha, overlayStep } from '../models/slide/photo-overlay.ts'
 import { type RenderFormat, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
@@ -23,6 +24,7 @@ const decodes = new Map<string, Promise<HTMLImageElement>>()
 
 /** A line that died in silence never answers, and whoever waits for the picture would wait for ever. */
 const IMAGE_TIMEOUT_MS = 60_000
+const ANSWER_TIMEOUT_MS = 5000
 
 async function decode(address: string): Promise<HTMLImageElement> {
   const image = new Image()
@@ -33,10 +35,27 @@ async function decode(address: string): Promise<HTMLImageElement> {
   }, IMAGE_TIMEOUT_MS)
   try {
     await image.decode()
+  } catch (cause) {
+    throw (await isAnswered(address)) ? cause : new AppError(UNREACHABLE, { cause })
   } finally {
     clearTimeout(timer)
   }
   return image
+}
+
+/** Browsers don't say why there is no picture, and nobody should replace one that only couldn't be had just now. */
+async function isAnswered(address: string): Promise<boolean> {
+  if (!address.startsWith('/')) return true
+  const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
+  return fetch(address, { method: 'HEAD', cache: 'no-store', signal }).then(
+    () => true,
+    () => false,
+  )
+}
+
+/** What is wrong with a slide whose picture couldn't be loaded. */
+export function pictureError(message: string, cause: unknown): unknown {
+  return isUnreachable(cause) ? cause : new AppError(message, { code: 'slide-image', cause })
 }
 
 /** A fully decoded image, shared by everything the page draws. A failed address is tried again next time. */
@@ -131,10 +150,7 @@ export async function drawPhotoGround(
   const area = photoArea(design, format)
   if (!area || !slide.image) return false
   const image = await loadRenderImage(slide.image).catch((cause: unknown) => {
-    throw new AppError('Das Bild dieser Slide fehlt. Wähle ein anderes oder entferne es.', {
-      code: 'slide-image',
-      cause,
-    })
+    throw pictureError('Das Bild dieser Slide fehlt. Wähle ein anderes oder entferne es.', cause)
   })
 
   ctx.save()

@@ -1,7 +1,8 @@
 import { createCanvas } from '@napi-rs/canvas'
-import { beforeAll, describe, expect, test } from 'vitest'
+import { beforeAll, describe, expect, test, vi } from 'vitest'
 import { installNodeCanvas } from '../../tests/support/node-canvas.ts'
 import { type Picture, pictureDifference } from '../../tests/support/picture-difference.ts'
+import { UNREACHABLE } from '../models/core/unreachable.ts'
 import type { ImageLayer, LineLayer, Slide, SlideDesign } from '../models/slide/slide-types.ts'
 import { drawInstagramSlide, drawPublishSlide, drawSlide } from './slide-renderer.ts'
 
@@ -165,6 +166,25 @@ describe('extra layers', () => {
     const picture = await drawn(drawSlide, aSlide({ background: BLUE }, { layers }))
     expect(picture.colorAt(0.15 * 1080, 0.54 * 1350)).toBe(BLUE)
     expect(picture.colorAt(0.35 * 1080, 0.54 * 1350)).toBe(RED)
+  })
+
+  test('a sticker or photo that only couldn’t be had just now is no gap, and isn’t called missing', async () => {
+    const broken = () => Promise.reject(new Error('No picture'))
+    vi.stubGlobal(
+      'Image',
+      class {
+        decode = broken
+      },
+    )
+    const photo = aSlide({}, { image: '/media/lost.png' })
+    const layers = [sticker(0.1, '/media/lost.png')]
+    vi.stubGlobal('fetch', broken)
+    for (const slide of [photo, aSlide({}, { layers })]) {
+      await expect(drawn(drawPublishSlide, slide)).rejects.toThrow(UNREACHABLE)
+    }
+    vi.stubGlobal('fetch', async () => new Response(null, { status: 404 }))
+    await expect(drawn(drawPublishSlide, photo)).rejects.toThrow('Das Bild von Slide 1 fehlt.')
+    vi.unstubAllGlobals()
   })
 
   test('a sticker stands behind the text when asked to, else in front', async () => {

@@ -299,6 +299,29 @@ test('a post that computer and phone continue at once goes out once, and neither
   expect(await phone.getByText('cannot be continued').count()).toBe(0)
 })
 
+test('whoever sends a post from the phone and goes on hears that the computer could not take it', async () => {
+  await makePost(service, 'How to tell good bread', {
+    channels: ['tiktok'],
+    sent: { tiktok: 'refused', instagram: 'published' },
+  })
+  await mac.evaluate(() => {
+    const refusal = {
+      status: 'refused',
+      code: null,
+      error: 'Die App war geschlossen. Nichts wurde gesendet.',
+    }
+    const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: object }
+    Object.assign(vazuvedDesktop, { publishPublication: async () => refusal })
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#published-library`)
+  await phone.getByRole('button', { name: 'Details' }).first().click()
+  await phone.getByRole('button', { name: 'Continue on TikTok' }).click()
+  await phone.getByRole('button', { name: 'Send now' }).waitFor()
+  await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+  await phone.getByText('The app was closed. Nothing was sent.').waitFor()
+})
+
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
   const title = 'How to tell good butter'
   await service.request('/api/drafts', {

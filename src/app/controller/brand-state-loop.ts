@@ -1,6 +1,6 @@
 import { changesConnected, subscribeChanges } from '../../clients/live-events.ts'
 import { terminal } from '../../clients/local-jobs.ts'
-import { UNREACHABLE } from '../../clients/workspace-scope.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import type { AppController } from './app-types.ts'
 
 const REREAD_MS = 15_000

@@ -1,6 +1,6 @@
 import { loadPatiently } from '../../clients/load-patiently.ts'
-import { UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import type {
   AppController,

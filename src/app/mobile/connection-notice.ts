@@ -1,7 +1,7 @@
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
-import { UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { UNPAIRED } from '../../models/mobile/unpaired.ts'
 
 const id = 'phone-connection'

@@ -1,10 +1,12 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { followWork } from '../../clients/follow-work.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
-import { activeWorkspaceId, requestId, UNREACHABLE } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { startDispatcher } from './command-dispatcher.ts'
 import { hindranceIsOver, tellNewHindrance } from './connection-notice.ts'
 import { mobileRequest } from './mobile-request.ts'
@@ -14,6 +16,7 @@ const RESULT_DEADLINE_MS = 600_000
 const POLL_MS = 1000
 const RETRY_MS = 2000
 const MOST_FAILED_POLLS = 5
+const START_CHECK_MS = 5000
 const PAIRING_CHECK_MS = 30_000
 
 const NOT_TAKEN = 'Der Mac konnte den Auftrag nicht annehmen.'
@@ -21,6 +24,7 @@ const NOT_DONE = 'Der Mac konnte den Auftrag nicht ausführen.'
 const DISCONNECTED =
   'Verbindung zum Mac unterbrochen. Prüfe den vorhandenen Auftrag nach dem Wiederverbinden.'
 const ACCOUNTS_AWAY = 'Öffne Radarez auf deinem Mac, um deine Konten zu sehen.'
+const COMPUTER_WAS_CLOSED = 'Die App war geschlossen. Nichts wurde gesendet.'
 const NO_RESULT = 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag in Meine Beiträge.'
 
 interface CommandState {
@@ -98,13 +102,31 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
     isComposite
       ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS)
       : mobileRequest<CommandState>('mobile-commands', request)
-  const outcomeOf = (command: CommandState) => {
+  const outcomeOf = async (command: CommandState) => {
     if (!command.id) throw new AppError(NOT_TAKEN)
-    return (isComposite && command.accepted) || resultOf(command.id, isComposite)
+    const outcome = (isComposite && command.accepted) || (await resultOf(command.id, isComposite))
+    if (isComposite) tellUnsent(command.id)
+    return outcome
   }
   // A post may be on its way although no answer came.
   if (isComposite || method === 'publishPublication') return outcomeOf(await untilAnswered(ask))
   return ask().then(outcomeOf).catch(nameAccounts)
+}
+
+/** Whoever has sent a post does something else by the time the computer takes it, or doesn't. */
+function tellUnsent(id: string): void {
+  followWork({
+    read: () => mobileRequest<CommandState>(`mobile-commands/${encodeURIComponent(id)}`),
+    everyMs: START_CHECK_MS,
+    wakes: ['mobile-command'],
+    take({ status, error, isUnheard }) {
+      if (status === 'failed') {
+        const message = isUnheard ? COMPUTER_WAS_CLOSED : error || NOT_DONE
+        showToast({ tone: 'error', message, duration: Number.POSITIVE_INFINITY })
+      }
+      return status === 'failed' || status === 'completed' ? 'over' : 'again'
+    },
+  })
 }
 
 /** Where the computer's program is closed, the service speaks of a job. Nobody who looks at accounts has begun one. */

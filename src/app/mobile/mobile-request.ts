@@ -1,9 +1,9 @@
 import { takingEarly } from '../../clients/early-answers.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { localeFetch } from '../../clients/locale-fetch.ts'
-import { UNREACHABLE } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 
 const ask = takingEarly(localeFetch)
 

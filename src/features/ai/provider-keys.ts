@@ -7,10 +7,11 @@ import {
   routeToKeyProvider,
 } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { activeWorkspaceId, isUnreachable } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { isUnreachable } from '../../models/core/unreachable.ts'
 import { aiObstacle, isKeyRefused } from './ai-obstacle.ts'
 
 export interface AiProvider {

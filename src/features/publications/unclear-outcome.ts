@@ -1,4 +1,4 @@
-import { isUnreachable } from '../../clients/workspace-scope.ts'
+import { isUnreachable } from '../../models/core/unreachable.ts'
 
 /** Whether a request ended without an answer, so that nobody knows what it did. */
 export function gotNoAnswer(error: unknown): boolean {

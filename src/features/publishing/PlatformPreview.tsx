@@ -2,6 +2,7 @@ import './PlatformPreview.css'
 import { Bookmark, ChevronLeft, ChevronRight, Heart, MessageCircle, Share2 } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -126,6 +127,8 @@ function SlidePicture({
   const slide = slides[index]
   const count = slides.length
   const isFeed = target.id === 'instagram-carousel'
+  const { attempt, missed } = useAnotherTry()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt draws it once more
   useEffect(() => {
     if (!slide) return
     let current = true
@@ -135,12 +138,12 @@ function SlidePicture({
       .then(() => {
         if (current && canvas.current) showDrawing(drawing, canvas.current)
       })
-      .catch(() => {})
+      .catch(missed)
       .finally(() => releaseCanvas(drawing))
     return () => {
       current = false
     }
-  }, [slide, index, count, theme, brand, image, language, isFeed])
+  }, [slide, index, count, theme, brand, image, language, isFeed, attempt])
   return (
     <canvas
       ref={canvas}

@@ -1,8 +1,8 @@
 import type { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
-import { isUnreachable } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { isUnreachable } from '../../models/core/unreachable.ts'
 
 const READ_MS = 15_000
 const WRITE_MS = 180_000

@@ -16,11 +16,12 @@ import {
   keepStoryboard,
   keptStoryboard,
 } from '../../clients/unsaved-storyboards.ts'
-import { activeWorkspaceId, lastingFetch, UNREACHABLE } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { failureFields, type Recovery } from '../../models/ai/recovery.ts'
 import { AppError, isRefused, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { areSameCards, cardEdits, joinCards } from '../../models/storyboard/join-cards.ts'
 import {
   isSameBrief,

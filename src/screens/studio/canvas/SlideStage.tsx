@@ -1,3 +1,4 @@
+import { UNREACHABLE } from '../../../models/core/unreachable.ts'
 import './SlideStage.css'
 import { RotateCw } from 'lucide'
 import {
@@ -14,7 +15,6 @@ import {
 } from 'react'
 import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { changesConnected } from '../../../clients/live-events.ts'
 import { useAnotherTry } from '../../../clients/use-another-try.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
@@ -179,7 +179,7 @@ const StagePicture = memo(
     // While the service is away no photo can be had, which the header says already.
     const miss = (message: string) => {
       missed()
-      if (changesConnected()) fail(message)
+      if (message !== UNREACHABLE) fail(message)
     }
     return (
       <SlideCanvas
