@@ -2,6 +2,7 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { publicationChannelDeletionState } from '../../src/models/publishing/deletion-state.ts'
+import { isSettledSince } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import type { ResultPlatform } from '../../src/models/results/result-types.ts'
@@ -14,7 +15,16 @@ import { instagramCodeFromUrl, tiktokIdFromUrl, withoutQuery } from './result-re
 /** A publication as the send history lists it, with the state of its Short. */
 export type ListedPublication = Pick<
   StoredPublication,
-  'id' | 'workspaceId' | 'draftId' | 'title' | 'youtubeChannelId' | 'completedAt' | 'deletionReport' | 'error'
+  | 'id'
+  | 'workspaceId'
+  | 'draftId'
+  | 'title'
+  | 'youtubeChannelId'
+  | 'createdAt'
+  | 'completedAt'
+  | 'trashedAt'
+  | 'deletionReport'
+  | 'error'
 > & {
   channels: Partial<Record<SlideshowChannelId, ChannelState & { signal?: string }>>
   accountTargets?: Partial<Record<ResultPlatform, { profileId?: string; expectedHandle?: string }>>
@@ -165,8 +175,9 @@ export function attemptedPosts(
   publications: readonly ListedPublication[],
   workspaceId = 'main',
 ): (PostBase & AttemptedPost)[] {
-  return ofBrand(publications, workspaceId).flatMap((publication) =>
-    [...SOCIAL, 'youtube' as const].flatMap((channel) => {
+  const own = ofBrand(publications, workspaceId)
+  return own.flatMap((publication) => {
+    const attempts = [...SOCIAL, 'youtube' as const].flatMap((channel) => {
       const state: JsonRecord = recordOf(
         channel === 'youtube' ? publication.youtube : publication.channels?.[channel],
       )
@@ -178,8 +189,11 @@ export function attemptedPosts(
         error: textOrNull(state.error ?? publication.error),
         reviewRequired: true as const,
       }
-    }),
-  )
+    })
+    // Whoever put it away, or sent it anew since, has looked.
+    const isSettled = attempts.length > 0 && (publication.trashedAt || isSettledSince(publication, own))
+    return isSettled ? [] : attempts
+  })
 }
 
 /** The post's first slide as it lies on this computer. */

@@ -303,6 +303,19 @@ test('a post that was confirmed days later counts from when it went out', async 
   expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1', publishedAt: post.publishedAt }])
 })
 
+test('an unclear post is to be looked at until its person sends it anew, or puts it away', async () => {
+  const attempted = async () => (await room.ask('/api/results')).body.attempted
+  const unclear = { channels: { instagram: { status: 'uncertain' } }, status: 'uncertain', draftId: 'd1' }
+  const createdAt = new Date(room.clock.now - DAY_MS).toISOString()
+  publish({ ...unclear, createdAt })
+  expect(await attempted()).toMatchObject([{ publicationId: 'pub-1', status: 'uncertain' }])
+  publish({ ...unclear, createdAt, trashedAt: createdAt })
+  expect(await attempted()).toEqual([])
+  publish({ ...unclear, createdAt })
+  publish({ id: 'pub-2', draftId: 'd1', createdAt: new Date(room.clock.now).toISOString() })
+  expect(await attempted()).toEqual([])
+})
+
 test('a Short that is gone from YouTube has no results any more', async () => {
   const youtube = { status: 'published', providerVideoId: ids.youtube }
   publish({ channels: {}, youtube })

@@ -104,8 +104,8 @@ test('a slideshow that another window deletes for good while it is open can be k
   const { body: draft } = await service.request('/api/drafts', {
     body: { title: 'Long walks', slides: [{ title: 'Long walks', body: '' }] },
   })
-  await page.getByRole('button', { name: 'All posts' }).click()
-  await open(page, 'Long walks').click()
+  // The start page knows only the slideshows that were edited last, and none in the trash.
+  await page.getByRole('button', { name: 'Open draft: Long walks' }).first().click()
   await page.getByText('Saved', { exact: true }).waitFor()
   await service.request('/api/drafts/trash', { body: { id: draft.id, trashed: true } })
   await page.getByText("This draft is in the trash and can't be saved.").waitFor()

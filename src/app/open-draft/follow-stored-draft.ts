@@ -1,6 +1,7 @@
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { changeDraft, isTranslated } from './open-draft.ts'
 
@@ -11,6 +12,8 @@ const IN_TRASH = 'open-draft-in-trash'
  */
 export function followStoredDraft(app: AppController): () => void {
   let seen = app.get().brandState
+  /** It is no longer among those edited last. */
+  let missed: DraftCard | undefined
 
   /** Edits that can't be joined are told apart by the next save. */
   function canJoin(id: string, updatedAt: string): boolean {
@@ -34,11 +37,19 @@ export function followStoredDraft(app: AppController): () => void {
     // The translation comes with its answer, as a step that can be undone.
     if (brandState === seen || isTranslated(app.get())) return
     const isOpen = ({ id }: DraftCard) => id === draft.draftId
-    const known = isSnapshot(brandState) ? undefined : seen?.drafts.find(isOpen)
+    const known = isSnapshot(brandState)
+      ? undefined
+      : [...(seen?.drafts ?? []), missed].find((it) => it && isOpen(it))
     seen = brandState
+    missed = undefined
     const card = brandState?.drafts.find(isOpen)
     if (card || !draft.draftId || pendingTrash) tellOfTrash(app, card)
-    else if (known && brandState) tellOfEnd(app, known)
+    else if (known && brandState?.allDrafts) tellOfEnd(app, known)
+    else if (known) {
+      // Only the whole list knows whether it is old, in the trash, or gone.
+      missed = known
+      app.commands.needPart('allDrafts')
+    }
     if (card && !card.trashedAt && canJoin(card.id, card.updatedAt)) void join(card.id)
   })
   return () => {
@@ -52,7 +63,7 @@ function tellOfEnd(app: AppController, card: DraftCard): void {
   const { editor } = app.get().draft
   showToast({
     id: IN_TRASH,
-    name: card.title,
+    name: draftDisplayTitle({ ...card }),
     message: 'Diese Slideshow wurde an anderer Stelle endgültig gelöscht.',
     tone: 'warn',
     duration: Number.POSITIVE_INFINITY,
@@ -79,7 +90,7 @@ function tellOfTrash(app: AppController, card: DraftCard | undefined): void {
   else if (pendingTrash !== card.id) {
     showToast({
       id: IN_TRASH,
-      name: card.title,
+      name: draftDisplayTitle({ ...card }),
       message: 'Dieser Entwurf liegt im Papierkorb und kann nicht gespeichert werden.',
       tone: 'warn',
       duration: Number.POSITIVE_INFINITY,
