@@ -33,7 +33,7 @@ export type AskService = (request: RunRequest, publicationId: string, body: obje
 export function createRunRequests(origin: string, fetchImpl: typeof fetch = fetch): AskService {
   async function ask(request: RunRequest, publicationId: string, body: object): Promise<JsonRecord> {
     const id = encodeURIComponent(publicationId)
-    const reply = await fetchImpl(`${origin}/api/publications/${id}/${request}`, {
+    const sent = fetchImpl(`${origin}/api/publications/${id}/${request}`, {
       method: 'POST',
       headers: {
         ...serviceHeaders(origin, textForm(recordOf(body).workspaceId) || 'main'),
@@ -41,6 +41,10 @@ export function createRunRequests(origin: string, fetchImpl: typeof fetch = fetc
       },
       body: JSON.stringify(body),
       signal: AbortSignal.timeout(LIMITS_MS[request]),
+    })
+    // In words that nobody takes for the platform's connection.
+    const reply = await sent.catch((cause: unknown) => {
+      throw new Error('Der lokale Dienst antwortet nicht.', { cause })
     })
     const answer: JsonRecord = await reply.json().then(recordOf, (cause) => {
       if (!reply.ok) return {} as JsonRecord

@@ -92,6 +92,23 @@ for (const way of ['Escape', 'the cross', 'a press beside it']) {
   })
 }
 
+test('the question whether typed text may go ends when there is none any more', async () => {
+  const closed = vi.fn()
+  const show = (dirty: boolean) => (
+    <Modal title={dirty ? 'Writing' : 'Sending'} dirty={dirty} onClose={closed}>
+      Text
+    </Modal>
+  )
+  const screen = await render(show(true))
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('alertdialog')).toBeVisible()
+  await screen.rerender(show(false))
+  await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
+  expect(closed).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  expect(closed).toHaveBeenCalledOnce()
+})
+
 test('what lies hidden at the end of a long dialog never scrolls its head and buttons away', async () => {
   await render(
     <Modal title="Long" onClose={() => {}}>

@@ -132,6 +132,11 @@ function Dialog({
     setGuarding(false)
     close()
   }
+  const nothingLeft = useEffectEvent(keepEditing)
+  useLayoutEffect(() => {
+    // Saved or sent meanwhile: the dialog shows what has become of it.
+    if (guarding && !dirty) nothingLeft()
+  }, [guarding, dirty])
 
   const keyPressed = useEffectEvent((event: KeyboardEvent) => {
     const element = dialog.current

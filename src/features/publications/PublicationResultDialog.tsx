@@ -51,6 +51,12 @@ export default function PublicationResultDialog({
     fail: (channel, why) => setNotResumed({ channel, why }),
   })
 
+  const isSending = publications.some(({ status }) => status === 'publishing')
+  useEffect(() => {
+    // Once that one has ended, it keeps no other waiting.
+    if (isSending) return () => setNotResumed({ channel: '', why: '' })
+  }, [isSending])
+
   const listed = publications.find(({ id }) => id === currentId)
   const shown = (resuming && newest?.id === currentId ? newest : listed) ?? null
   /** Asked for once more: a post that was just made may not be listed yet. */

@@ -49,6 +49,7 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 }
 
 const knownIssues: readonly Sentence[] = [
+  [/^der lokale dienst antwortet nicht/i, 'Der lokale Dienst antwortet nicht.'],
   [
     /^öffne radarez auf deinem mac, um deine konten/i,
     'Öffne Radarez auf deinem Mac, um deine Konten zu sehen.',
