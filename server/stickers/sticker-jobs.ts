@@ -12,6 +12,7 @@ export const MAX_PROMPT_LENGTH = 800
 const maxWaiting = 8
 /** How soon a sticker that waits for a creation looks again. */
 const waitMs = 2000
+const dayMs = 24 * 60 * 60 * 1000
 
 type StickerStatus = 'pending' | 'running' | 'completed' | 'failed' | 'cancelled'
 
@@ -258,7 +259,10 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
         .cachedList<StickerJob>('sticker-job')
         .filter((job) => job.draftId === draftId && job.workspaceId === workspaceId)
         .sort((a, b) => (a.createdAt < b.createdAt ? -1 : 1))
-      return own.at(-1)?.id ?? null
+      const last = own.at(-1)
+      // As in the activity list, how it ended is news for a day.
+      const isNews = last && (isOpen(last) || Date.parse(now()) - Date.parse(last.updatedAt) < dayMs)
+      return isNews ? last.id : null
     },
 
     recover() {

@@ -11,6 +11,7 @@ import {
 } from '../clients/automations-client.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
+import { madeOnce } from '../clients/made-once.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
   type ActiveWorkspace,
@@ -26,6 +27,7 @@ import { AppError } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
+import { isUnreachable } from '../models/core/unreachable.ts'
 import type { AutomationChannel } from '../models/planning/automation.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
@@ -130,11 +132,15 @@ export async function runAgentActions(
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
       if (isForGoneSlides(wish)) throw changedMeanwhile()
       again = { action: wish, slideshow: openSlideshow(), slideKeys: before }
-      const { isDeclined, ...done }: ActionDone = mayRun
+      const {
+        isDeclined,
+        slideshow: saved,
+        ...done
+      }: ActionDone = mayRun
         ? await runAgentAction({ type, args: wish.args, ui, context, report })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
       if (leadsOn.has(type)) {
-        meant = openSlideshow()
+        meant = saved ?? openSlideshow()
         numbered = openSlideKeys()
       } else if (type === 'editor.removeSlide') {
         numbered = withOwnChange(numbered, before, openSlideKeys(), wish.args.slide)
@@ -150,7 +156,7 @@ export async function runAgentActions(
       const hint =
         'Tausche das Bild im Editor gegen ein Foto der Vorlage, von Pinterest oder ein eigenes – der Text bleibt.'
       const detail = ui.t(message || 'Das hat nicht geklappt.')
-      const recovery = recoveryOf(error)
+      const recovery = recoveryOf(error) ?? (isUnreachable(error) ? 'retry' : null)
       ui.step(index, {
         state: 'failed',
         detail: isLimit ? `${detail} ${ui.t(hint)}` : detail,
@@ -206,6 +212,10 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const created = await appSurface().createSlideshow(args)
+      if ('savedId' in created) {
+        const text = t('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
+        return { text, slideshow: created.savedId }
+      }
       if ('draftId' in created) await opens(() => openSlideshow() === created.draftId)
       return done(t('opened' in created ? 'Idee im Creator eingetragen.' : 'Slideshow ist offen.'))
     }
@@ -341,7 +351,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // Instead of an answer.
   if (activeWorkspaceId() !== activeId) throw new AppError(ANOTHER_BRAND)
   if (brandId === activeId) await cursorToPage('automations')
-  const automation = await createAutomation(input, { workspaceId: brandId })
+  const create = (idempotencyKey: string) => createAutomation(input, { workspaceId: brandId, idempotencyKey })
+  const automation = await madeOnce(input, create, brandId)
   if (brandId === activeId) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,

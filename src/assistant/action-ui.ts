@@ -16,6 +16,8 @@ export interface ActionUi {
 export interface ActionDone {
   text: string
   id?: string
+  /** What the next actions are meant for, where that isn't what has opened. */
+  slideshow?: string
   /** Its person said no, and all is as it was. */
   isDeclined?: boolean
 }

@@ -14,6 +14,8 @@ import {
   TURN_MESSAGES,
 } from '../models/assistant/assistant-actions.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
+import { sha256Hex } from '../models/core/sha256.ts'
+import { sortedJson } from '../models/core/sorted-json.ts'
 import { type ChatMessage, turnMessages } from './chat-messages.ts'
 
 const SUMMARY_FRESH_MS = 60_000
@@ -24,16 +26,19 @@ export async function askAssistant(
   workspaces: readonly ActiveWorkspace[],
   signal: AbortSignal,
 ): Promise<AssistantTurn> {
+  const context = await describeScreen(workspaces)
+  // Its answer counts the slides as they were, so it holds as long as they say the same.
+  const wish = [messages.at(-1)?.id, sha256Hex(sortedJson([context.draft, context.storyboard]))]
   const answer = await askOnce<Partial<AssistantTurn>>(
     'agent/turn',
     {
       messages: newest(turnMessages(messages, t)),
-      context: await describeScreen(workspaces),
+      context,
       uiLanguage: getCurrentLocale(),
       timezone: userTimeZone(),
       now: new Date().toISOString(),
     },
-    { signal, failure: 'Der Assistent ist gerade nicht erreichbar.' },
+    { wish, signal, failure: 'Der Assistent ist gerade nicht erreichbar.' },
   )
   return { reply: '', status: '', ask: null, actions: [], ...answer }
 }

@@ -124,24 +124,26 @@ export function storeChat(messages: readonly ChatMessage[], brand: string): void
 }
 
 /** The brand's chat of this browser session. What was under way when the page went counts as not done. */
-export function restoreChat(brand: string): ChatMessage[] {
+export function restoreChat(brand: string, t: (german: string) => string): ChatMessage[] {
   try {
     const stored: unknown = JSON.parse(sessionStorage.getItem(workspaceKey(STORE_KEY, brand)) ?? '[]')
     return Array.isArray(stored)
-      ? stored.filter(isRecord).map((message) => settled(message as ChatMessage))
+      ? stored.filter(isRecord).map((message) => settled(message as ChatMessage, t))
       : []
   } catch {
     return []
   }
 }
 
-function settled(message: ChatMessage): ChatMessage {
+const CUT_OFF = 'Die Seite wurde neu geladen, bevor das fertig war. Sieh nach, was schon da ist.'
+
+function settled(message: ChatMessage, t: (german: string) => string): ChatMessage {
   if (message.role === 'consent' && message.answer === null) return { ...message, answer: false, stale: true }
   if (message.role !== 'run') return message
   const steps = message.steps.map((step): RunStep => {
     const { again: _ofThatPage, ...kept } = step
     const isOver = step.state !== 'pending' && step.state !== 'running'
-    return isOver ? kept : { ...kept, state: 'failed', detail: '' }
+    return isOver ? kept : { ...kept, state: 'failed', detail: step.state === 'running' ? t(CUT_OFF) : '' }
   })
   return { ...message, steps }
 }

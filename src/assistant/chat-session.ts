@@ -59,7 +59,7 @@ function untilStopped<Result>(work: Promise<Result>, signal: AbortSignal): Promi
 export function createChatSession({ ask, runActions, t }: ChatParts) {
   let brand = activeWorkspaceId()
   let state: ChatState = {
-    messages: restoreChat(brand),
+    messages: restoreChat(brand, t),
     busy: null,
     status: '',
     mood: 'idle',
@@ -260,7 +260,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       const running = busy === 'working' ? messages.slice(messages.findLastIndex(isAsked)) : []
       storeChat(messages.slice(0, messages.length - running.length), brand)
       brand = activeWorkspaceId()
-      update({ messages: [...restoreChat(brand), ...running] })
+      update({ messages: [...restoreChat(brand, t), ...running] })
       // Perhaps it was meant for this one.
       if (!question || !('text' in question) || state.typed.trim()) return
       update({ typed: question.text })

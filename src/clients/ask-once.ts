@@ -6,6 +6,8 @@ import { untilAnswered } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
 
 interface AskOnceOptions extends Omit<JsonRequestOptions, 'headers'> {
+  /** What makes it the same wish, where its body also says what changes by itself, such as the time. */
+  wish?: unknown
   mostTries?: number
   /** Only what was wished for before, also by the page before this one: nothing new is begun. */
   takesUp?: boolean
@@ -65,9 +67,15 @@ export function wishesLeftAlone<Body = JsonRecord>(path: string): Body[] {
 export async function askOnce<Answer = JsonRecord>(
   path: string,
   body: unknown,
-  { mostTries, takesUp, workspaceId = activeWorkspaceId(), ...options }: AskOnceOptions = {},
+  {
+    wish: same = body,
+    mostTries,
+    takesUp,
+    workspaceId = activeWorkspaceId(),
+    ...options
+  }: AskOnceOptions = {},
 ): Promise<Answer> {
-  const wish = sortedJson([workspaceId, path, body])
+  const wish = sortedJson([workspaceId, path, same])
 
   async function ask(name: string): Promise<Answer> {
     asked.set(wish, name)

@@ -28,8 +28,19 @@ function behaviour(): FakeCodexBehaviour {
   return JSON.parse(readFileSync(join(folder, 'behaviour.json'), 'utf8'))
 }
 
+const account = signedIn()
+
+function signedIn(): string | null {
+  try {
+    const [, claims = ''] = JSON.parse(readFileSync(authFile, 'utf8')).tokens.id_token.split('.')
+    return JSON.parse(Buffer.from(claims, 'base64url').toString()).email
+  } catch {
+    return null
+  }
+}
+
 function note(kind: string, input: unknown = null): void {
-  const call = { kind, args, pid: process.pid, cwd: process.cwd(), env: process.env, input }
+  const call = { kind, args, pid: process.pid, account, cwd: process.cwd(), env: process.env, input }
   appendFileSync(join(folder, 'calls.jsonl'), `${JSON.stringify(call)}\n`)
   if (behaviour().stuck !== kind) return
   startStubbornChild()
@@ -57,7 +68,7 @@ async function hang(): Promise<never> {
 
 function signIn(): void {
   const claims = {
-    email: 'mia@example.com',
+    email: behaviour().email ?? 'mia@example.com',
     'https://api.openai.com/auth': { chatgpt_plan_type: behaviour().plan ?? 'plus' },
   }
   const part = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')

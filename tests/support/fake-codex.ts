@@ -37,6 +37,8 @@ export interface FakeCodexBehaviour {
   login?: 'succeeds' | 'fails' | 'waits' | 'hangs'
   /** Of the account; Plus unless given. */
   plan?: string
+  /** Whoever signs in next; Mia unless given. */
+  email?: string
   /** Ends a sign-out without having signed out. */
   staysSignedIn?: boolean
   /** Says that an API key is signed in. */
@@ -54,6 +56,8 @@ export interface FakeCodexCall {
   kind: string
   args: string[]
   pid: number
+  /** Who was signed in when the program started. */
+  account: string | null
   cwd: string
   env: Record<string, string>
   /** What arrived on standard input, or the turn's parameters. */

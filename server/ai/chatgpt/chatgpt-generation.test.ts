@@ -71,6 +71,18 @@ test('whoever signs out while AI works ends that work, which says what helps', a
   expect(await ends).toMatchObject([ended, ended])
 })
 
+test('what was begun before another account signs in is finished on the first one, and paid for once', async () => {
+  const { codex, plan } = await aSignedInPlan({ email: 'ben@example.com', appServer: [{ delayMs: 3000 }] })
+  const drawing = plan.generateImage({ prompt: 'A lake' })
+  await vi.waitFor(async () => assert.equal((await codex.calls('appServer')).length, 1))
+  await plan.startLogin('device')
+  await vi.waitFor(async () => assert.equal((await plan.status()).login.status, 'signed-in'))
+  await plan.generate({ prompt: 'Write' })
+  await drawing
+  const accounts = (await codex.calls()).filter(({ kind }) => kind === 'appServer' || kind === 'exec')
+  expect(accounts.map(({ account }) => account)).toEqual([null, 'ben@example.com'])
+})
+
 test('an answer comes from the warm program, and from a run of its own when that one fails', async () => {
   const { codex, plan, leftovers } = await aSignedInPlan({
     appServer: [{ answer: 'Sure: ```json\n[1]\n```' }, { crash: true }],

@@ -37,8 +37,11 @@ const maxPromptLength = 200_000
 const maxImages = 12
 
 interface PlanGeneration extends Pick<ChatGPTPlan, 'generate' | 'generateImage'> {
-  /** The program that is kept running knows the account of its start only; the next request starts another. */
-  forgetAccount(): void
+  /**
+   * The program that is kept running knows the account of its start only; the next request starts another. What it has
+   * begun is finished on that account, unless its person signs out.
+   */
+  forgetAccount(options?: { signsOut: boolean }): void
 }
 
 /** Checked answers and pictures on the user's ChatGPT plan. */
@@ -57,9 +60,11 @@ export function createPlanGeneration({
   const pictureServer = isWarm ? createCodexAppServer({ network }) : null
   const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
 
-  function forgetAccount(): void {
-    appServer?.stop()
-    pictureServer?.stop()
+  function forgetAccount({ signsOut } = { signsOut: false }): void {
+    for (const server of [appServer, pictureServer]) {
+      if (signsOut) server?.stop()
+      else server?.retire()
+    }
   }
 
   /** Runs the program, and remembers when the plan refuses the sign-in. */

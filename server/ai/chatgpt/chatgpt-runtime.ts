@@ -108,7 +108,7 @@ export function createChatGPTCodex({
       const limits = { timeoutMs: 15_000, maxLength: 16_000 }
       await readProgramOutput(binary, ['logout', ...signInSettings], { env, ...limits })
       found.forget()
-      forgetAccount()
+      forgetAccount({ signsOut: true })
       if (await found.hasSignIn()) throw new ChatGPTError('CHATGPT_LOGOUT_FAILED')
       await tell(onSignedOut)
       return status({ force: true })

@@ -44,6 +44,8 @@ export interface CodexAppServer {
   /** Runs one turn for whatever the reader finds in it. */
   follow<T>(turn: AppServerTurn, reader: TurnReader<T>): Promise<T>
   stop(): void
+  /** Lets the process finish what it has begun. The next turn starts another one. */
+  retire(): void
   /** Whether a process runs. */
   readonly alive: boolean
 }
@@ -84,30 +86,38 @@ export function appServerArgs(execArgs: readonly string[]): string[] {
   })
 }
 
+interface Server {
+  key: string
+  connection: Connection
+  ready: Promise<void>
+  runningTurns: number
+}
+
 export function createCodexAppServer({
   idleMs = 600_000,
   startTimeoutMs = 20_000,
   clientVersion = '2.5',
   network = { socketsFail: false },
 }: AppServerOptions = {}): CodexAppServer {
-  let current: { key: string; connection: Connection; ready: Promise<void> } | undefined
-  let runningTurns = 0
+  let current: Server | undefined
+  /** Each goes with its last turn. */
+  const retired = new Set<Server>()
   let idleTimer: NodeJS.Timeout | undefined
 
   /** The running process when it fits the turn, else a new one in its place. */
-  async function connect({ binary, args, env, cwd }: AppServerTurn): Promise<Connection> {
+  async function connect({ binary, args, env, cwd }: AppServerTurn): Promise<Server> {
     const key = JSON.stringify([binary, await fileFingerprint(binary), args, env.CODEX_HOME ?? '', cwd])
     if (current?.key !== key || !current.connection.isOpen()) {
-      stop()
+      current?.connection.close()
       const connection = openConnection(binary, ['app-server', ...args, ...providerSettings], {
         env: withoutFiles(env),
         cwd,
       })
-      current = { key, connection, ready: initialize(connection) }
+      current = { key, connection, ready: initialize(connection), runningTurns: 0 }
     }
-    const { connection, ready } = current
-    await ready
-    return connection
+    const server = current
+    await server.ready
+    return server
   }
 
   async function initialize(connection: Connection): Promise<void> {
@@ -124,21 +134,30 @@ export function createCodexAppServer({
   function restartIdleTimer(): void {
     clearTimeout(idleTimer)
     idleTimer = setTimeout(() => {
-      if (runningTurns === 0) stop()
+      if (current?.runningTurns === 0) stop()
     }, idleMs).unref()
   }
 
   function stop(): void {
     clearTimeout(idleTimer)
+    for (const { connection } of retired) connection.close()
+    retired.clear()
     current?.connection.close()
+    current = undefined
+  }
+
+  function retire(): void {
+    if (current?.runningTurns) retired.add(current)
+    else current?.connection.close()
     current = undefined
   }
 
   async function follow<T>(turn: AppServerTurn, reader: TurnReader<T>): Promise<T> {
     const { signal } = turn
     if (signal?.aborted) throw cancelled()
-    const connection = await unlessAborted(connect(turn), signal, cancelled)
-    runningTurns += 1
+    const server = await unlessAborted(connect(turn), signal, cancelled)
+    const { connection } = server
+    server.runningTurns += 1
     restartIdleTimer()
     const thread = startThread(connection, turn, network.socketsFail)
     const onSocketsFail = () => {
@@ -148,9 +167,13 @@ export function createCodexAppServer({
       const threadId = await unlessAborted(thread, signal, cancelled)
       return await runTurn(connection, threadId, { ...turn, onSocketsFail }, reader)
     } finally {
-      runningTurns -= 1
+      server.runningTurns -= 1
       restartIdleTimer()
-      thread.then((threadId) => connection.request('thread/unsubscribe', { threadId }, 5000)).catch(() => {})
+      if (server.runningTurns === 0 && retired.delete(server)) connection.close()
+      else
+        thread
+          .then((threadId) => connection.request('thread/unsubscribe', { threadId }, 5000))
+          .catch(() => {})
     }
   }
 
@@ -158,6 +181,7 @@ export function createCodexAppServer({
     follow,
     generate: (turn) => follow(turn, readAnswer()),
     stop,
+    retire,
     get alive() {
       return current?.connection.isOpen() === true
     },

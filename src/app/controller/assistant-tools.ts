@@ -1,6 +1,7 @@
+import { askOnce } from '../../clients/ask-once.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { apiRequest } from '../../clients/json-request.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
@@ -34,7 +35,7 @@ export function createAssistantTools(app: AppController): AppSurface {
     topic: string,
     slideCount: unknown,
   ): Promise<Draft> {
-    const { draft } = await apiRequest<{ draft?: Draft }>(
+    const { draft } = await askOnce<{ draft?: Draft }>(
       'templates/apply',
       {
         template,
@@ -43,7 +44,7 @@ export function createAssistantTools(app: AppController): AppSurface {
         slideCount: wishedSlideCount(slideCount, TEMPLATE_SLIDE_LIMIT),
         images: 'starter',
       },
-      { workspaceId: app.workspace.id },
+      { workspaceId: app.workspace.id, fetchImpl: lastingFetch },
     )
     if (!draft) throw new AppError('Die Slideshow wurde nicht erstellt.')
     return draft
@@ -79,8 +80,8 @@ export function createAssistantTools(app: AppController): AppSurface {
       return { page }
     },
 
-    async createSlideshow({ idea, templateId, slideCount }) {
-      const topic = clipLine(idea, IDEA_MAX_LENGTH)
+    async createSlideshow({ idea: wish, templateId, slideCount }) {
+      const topic = clipLine(wish, IDEA_MAX_LENGTH)
       if (!validateIdea(topic).ok) throw new AppError('Beschreib die Idee in ein paar Worten.')
       const template = templateOf(clipLine(templateId, 80))
       if (!template) {
@@ -88,8 +89,14 @@ export function createAssistantTools(app: AppController): AppSurface {
         await commands.createPost(topic)
         return { opened: 'creator' }
       }
+      const before = app.get()
       const draft = await draftFromTemplate(template, topic, slideCount)
       commands.placeDrafts([draft])
+      // Whoever has turned to something else meanwhile is not called back from it.
+      const { page, draft: open } = app.get()
+      const isStillThere =
+        page === before.page && open.editor === before.draft.editor && open.topic === before.draft.topic
+      if (!isStillThere || activeWorkspaceId() !== app.workspace.id) return { savedId: draft.id }
       await leaveDialogs()
       await commands.openDraft(draft)
       return { draftId: draft.id }

@@ -91,9 +91,7 @@ export function createTextCommands(app: AppController): TextCommands {
       if (!left) return
       // There it shows, and can be stopped.
       changeDraft(app, editor, { step: 'brief' })
-      const isDone = await inEditor(async (signal) =>
-        (await writer()).writeTexts({ ai: left.ai === true, left }, signal),
-      )
+      const isDone = await inEditor(async (signal) => (await writer()).takeUpTexts(left, signal))
       if (isDone) changeDraft(app, editor, { step: 'design' })
     },
 

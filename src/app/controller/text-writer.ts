@@ -6,6 +6,7 @@ import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
 import { offlineDeck } from '../../models/creator/offline-deck.ts'
+import { seriesHookStyles } from '../../models/creator/series.ts'
 import { writeTextSeries } from '../../models/creator/text-series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
@@ -17,6 +18,7 @@ import { answerSlides } from '../open-draft/late-answer.ts'
 import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
+import { type KeptSeries, keptSeries } from './kept-series.ts'
 
 const INCOMPLETE = 'Es wurden nicht alle {v0} Slides erstellt. Dein Entwurf bleibt unverändert.'
 /** For whoever has turned to another slideshow since. */
@@ -91,21 +93,29 @@ export function textWriter(app: AppController, state: AppState) {
     return true
   }
 
+  const series = keptSeries(app.workspace.id)
+
   /** Several drafts of one idea, in texts alone; the first of them opens. */
-  async function writeVariants(count: number, signal: AbortSignal): Promise<boolean> {
+  async function writeVariants(count: number, signal: AbortSignal, left?: KeptSeries): Promise<boolean> {
     const { editor, topic, format, creatorOptions, theme, ideaSlideCount } = state.draft
     const { brand, benefit = '', language } = draftBrand(state)
+    const input = left?.input ?? {
+      idea: topic.trim(),
+      ...{ format, creatorOptions, brand, benefit, language, theme },
+      slideCount: wishedSlideCount(ideaSlideCount),
+    }
+    const onWritten = (written: number) => series.keep({ input, count, written })
+    if (!left) onWritten(0)
     const { saved, error } = await writeTextSeries<AbortSignal>({
       request,
       count,
-      input: {
-        idea: topic.trim(),
-        ...{ format, creatorOptions, brand, benefit, language, theme },
-        slideCount: wishedSlideCount(ideaSlideCount),
-      },
+      left: left?.written,
+      input,
       signal,
+      onWritten,
       onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
     })
+    series.keep(null)
     if (app.get().draft.editor !== editor) {
       if (saved.length > 0) commands.notify(SAVED_ELSEWHERE)
       return false
@@ -122,6 +132,15 @@ export function textWriter(app: AppController, state: AppState) {
       })
     } else commands.notify('Eine Variante gespeichert.')
     return true
+  }
+
+  /** What was being written when the page was loaded anew, with the variants that were to follow. */
+  function takeUpTexts(left: JsonRecord, signal: AbortSignal): Promise<boolean> {
+    const kept = series.read()
+    const isOfSeries =
+      kept?.input.idea === left.topic && seriesHookStyles(kept?.count)[kept?.written ?? 0] === left.hookStyle
+    if (kept && isOfSeries) return writeVariants(kept.count, signal, kept)
+    return writeTexts({ ai: left.ai === true, left }, signal)
   }
 
   /** The service saves what it makes, so whoever leaves the brief finds it among the drafts. */
@@ -154,7 +173,7 @@ export function textWriter(app: AppController, state: AppState) {
     return true
   }
 
-  return { writeTexts, writeVariants, applyTemplate }
+  return { writeTexts, writeVariants, takeUpTexts, applyTemplate }
 }
 
 function incomplete(slideCount: number): AppError {

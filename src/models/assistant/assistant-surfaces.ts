@@ -8,12 +8,15 @@ export interface AssistantSurface {
 /** What the assistant can do on any page. Everything it passes comes from a model's answer. */
 export interface AppSurface extends AssistantSurface {
   navigate(page: unknown): Promise<{ page: string }>
-  /** Opens the create brief, or makes a draft from a template at once. */
+  /**
+   * Opens the create brief, or makes a draft from a template at once. That one is only saved when its person has turned
+   * to something else meanwhile.
+   */
   createSlideshow(input: {
     idea?: unknown
     templateId?: unknown
     slideCount?: unknown
-  }): Promise<{ opened: 'creator' } | { draftId: string }>
+  }): Promise<{ opened: 'creator' } | { draftId: string } | { savedId: string }>
   /** Opens the publishing panel of the open slideshow. */
   openPublish(): Promise<{ draftId: string }>
   discover(query: unknown): Promise<{ keyword: string }>

@@ -15,10 +15,17 @@ export interface TextSeriesInput {
 
 export interface TextSeriesOptions<Signal> {
   /** Posts a body as JSON to the service. */
-  request: (path: string, body: JsonRecord, options?: { signal?: Signal }) => Promise<JsonRecord>
+  request: (
+    path: string,
+    body: JsonRecord,
+    options?: { signal?: Signal; takesUp?: boolean },
+  ) => Promise<JsonRecord>
   count: number
+  /** After a reload: the variant that is on its way. Those before it have their texts. */
+  left?: number
   input: TextSeriesInput
   signal?: Signal
+  onWritten?: (written: number) => void
   onSaved?: (draft: JsonRecord) => void
 }
 
@@ -26,14 +33,17 @@ export interface TextSeriesOptions<Signal> {
 export async function writeTextSeries<Signal>({
   request,
   count,
+  left,
   input,
   signal,
+  onWritten,
   onSaved,
 }: TextSeriesOptions<Signal>): Promise<{ saved: JsonRecord[]; error: unknown }> {
   const { idea, format, creatorOptions, brand, benefit, language, theme, slideCount } = input
   const saved: JsonRecord[] = []
   try {
-    for (const hookStyleId of seriesHookStyles(count)) {
+    for (const [index, hookStyleId] of seriesHookStyles(count).entries()) {
+      if (left !== undefined && index < left) continue
       const texts = await request(
         'studio/generate',
         {
@@ -47,10 +57,11 @@ export async function writeTextSeries<Signal>({
           slideCount,
           hookStyle: hookStyleId,
         },
-        { signal },
+        { signal, takesUp: index === left },
       )
       if (!Array.isArray(texts.slides) || texts.slides.length !== slideCount)
         throw new AppError('incomplete-series', { code: 'incomplete-series', details: { slideCount } })
+      onWritten?.(index + 1)
       // Without the abort handle: texts that have arrived are saved even after the user stopped.
       const draft = await request('drafts', {
         id: null,

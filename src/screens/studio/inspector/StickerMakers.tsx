@@ -1,15 +1,18 @@
-import { ImageUp, Scissors, Sparkles } from 'lucide'
+import { ImageUp, Scissors, Sparkles, X } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { askOnce } from '../../../clients/ask-once.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { readAsDataUrl } from '../../../clients/read-as-data-url.ts'
 import { lastingFetch } from '../../../clients/workspace-scope.ts'
+import { useActivityCenter } from '../../../features/activity/activity-context.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { FileDrop } from '../../../kit/FileDrop.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { IconButton } from '../../../kit/IconButton.tsx'
+import type { ActivityRow } from '../../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../../kit/status/StatusProgress.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
@@ -118,6 +121,8 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
   const { t } = useLocale()
   const { cloud } = useEditor().props
   const { job, isWorking, isBusy, error } = jobs
+  const activity = useActivityCenter()
+  const isNotice = ({ key }: ActivityRow) => key === `sticker-job:${job?.id}`
   if (isWorking)
     return (
       <div className="sticker-job" role="status">
@@ -136,7 +141,8 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
         {jobs.refusal && <FieldError>{t(jobs.refusal)}</FieldError>}
       </div>
     )
-  const hasFailed = job?.status === 'failed'
+  const notice = activity?.attention.find(isNotice)
+  const hasFailed = job?.status === 'failed' && !activity?.hidden.some(isNotice)
   if (!error && !hasFailed)
     return job?.status === 'cancelled' ? (
       <p className="inspector-note">{t('Gestoppt. Deine vorhandenen Sticker bleiben erhalten.')}</p>
@@ -157,6 +163,14 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
             <Button size="compact" disabled={isBusy || cloud} onClick={() => void jobs.start(wish)}>
               {t('Erneut versuchen')}
             </Button>
+          )}
+          {!error && notice && (
+            <IconButton
+              icon={X}
+              size="compact"
+              label={t('Ausblenden')}
+              onClick={() => activity?.dismiss(notice)}
+            />
           )}
         </>
       }

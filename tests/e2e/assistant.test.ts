@@ -1,0 +1,103 @@
+import type { Page } from 'playwright'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { closeBrowser, openPage } from '../support/open-page.ts'
+import { type RunningService, startService } from '../support/start-service.ts'
+
+let service: RunningService
+beforeAll(async () => {
+  service = await startService()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+/** The service does what it is asked for; its answer waits, or is lost until `found`. */
+async function answersOf(page: Page, path: string) {
+  const names: (string | undefined)[] = []
+  const held = Promise.withResolvers<void>()
+  const answers = { names, isLost: true, arrive: held.resolve }
+  await page.route(`**/api/${path}`, async (route) => {
+    names.push(route.request().headers()['x-radarez-request'])
+    const response = await route.fetch()
+    if (answers.isLost) return route.abort('connectionreset')
+    await held.promise
+    await route.fulfill({ response })
+  })
+  return answers
+}
+
+const drafts = async () =>
+  (await service.request('/api/state')).body.drafts.map(({ title }: { title: string }) => title)
+
+test('whoever asks the assistant again after a lost answer gets the same one, and one slideshow', async () => {
+  await service.request('/api/drafts', { body: { title: 'Abend', slides: [{ title: 'Abend' }] } })
+  const { page } = await openPage(service.url, { locale: 'de' })
+  const chat = page.getByRole('dialog', { name: 'Assistent' })
+  const again = chat.getByRole('button', { name: 'Erneut versuchen' })
+  const say = async (text: string) => {
+    await chat.getByRole('textbox').fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+
+  const turns = await answersOf(page, 'agent/turn')
+  await say('Was kannst du für mich tun?')
+  await again.waitFor()
+  turns.isLost = false
+  turns.arrive()
+  // Also for a page that is loaded anew in between.
+  await page.reload()
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await again.click()
+  await chat.getByText('Was soll ich für dich erledigen?').waitFor()
+  expect(new Set(turns.names).size).toBe(1)
+
+  await page.unroute('**/api/agent/turn')
+  const args = { idea: 'Fünf ruhige Gewohnheiten am Morgen', templateId: 'money-habits' }
+  const actions = [{ type: 'slideshow.create', label: 'Anlegen', args }]
+  await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Gern.', actions } }))
+  const made = await answersOf(page, 'templates/apply')
+  await say('Mach eine Slideshow')
+  await again.waitFor()
+  made.isLost = false
+  await again.click()
+  // Whoever has turned to another slideshow by then is not called back from it.
+  await expect.poll(() => made.names.length).toBe(5)
+  await page.getByRole('button', { name: 'Beiträge', exact: true }).click()
+  await page.getByRole('button', { name: /Abend/ }).first().click()
+  await page.locator('.editor-head').getByRole('button', { name: 'Abend', exact: true }).waitFor()
+  made.arrive()
+  await chat.getByText('unter Entwürfe gespeichert').waitFor()
+  await page.locator('.editor-head').getByRole('button', { name: 'Abend', exact: true }).waitFor()
+  expect(new Set(made.names).size).toBe(1)
+  expect(await drafts()).toHaveLength(2)
+})
+
+test('variants that are being written go on after a reload, each written once', async () => {
+  const before = await drafts()
+  const { page } = await openPage(service.url, { locale: 'de' })
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Fünf ruhige Gewohnheiten am Abend')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: /Anpassen/ }).click()
+  await page.getByRole('switch', { name: /3 Varianten/ }).click()
+  await page.getByRole('radio', { name: 'Nur Text' }).click({ force: true })
+  const texts: (string | undefined)[] = []
+  const second = Promise.withResolvers<void>()
+  await page.route('**/api/studio/generate', async (route) => {
+    texts.push(route.request().headers()['x-radarez-request'])
+    if (texts.length === 2) {
+      await route.fetch()
+      return second.resolve()
+    }
+    await route.continue()
+  })
+  await page.getByRole('button', { name: '3 Varianten erstellen' }).click()
+  await second.promise
+  await page.reload()
+  await expect.poll(async () => (await drafts()).length - before.length).toBe(3)
+  expect(texts).toHaveLength(4)
+  expect(new Set(texts).size).toBe(3)
+})
