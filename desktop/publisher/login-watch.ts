@@ -2,9 +2,10 @@ import { inspectAccount, readSignIn } from '../accounts/account-inspection.ts'
 import { waitForIdentity } from '../accounts/identity-wait.ts'
 import { livePage } from '../window/page-tools.ts'
 import type { ChannelRun } from './channel-run.ts'
-import { clockMs, unlessCancelled } from './driver/steps.ts'
+import { clockMs, pause, unlessCancelled } from './driver/steps.ts'
 
 const LOOK_LIMIT_MS = 8000
+const RENEWAL_MS = 3000
 
 /**
  * An open composer goes on naming whoever opened it, but posts from the account that is signed in by then. Begins before
@@ -30,8 +31,18 @@ export async function watchLogin(run: ChannelRun): Promise<() => Promise<void>> 
     return unlessCancelled(look.catch(() => undefined))
   }
 
+  /** A platform that renews a sign-in may take the old one away first. */
+  async function readSettled() {
+    const deadline = clockMs() + RENEWAL_MS
+    for (;;) {
+      const current = await read()
+      if (current !== '' || !known || clockMs() >= deadline) return current
+      await pause(RENEWAL_MS / 10)
+    }
+  }
+
   return async () => {
-    const current = await read()
+    const current = await readSettled()
     if (current === undefined || current === known) return
     if (known && !current) {
       throw new Error('Anmeldung oder Sicherheitsprüfung nötig. Bitte im Kontofenster abschließen.')
