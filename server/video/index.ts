@@ -29,7 +29,7 @@ interface VideoOptions {
 
 /** Short films made from slideshows. */
 export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) {
-  const { data, root, store } = core
+  const { data, root, store, changes } = core
   const music = createMusicLibrary({ data, catalogPath: join(root, 'resources/music/catalog.json') })
   const voiceOvers = createVoiceOvers({ mediaDir: join(data, 'media') })
   const exports = createExportJobs({ data, music, voiceOvers })
@@ -67,7 +67,7 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
     /** Removes the exports of an earlier run. */
     recover: exports.clearLeftOver,
     routes: [
-      createVideoStudioRoutes({ refusePurged, projects, voiceOvers, exports, music }),
+      createVideoStudioRoutes({ refusePurged, changes, projects, voiceOvers, exports, music }),
       createMusicRoutes({ store, music, workspaceFor }),
     ] as RouteHandler[],
   }

@@ -6,6 +6,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { PROJECT_MAX_MS } from '../../src/models/video/video-project.ts'
+import type { ChangeHub } from '../core/change-events.ts'
 import { streamFile } from '../core/http-cache.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -17,6 +18,7 @@ import { VOICE_OVER_TYPES, type VoiceOvers } from './voice-overs.ts'
 
 interface StudioRoutesOptions {
   refusePurged: (draftId: string) => void
+  changes: Pick<ChangeHub, 'record'>
   projects: VideoProjectStore
   voiceOvers: VoiceOvers
   exports: ExportJobs
@@ -33,6 +35,7 @@ const limits = { project: 4_000_000, voiceOver: 110_000_000, picture: 24_000_000
 /** Video projects, recordings, beats and exports for the video studio. */
 export function createVideoStudioRoutes({
   refusePurged,
+  changes,
   projects,
   voiceOvers,
   exports: jobs,
@@ -106,6 +109,7 @@ export function createVideoStudioRoutes({
       const { project, baseRevision } = await body(request, limits.project)
       refusePurged(draftId)
       const saved = await projects.save(draftId, project, baseRevision)
+      if (!saved.conflict) changes.record('video-project')
       json(response, saved.conflict ? 409 : 200, saved)
       return true
     }

@@ -4,7 +4,7 @@ import type { Page } from 'playwright'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath } from '../../server/video/media-tools.ts'
-import { closeBrowser, openPage } from '../support/open-page.ts'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -230,6 +230,46 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
   await page.reload()
   await expect.poll(stored).toBe('Vor dem Neuladen')
 })
+
+test('two windows show one film, and neither takes back the music of the other', async () => {
+  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Nachmittag', slides } })
+  const profile = await newProfile()
+  const openFilm = async () => {
+    const { page } = await openPage(`${service.url}/#library`, { locale: 'de', profile })
+    await page
+      .getByRole('button', { name: /Nachmittag/ })
+      .first()
+      .click()
+    await page.getByRole('button', { name: 'Exportieren' }).click()
+    await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+    await isReady(page)
+    return page
+  }
+  const [one, other] = [await openFilm(), await openFilm()]
+  const stored = async () =>
+    (await service.request(`/api/video-studio/project/${draft.id}`)).body.project ?? { shots: [] }
+  const trackOf = async () => (await stored()).audio?.music?.trackId
+  await expect.poll(trackOf).toBeTruthy()
+  const proposed = await trackOf()
+
+  await one.getByRole('tab', { name: 'Musik' }).click()
+  await one
+    .getByRole('region', { name: 'Musik' })
+    .getByRole('listitem')
+    .nth(1)
+    .getByRole('button')
+    .last()
+    .click()
+  await expect.poll(trackOf).not.toBe(proposed)
+  const chosen = await trackOf()
+  await other.getByRole('button', { name: 'Hereingleiten', exact: true }).click()
+  await expect.poll(async () => (await stored()).shots[0]?.transition).toBe('slide')
+  await one.getByRole('tab', { name: 'Slide', exact: true }).click()
+  await expect
+    .poll(() => one.getByRole('button', { name: 'Hereingleiten', exact: true }).getAttribute('aria-pressed'))
+    .toBe('true')
+  expect(await trackOf()).toBe(chosen)
+}, 120_000)
 
 test('the desktop program hears that a video is being made, which would end with it', async () => {
   await service.request('/api/drafts', { body: { title: 'Feierabend', slides } })

@@ -792,6 +792,19 @@ test('a creation that stood still, and was finished elsewhere, no longer stands 
   expect(app.get()).toMatchObject({ draft: { draftId: 'd1' }, creation: { studioView: 'editor' } })
 })
 
+test('the slideshow that was open before a reload shows, although the service starts anew at that moment', async () => {
+  saveWorkspaceView({ page: 'studio', draftId: 'd1' }, 'main')
+  let tries = 0
+  service['drafts/d1'] = () => {
+    if (++tries === 1) throw new TypeError('Failed to fetch')
+    return aDraft('d1', ['One'])
+  }
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [] } as unknown as BrandState, page: 'studio' })
+  await openDraftAtStart(app)
+  expect([titles(), app.get().draft.step]).toEqual([['One'], 'design'])
+})
+
 test('an idea that was begun waits for the next new slideshow while a draft is open, with what was chosen for it', async () => {
   await app.commands.createPost()
   const creatorOptions = { ...app.get().draft.creatorOptions, scene: 'In a wood' }

@@ -8,7 +8,7 @@ import { lastEditedDraft } from '../controller/navigation-commands.ts'
 import { loadStoredDraft } from './load-stored-draft.ts'
 import { changeDraft } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
-import { unsavedFor } from './unsaved-drafts.ts'
+import { type DraftPayload, unsavedFor } from './unsaved-drafts.ts'
 
 /** A brand that opens in the studio shows what was open there, else the draft edited last. */
 export async function openDraftAtStart(app: AppController): Promise<void> {
@@ -24,7 +24,9 @@ export async function openDraftAtStart(app: AppController): Promise<void> {
   if (draft.editor !== creation.editor) return
   if (await isStoryboardShown(app, view.storyboard)) return
   const draftId = view.draftId || new URLSearchParams(location.hash.split('?')[1]).get('draft')
-  if (draftId && ((await loadStoredDraft(app, draftId)) || openNeverSavedDraft(app, draftId))) return
+  const isKeptHere = neverSavedDraft(app, draftId) !== null
+  if (draftId && (await loadStoredDraft(app, draftId, isKeptHere ? 1 : undefined))) return
+  if (draftId && openNeverSavedDraft(app, draftId)) return
   if (!draftId) {
     changeDraft(app, draft.editor, { loading: true })
     await lastCreationAsked(app)
@@ -74,9 +76,14 @@ function isCreationShown({ creationJob }: AppController, isReload: boolean): boo
 }
 
 /** The service may have been away ever since the draft was begun. */
-function openNeverSavedDraft(app: AppController, draftId: string): boolean {
+function neverSavedDraft(app: AppController, draftId: string | null | undefined): DraftPayload | null {
   const kept = unsavedFor(deviceStorage(app.workspace.id), draftId)
-  if (!kept || kept.basedOn) return false
+  return kept?.basedOn ? null : kept
+}
+
+function openNeverSavedDraft(app: AppController, draftId: string): boolean {
+  const kept = neverSavedDraft(app, draftId)
+  if (!kept) return false
   const source = kept.sourceId ? { id: kept.sourceId } : null
   app.commands.loadDraft({ ...kept, id: draftId, source } as unknown as Draft)
   changeDraft(app, app.get().draft.editor, {

@@ -95,6 +95,19 @@ export function useMusicChoice({
     return () => abort.abort()
   }, [draftId, occasion])
 
+  // Chosen in another window, or elsewhere in this one.
+  const { trackId: wishedId = null, excerptStart: wishedStart } = initialSelection ?? {}
+  const follow = useEffectEvent(() => {
+    const { trackId, excerptStart } = chosen.current
+    const wished = { trackId: wishedId, excerptStart: wishedStart ?? 0, isByUser: true }
+    if (busy || !wishedId || (wishedId === trackId && wished.excerptStart === excerptStart)) return
+    chosen.current = wished
+    const track = tracks.find(({ id }) => id === wishedId)
+    if (track) take(track, wished.excerptStart, true, false)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new choice counts
+  useEffect(() => follow(), [wishedId, wishedStart])
+
   return {
     tracks,
     isLoading,

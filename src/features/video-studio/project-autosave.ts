@@ -1,5 +1,5 @@
 import { autosaveRetryDelay, isPurged } from '../../clients/draft-autosave.ts'
-import { whenGreeted } from '../../clients/live-events.ts'
+import { subscribeChanges, whenGreeted } from '../../clients/live-events.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
 import { isRefused } from '../../models/core/app-error.ts'
@@ -261,6 +261,15 @@ export function createProjectSession({
     tell()
   }
 
+  /** Another window may have saved the film. Whoever is at it here meets that with their own next save. */
+  async function follow(): Promise<void> {
+    const askedFor = draftId
+    const isAtRest = () => isOpen && isLoaded && draftId === askedFor && !gesture && saveStatus !== 'saving'
+    if (!askedFor || !isAtRest()) return
+    const found = await load(askedFor).catch(() => null)
+    if (found && found.revision > baseRevision && isAtRest()) take(found)
+  }
+
   function show(next: ProjectHistory): void {
     const before = history.present
     history = next
@@ -381,8 +390,12 @@ export function createProjectSession({
       takers.set(draftId, take)
       if (!isLoaded) void loadStored()
       const unbind = bindPageExitFlush((options) => void flush(options))
+      const endChanges = subscribeChanges((frame, { kinds }) => {
+        if (frame === 'hello' || (Array.isArray(kinds) && kinds.includes('video-project'))) void follow()
+      })
       return () => {
         unbind()
+        endChanges()
         void flush()
         isOpen = false
         if (takers.get(draftId) === take) takers.delete(draftId)

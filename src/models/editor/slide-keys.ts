@@ -27,11 +27,13 @@ function wordsOf({ title, body }: Slide): Set<string> {
 /** Whether others may have written on a slide: half of its words are still there, or one of its elements. */
 function isRewritten(before: Slide, after: Slide): boolean {
   const [old, words] = [wordsOf(before), wordsOf(after)]
-  const isEmpty = old.size === 0 && !before.image && before.layers.length === 0
-  const ids = new Set(before.layers.map(({ id }) => id))
-  const left = [...words].filter((word) => old.has(word)).length
+  // What is stored may lack them.
+  const [layers, left] = [before.layers ?? [], after.layers ?? []]
+  const isEmpty = old.size === 0 && !before.image && layers.length === 0
+  const ids = new Set(layers.map(({ id }) => id))
+  const shared = [...words].filter((word) => old.has(word)).length
   const fewer = Math.min(old.size, words.size)
-  return isEmpty || (fewer > 0 && left * 2 >= fewer) || after.layers.some(({ id }) => ids.has(id))
+  return isEmpty || (fewer > 0 && shared * 2 >= fewer) || left.some(({ id }) => ids.has(id))
 }
 
 /**
