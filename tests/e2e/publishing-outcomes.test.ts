@@ -135,6 +135,24 @@ async function leaveWhilePreparing(draft: string, text: string): Promise<() => v
   return held.resolve
 }
 
+test('whoever loads the page anew right after “Send now” hears that nothing was sent, and tries again from there', async () => {
+  await openDraft('A slow Sunday')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await compose('Eight pictures of a Sunday on which nothing happened.')
+  const asked = Promise.withResolvers<void>()
+  // The first of these never gets its answer.
+  await page.route('**/api/publications', () => asked.resolve(), { times: 1 })
+  await button('Send now').click()
+  await asked.promise
+  await page.reload()
+  await page.getByText('Not sent, because you closed the window before: TikTok, Instagram').waitFor()
+  await button('Try again').click()
+  await page.getByRole('dialog', { name: 'Publish post' }).waitFor()
+  await button('Close').click()
+})
+
 test('a preparation that outlives its dialog waits there, ready and unsent', async () => {
   const goOn = await leaveWhilePreparing(
     'A slow Sunday',

@@ -6,6 +6,7 @@ import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { creationRuns } from '../controller/brand-state-loop.ts'
 import { useAutopilotRunner } from './autopilot-runner.ts'
+import { useLostPosts } from './lost-posts.ts'
 import { pasteWords } from './paste-words.ts'
 import { useScheduleRunner } from './schedule-runner.ts'
 import { useWorkspaceWarmup } from './workspace-warmup.ts'
@@ -32,6 +33,7 @@ export default function Runners({ app }: { app: AppController }): null {
       }),
   })
   useEffect(pasteWords, [])
+  useLostPosts(app, enabled)
   useWorkspaceWarmup({ workspace, ready: enabled, busy })
   useBreakoutNotifications({ enabled: enabled && desktopBridge() !== undefined, workspaceId: workspace.id })
   return null

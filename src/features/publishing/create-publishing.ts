@@ -22,6 +22,7 @@ import {
   SHORT_UNPLANNED,
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
+import { keepUnsentPost } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -68,6 +69,7 @@ export interface Publishing {
 }
 
 const LONGEST_OUTAGE_MS = 600_000
+const PAGE_ENDS_MS = 3000
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -168,6 +170,27 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
     const wish = wishNow()
+    const isDrawn = keepUnsentPost(workspaceId, {
+      draftId: panel.draftId ?? '',
+      title: copy.values.title,
+      planAt: slotAt ?? null,
+      names: publishedNames(channels, video.youtube).join(', '),
+    })
+    const input = await drawnRequest(operation).catch((failure: unknown) => {
+      // A page that goes has its requests cut off first. Only one that stays can tell of the failure itself.
+      setTimeout(isDrawn, PAGE_ENDS_MS)
+      throw failure
+    })
+    isDrawn()
+    const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
+      post(input, slotAt),
+    )
+    if (joined) operation.say('Wird noch vorbereitet …')
+    return settle(entry, operation)
+  }
+
+  /** The post as it shows right now, as the service takes it. */
+  async function drawnRequest(operation: Operation): Promise<JsonRecord> {
     const { step, say } = operation
     await assertQueueFree(operation)
     await step(copy.flush())
@@ -177,7 +200,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const slides = await renderPublishSlides(draft, { instagram, operation })
     say('{v0} werden beim Server geprüft …', { v0: publicationSlideLabel(draft.slides.length) })
     const videoChoice = native && video.isRequired ? await prepareVideo(draft, operation) : NO_VIDEO
-    const input = await prepareRequest(draft, slides, {
+    return prepareRequest(draft, slides, {
       channels,
       captions,
       title: copy.values.title,
@@ -193,11 +216,6 @@ export function createPublishing(options: PublishingOptions): Publishing {
           }
         : undefined,
     })
-    const { entry, joined } = trackPrepare(inflightKey(workspaceId, draft.id), wish, () =>
-      post(input, slotAt),
-    )
-    if (joined) say('Wird noch vorbereitet …')
-    return settle(entry, operation)
   }
 
   /** The draft's own video, with its own music, goes before one that is made from the slides. */

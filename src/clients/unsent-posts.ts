@@ -1,0 +1,58 @@
+import { recordsOf } from '../models/core/json.ts'
+import { openWindows, THIS_WINDOW } from './open-windows.ts'
+import { scopedStorage } from './workspace-scope.ts'
+
+const KEY = 'radarez:unsent-posts:v1'
+
+/** A post whose slides a window still draws: the service knows nothing of it, and it ends with the window. */
+interface UnsentPost {
+  /** Empty for one that was never saved. */
+  draftId: string
+  title: string
+  planAt: string | null
+  /** Where it was to go, as people call it. */
+  names: string
+  keptBy: string
+}
+
+/** Until the returned function is called, it counts as unsent should this window go. */
+export function keepUnsentPost(workspaceId: string, post: Omit<UnsentPost, 'keptBy'>): () => void {
+  const kept = { ...post, keptBy: THIS_WINDOW }
+  const others = () => read(workspaceId).filter(({ keptBy }) => keptBy !== THIS_WINDOW)
+  write(workspaceId, [...others(), kept])
+  return () => write(workspaceId, others())
+}
+
+/** Those of windows that have gone, once. */
+export async function takeLostPosts(workspaceId: string): Promise<UnsentPost[]> {
+  if (read(workspaceId).length === 0) return []
+  const windows = await openWindows()
+  const isLost = ({ keptBy }: UnsentPost) => keptBy !== THIS_WINDOW && !windows.has(keptBy)
+  const posts = read(workspaceId)
+  write(
+    workspaceId,
+    posts.filter((post) => !isLost(post)),
+  )
+  return posts.filter(isLost)
+}
+
+function read(workspaceId: string): UnsentPost[] {
+  try {
+    // Only this file writes them.
+    return recordsOf(
+      JSON.parse(scopedStorage(localStorage, workspaceId).getItem(KEY) ?? '[]'),
+    ) as unknown as UnsentPost[]
+  } catch {
+    return []
+  }
+}
+
+function write(workspaceId: string, posts: UnsentPost[]): void {
+  try {
+    const storage = scopedStorage(localStorage, workspaceId)
+    if (posts.length > 0) storage.setItem(KEY, JSON.stringify(posts))
+    else storage.removeItem(KEY)
+  } catch {
+    // Then nobody hears of it but the send history, which lacks it.
+  }
+}
