@@ -273,6 +273,31 @@ test('another account behind the same sign-in gets nothing', async () => {
   expect(platforms.posts).toEqual([])
 })
 
+test('a platform that has had enough in the middle of a post gets it later', async () => {
+  for (const { channel } of channels) {
+    const posts = service()
+    const { left } = platforms.state
+    Object.assign(left, { bluesky: 2, pinterest: 1, linkedin: 2 })
+    const refused = await posts.start(aPost({ channel }))
+    expect(refused).toMatchObject({ status: 'blocked', sent: false, error: { code: 'rate-limit' } })
+    Object.assign(left, { bluesky: 99, pinterest: 99, linkedin: 99 })
+    expect(await posts.start(aPost({ channel }))).toMatchObject({ status: 'published' })
+  }
+  expect(platforms.posts).toHaveLength(3)
+})
+
+test('access to Pinterest that ends before its time is renewed, and the post goes out', async () => {
+  const app = { clientId: 'app-1234', clientSecret: 'secret-1' }
+  const tokens = { access_token: 'pin-1', refresh_token: 'renew-1', expires_at: Date.now() + 3_600_000 }
+  await keychain('pinterest-main').set(JSON.stringify({ ...app, ...tokens }))
+  platforms.endAccess()
+  expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
+  platforms.revoke('pinterest')
+  const refused = await service().start(aPost({ channel: 'pinterest', images: others }))
+  expect(refused).toMatchObject({ status: 'blocked', error: { kind: 'reconnect' } })
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'reauth' })
+})
+
 test('an account that was connected after the person chose theirs gets nothing', async () => {
   const chosen = service().start(aPost({ channel: 'pinterest', accountId: '76' }))
   await expect(chosen).rejects.toThrow('Inzwischen ist ein anderes Konto verbunden.')
