@@ -202,6 +202,41 @@ export async function startApiPlatforms() {
         return { body: { uri: `at://${state.did}/app.bsky.feed.post/${key}`, cid: 'bafy' } }
       },
     ],
+    // What anybody may see, without signing in.
+    [
+      /^GET public\.api\.bsky\.app\/xrpc\/app\.bsky\.feed\.getPosts$/,
+      ({ query }) => {
+        const uris = query.getAll('uris')
+        need(uris.length > 0 && uris.length <= 25, 400, { error: 'InvalidRequest' })
+        const known = uris.filter((uri) => findPost(uri.split('/').at(-1)))
+        return {
+          body: {
+            posts: known.map((uri) => ({ uri, likeCount: 7, repostCount: 2, replyCount: 1, quoteCount: 0 })),
+          },
+        }
+      },
+    ],
+    [
+      /^GET public\.api\.bsky\.app\/xrpc\/app\.bsky\.actor\.getProfile$/,
+      ({ query }) => {
+        need(query.get('actor') === state.did, 400, { error: 'InvalidRequest', message: 'Profile not found' })
+        return {
+          body: { did: state.did, handle: state.handle, followersCount: 12, postsCount: posts.length },
+        }
+      },
+    ],
+    [
+      /^GET api\.pinterest\.com\/v5\/pins\/(\d+)\/analytics$/,
+      (call) => {
+        pinterestSession(call)
+        const day = /^\d{4}-\d\d-\d\d$/
+        const { start_date: from = '', end_date: to = '' } = Object.fromEntries(call.query)
+        const isValid = day.test(from) && day.test(to) && from <= to && call.query.has('metric_types')
+        need(isValid, 400, { code: 400, message: 'Invalid pins analytics parameters.' })
+        const counts = { IMPRESSION: 90, SAVE: 4, PIN_CLICK: 3, OUTBOUND_CLICK: 1 }
+        return { body: { all: { daily_metrics: [], lifetime_metrics: {}, summary_metrics: counts } } }
+      },
+    ],
     [
       /^POST api\.pinterest\.com\/v5\/oauth\/token$/,
       ({ request, bytes }) => {

@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { recordOf } from '../../../src/models/core/json.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import { createMemoryKeychain } from './api-channel-stub.ts'
@@ -379,6 +380,17 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   platforms.disturb('/rest/documents', { status: 426, body: { code: 'NONEXISTENT_VERSION' } })
   const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
+})
+
+test('each platform tells the numbers of what was posted there', async () => {
+  const posts = service()
+  for (const channel of ['bluesky', 'pinterest']) await posts.start(aPost({ channel }))
+  const countsOf = async (channel: string) =>
+    Object.values(recordOf((await posts.metrics('main', channel)).posts))
+  expect(await countsOf('bluesky')).toEqual([{ likes: 7, reposts: 2, replies: 1, quotes: 0 }])
+  expect(await countsOf('pinterest')).toEqual([
+    { impressions: 90, saves: 4, pinClicks: 3, outboundClicks: 1 },
+  ])
 })
 
 test('numbers that a platform keeps to itself are said to be missing, in words for people', async () => {
