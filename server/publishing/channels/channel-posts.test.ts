@@ -183,26 +183,29 @@ test('a Bluesky post whose answer is lost is found by the name that we gave it',
 
 test('a Bluesky post that went out while the service was killed is found after its next start', async () => {
   platforms.disturb('createRecord', 'silent-after')
+  const input = aPost()
   service()
-    .start(aPost())
+    .start(input)
     .catch(() => {})
   await expect.poll(() => platforms.posts).toHaveLength(1)
   platforms.disturb('getRecord', 'cut-before')
   let clock = Date.now()
   const after = service(() => new Date(clock))
   after.recover()
-  expect(after.history('main')).toMatchObject([{ status: 'uncertain' }])
-  await expect.poll(() => platforms.calls.at(-1)).toContain('getRecord')
+  // Whoever had asked for it asks again.
+  expect(await after.start(input)).toMatchObject({ status: 'uncertain' })
+  const [unclear] = after.history('main')
   platforms.calm()
   clock += 60_000
-  await expect
-    .poll(() => after.history('main')[0])
-    .toMatchObject({
-      status: 'published',
-      receipt: { url: expect.stringContaining(platforms.posts[0]?.body.rkey) },
-    })
+  const found = {
+    status: 'published',
+    receipt: { url: expect.stringContaining(platforms.posts[0]?.body.rkey) },
+  }
+  await expect.poll(() => after.history('main')[0]).toMatchObject(found)
   expect(after.history('main')[0]).not.toHaveProperty('error')
   await expect(after.start(aPost())).rejects.toThrow('bereits veröffentlicht')
+  store.put('channel-post', { ...unclear, id: unclear?.id ?? '' })
+  expect(await after.start(input)).toMatchObject(found)
 })
 
 test('two clicks at once make one post', async () => {
