@@ -49,9 +49,13 @@ const postPaths: Readonly<Record<string, RegExp>> = {
   [CHANNEL_CAPABILITIES.linkedin.postUrl.origin]: /^\/feed\/update\/urn:li:(?:share|ugcPost):\d{1,30}\/$/,
 }
 
+/** What somebody uploaded there themselves stands in the results, too. */
+const longVideo = /^https:\/\/www\.youtube\.com\/watch\?v=[\w-]{6,20}$/
+
 export function isPublishedPostUrl(address: unknown): boolean {
   const url = parseWebAddress(address)
-  return url !== null && (postPaths[url.origin]?.test(url.pathname) ?? false)
+  if (!url) return false
+  return longVideo.test(url.href) || (postPaths[url.origin]?.test(url.pathname) ?? false)
 }
 
 /** A picture of a post as it was approved, which the service keeps. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { activityFeed } from './activity-feed.ts'
+import { activityFeed, liveElsewhere } from './activity-feed.ts'
 
 const now = Date.parse('2026-03-01T12:00:00Z')
 const minutesAgo = (minutes: number) => new Date(now - minutes * 60_000).toISOString()
@@ -123,4 +123,17 @@ test('a full day shows the newest tickets', () => {
   expect(items.filter(({ kind }) => kind === 'sticker-job').map(({ objectId }) => objectId)).toEqual([
     9, 8, 7, 6, 5, 4,
   ])
+})
+
+test('a slideshow counts as live wherever its posts on further channels still stand', () => {
+  const posts = [
+    { draftId: 'd1', channel: 'bluesky', status: 'published' },
+    { draftId: 'd1', channel: 'linkedin', status: 'published' },
+    { draftId: 'd1', channel: 'linkedin', status: 'published' },
+    { draftId: 'd2', channel: 'pinterest', status: 'published', deletionReport: {} },
+    { draftId: 'd3', channel: 'pinterest', status: 'uncertain' },
+    { draftId: 'd4', channel: 'pinterest', status: 'published', workspaceId: 'acme' },
+  ]
+  const list = (kind: string) => (kind === 'channel-post' ? posts : [])
+  expect(liveElsewhere({ workspaceId: 'main', list })).toEqual({ d1: ['bluesky', 'linkedin'] })
 })

@@ -162,6 +162,22 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
   return [...work, ...runs].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, perFeed)
 }
 
+/** Where slideshows are live on channels that the service itself posts to, by draft. Their cards say so. */
+export function liveElsewhere({
+  workspaceId,
+  list,
+}: Pick<ActivityFeedOptions, 'workspaceId' | 'list'>): Record<string, string[]> {
+  const live = list('channel-post').filter(
+    (post) => post.status === 'published' && !post.deletionReport && belongsToWorkspace(post, workspaceId),
+  )
+  const channels: Record<string, string[]> = {}
+  for (const { draftId, channel } of live) {
+    const known = channels[String(draftId)] ?? []
+    channels[String(draftId)] = [...new Set([...known, String(channel)])]
+  }
+  return channels
+}
+
 /** When a record last changed, as ISO time. The phone's records count milliseconds. */
 function stampOf(record: JsonRecord): string {
   const { updatedAt, createdAt, events } = record

@@ -6,7 +6,7 @@ import {
   type Workspace,
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
-import { type ActivityReaders, activityFeed } from './activity-feed.ts'
+import { type ActivityReaders, activityFeed, liveElsewhere } from './activity-feed.ts'
 import type { DocumentStore } from './document-store.ts'
 import { body, json } from './reply.ts'
 import type { RouteHandler } from './request-road.ts'
@@ -70,8 +70,9 @@ export function createActivityRoutes({
   return async (request, response, { path }) => {
     if (path === '/api/activity' && request.method === 'GET') {
       const workspaceId = workspaceFromRequest(request)
-      const items = activityFeed({ workspaceId, list: store.cachedList, readers, now: Date.now() })
-      json(response, 200, { items })
+      const work = { workspaceId, list: store.cachedList }
+      const items = activityFeed({ ...work, readers, now: Date.now() })
+      json(response, 200, { items, elsewhere: liveElsewhere(work) })
       return true
     }
     if (path !== '/api/activity/stop' || request.method !== 'POST') return false

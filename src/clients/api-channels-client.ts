@@ -47,6 +47,8 @@ const TIMEOUT_MS = 30_000
 const METRICS_TIMEOUT_MS = 60_000
 const SEND_TIMEOUT_MS = 180_000
 const MOST_SEND_WAITS = 10
+/** Until a service that ended is back. */
+const MOST_LOST_ANSWERS = 30
 
 const call = <Answer = JsonRecord>(
   path: string,
@@ -116,7 +118,10 @@ export async function sendChannelPost(post: JsonRecord, workspaceId: string): Pr
   const options = { timeoutMs: SEND_TIMEOUT_MS, workspaceId, fetchImpl: lastingFetch }
   for (let tries = 1; ; tries++) {
     try {
-      return await untilAnswered(() => apiRequest<ChannelPostRecord>('channel-posts', post, options))
+      return await untilAnswered(
+        () => apiRequest<ChannelPostRecord>('channel-posts', post, options),
+        MOST_LOST_ANSWERS,
+      )
     } catch (error) {
       const isOnItsWay = error instanceof DOMException && error.name === 'TimeoutError'
       if (!isOnItsWay || tries === MOST_SEND_WAITS) throw error

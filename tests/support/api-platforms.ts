@@ -69,6 +69,23 @@ const asLinkedinShows = (text: string) =>
 
 const isJpeg = (bytes: Buffer) => bytes[0] === 0xff && bytes[1] === 0xd8
 
+/** How each one says that it has had enough. LinkedIn names no limit beforehand. */
+const limits = {
+  bluesky: { headers: 'ratelimit', body: { error: 'RateLimitExceeded', message: 'Rate Limit Exceeded' } },
+  pinterest: {
+    headers: 'x-ratelimit',
+    body: { code: 8, message: 'You have exceeded your rate limit. Try again later.' },
+  },
+  linkedin: {
+    headers: '',
+    body: {
+      status: 429,
+      code: 'TOO_MANY_REQUESTS',
+      message: 'Resource level throttle limit for calls to this resource is reached.',
+    },
+  },
+}
+
 export async function startApiPlatforms() {
   /** Everything that stands in an account. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read straight into what was posted
@@ -91,6 +108,8 @@ export async function startApiPlatforms() {
     pinterest,
     pinterestId: '77',
     member: 'member-1',
+    /** How many more requests each platform takes before its window ends. */
+    left: { bluesky: 100_000, pinterest: 100_000, linkedin: 100_000 },
     /** How often LinkedIn is asked about a picture before it is done with it. */
     readsUntilProcessed: 1,
   }
@@ -181,6 +200,41 @@ export async function startApiPlatforms() {
         need(state.isBlueskyActive, 400, { error: 'InvalidRequest', message: 'Could not locate record' })
         need(findPost(key), 400, { error: 'RecordNotFound' })
         return { body: { uri: `at://${state.did}/app.bsky.feed.post/${key}`, cid: 'bafy' } }
+      },
+    ],
+    // What anybody may see, without signing in.
+    [
+      /^GET public\.api\.bsky\.app\/xrpc\/app\.bsky\.feed\.getPosts$/,
+      ({ query }) => {
+        const uris = query.getAll('uris')
+        need(uris.length > 0 && uris.length <= 25, 400, { error: 'InvalidRequest' })
+        const known = uris.filter((uri) => findPost(uri.split('/').at(-1)))
+        return {
+          body: {
+            posts: known.map((uri) => ({ uri, likeCount: 7, repostCount: 2, replyCount: 1, quoteCount: 0 })),
+          },
+        }
+      },
+    ],
+    [
+      /^GET public\.api\.bsky\.app\/xrpc\/app\.bsky\.actor\.getProfile$/,
+      ({ query }) => {
+        need(query.get('actor') === state.did, 400, { error: 'InvalidRequest', message: 'Profile not found' })
+        return {
+          body: { did: state.did, handle: state.handle, followersCount: 12, postsCount: posts.length },
+        }
+      },
+    ],
+    [
+      /^GET api\.pinterest\.com\/v5\/pins\/(\d+)\/analytics$/,
+      (call) => {
+        pinterestSession(call)
+        const day = /^\d{4}-\d\d-\d\d$/
+        const { start_date: from = '', end_date: to = '' } = Object.fromEntries(call.query)
+        const isValid = day.test(from) && day.test(to) && from <= to && call.query.has('metric_types')
+        need(isValid, 400, { code: 400, message: 'Invalid pins analytics parameters.' })
+        const counts = { IMPRESSION: 90, SAVE: 4, PIN_CLICK: 3, OUTBOUND_CLICK: 1 }
+        return { body: { all: { daily_metrics: [], lifetime_metrics: {}, summary_metrics: counts } } }
       },
     ],
     [
@@ -313,6 +367,24 @@ export async function startApiPlatforms() {
     ],
   ]
 
+  /** Counts a request; its answer says how many are left. */
+  function count(name: string): Record<string, string> {
+    const platform = name.includes('pinterest.com')
+      ? 'pinterest'
+      : name.includes('linkedin.com')
+        ? 'linkedin'
+        : 'bluesky'
+    state.left[platform] -= 1
+    const { headers: prefix, body } = limits[platform]
+    const reset = String(Math.ceil(Date.now() / 1000) + 300)
+    const remaining = Math.max(0, state.left[platform])
+    const headers: Record<string, string> = prefix
+      ? { [`${prefix}-remaining`]: String(remaining), [`${prefix}-reset`]: reset }
+      : {}
+    if (state.left[platform] < 0) throw Object.assign(new Refusal(429, body), { headers })
+    return headers
+  }
+
   function reply(response: ServerResponse, { status = 200, headers = {}, body }: Answer): void {
     const text = typeof body === 'string' ? body : body ? JSON.stringify(body) : ''
     response.writeHead(status, headers).end(text)
@@ -328,11 +400,14 @@ export async function startApiPlatforms() {
     if (disturbance instanceof Promise) await disturbance
     else if (typeof disturbance === 'object') return reply(response, disturbance)
     try {
+      const counted = count(name)
       const [pattern, answer] = routes.find(([route]) => route.test(name)) ?? []
       if (!pattern || !answer) throw new Refusal(404, { message: `No such endpoint: ${name}` })
       const result = answer({ name, query: url.searchParams, request, bytes }, pattern.exec(name) ?? [])
       if (disturbance === 'cut-after') request.socket.destroy()
-      else if (disturbance !== 'silent-after') reply(response, result)
+      else if (disturbance !== 'silent-after') {
+        reply(response, { ...result, headers: { ...counted, ...result.headers } })
+      }
     } catch (error) {
       if (!(error instanceof Refusal)) throw error
       reply(response, error)
@@ -355,6 +430,10 @@ export async function startApiPlatforms() {
     calm: () => disturbances.clear(),
     /** The person takes every permission back, in their account there. */
     revoke: (channel: keyof typeof logins) => logins[channel].clear(),
+    /** Access ends before its time; what renews it stays good. */
+    endAccess: () => {
+      for (const token of logins.pinterest) if (token.startsWith('pin-')) logins.pinterest.delete(token)
+    },
     /** Another app password, as Bluesky makes them. */
     newAppPassword(): string {
       const password = randomBytes(8)

@@ -270,14 +270,19 @@ export function createApiChannelConnections({
       const { identifier, appPassword, service } = credential
       return { credentialId, account, credentials: { identifier, appPassword, service } }
     }
+    const tokenOf = ({ access_token: token, expires_at: end }: JsonRecord) => ({
+      accessToken: textForm(token),
+      expiresAt: Number(end) || null,
+    })
     const current = hasEnded(credential) ? await renewOnce(connection, credentialId, oauth) : credential
+    const { refresh_token: refreshToken, access_token: token } = current
     return {
       credentialId,
       account,
-      token: {
-        accessToken: textForm(current.access_token),
-        expiresAt: Number(current.expires_at) || null,
-      },
+      token: tokenOf(current),
+      ...(refreshToken && oauth.refresh !== false
+        ? { renewToken: async () => tokenOf(await renewOnce(connection, credentialId, oauth, token)) }
+        : {}),
       ...(channel === 'pinterest' ? { board: textForm(connection.boardId) } : {}),
     }
   }
@@ -298,10 +303,18 @@ export function createApiChannelConnections({
   const hasEnded = ({ expires_at: end }: JsonRecord) =>
     Boolean(end) && Number(end) <= now() + RENEWAL_MARGIN_MS
 
-  function renewOnce(connection: Connection, credentialId: string, oauth: OwnAppSignIn) {
+  /** `refused`: a token that the platform took no longer, whatever its time. */
+  function renewOnce(
+    connection: Connection,
+    credentialId: string,
+    oauth: OwnAppSignIn,
+    refused?: unknown,
+  ): Promise<JsonRecord> {
     const running = renewals.get(credentialId)
     if (running) return running
-    const renewal = renew(connection, credentialId, oauth).finally(() => renewals.delete(credentialId))
+    const renewal = renew(connection, credentialId, oauth, refused).finally(() =>
+      renewals.delete(credentialId),
+    )
     renewals.set(credentialId, renewal)
     return renewal
   }
@@ -310,6 +323,7 @@ export function createApiChannelConnections({
     { workspaceId, channel }: Connection,
     credentialId: string,
     oauth: OwnAppSignIn,
+    refused?: unknown,
   ): Promise<JsonRecord> {
     const { label } = CHANNEL_CAPABILITIES[channel]
     /** The user may have connected anew or disconnected in the meantime. */
@@ -321,7 +335,7 @@ export function createApiChannelConnections({
     }
     // Read again: another caller may have renewed it since.
     const credential = await readCredential(credentialId)
-    if (!hasEnded(credential)) return credential
+    if (!hasEnded(credential) && credential.access_token !== refused) return credential
     const refreshToken = textForm(credential.refresh_token)
     if (!refreshToken || oauth.refresh === false) {
       update({ status: 'reauth' })

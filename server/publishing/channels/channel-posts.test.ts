@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { recordOf } from '../../../src/models/core/json.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import { createMemoryKeychain } from './api-channel-stub.ts'
@@ -182,26 +183,29 @@ test('a Bluesky post whose answer is lost is found by the name that we gave it',
 
 test('a Bluesky post that went out while the service was killed is found after its next start', async () => {
   platforms.disturb('createRecord', 'silent-after')
+  const input = aPost()
   service()
-    .start(aPost())
+    .start(input)
     .catch(() => {})
   await expect.poll(() => platforms.posts).toHaveLength(1)
   platforms.disturb('getRecord', 'cut-before')
   let clock = Date.now()
   const after = service(() => new Date(clock))
   after.recover()
-  expect(after.history('main')).toMatchObject([{ status: 'uncertain' }])
-  await expect.poll(() => platforms.calls.at(-1)).toContain('getRecord')
+  // Whoever had asked for it asks again.
+  expect(await after.start(input)).toMatchObject({ status: 'uncertain' })
+  const [unclear] = after.history('main')
   platforms.calm()
   clock += 60_000
-  await expect
-    .poll(() => after.history('main')[0])
-    .toMatchObject({
-      status: 'published',
-      receipt: { url: expect.stringContaining(platforms.posts[0]?.body.rkey) },
-    })
+  const found = {
+    status: 'published',
+    receipt: { url: expect.stringContaining(platforms.posts[0]?.body.rkey) },
+  }
+  await expect.poll(() => after.history('main')[0]).toMatchObject(found)
   expect(after.history('main')[0]).not.toHaveProperty('error')
   await expect(after.start(aPost())).rejects.toThrow('bereits veröffentlicht')
+  store.put('channel-post', { ...unclear, id: unclear?.id ?? '' })
+  expect(await after.start(input)).toMatchObject(found)
 })
 
 test('two clicks at once make one post', async () => {
@@ -271,6 +275,31 @@ test('another account behind the same sign-in gets nothing', async () => {
     expect(post).toMatchObject({ status: 'blocked', sent: false, error: { code: 'wrong-account' } })
   }
   expect(platforms.posts).toEqual([])
+})
+
+test('a platform that has had enough in the middle of a post gets it later', async () => {
+  for (const { channel } of channels) {
+    const posts = service()
+    const { left } = platforms.state
+    Object.assign(left, { bluesky: 2, pinterest: 1, linkedin: 2 })
+    const refused = await posts.start(aPost({ channel }))
+    expect(refused).toMatchObject({ status: 'blocked', sent: false, error: { code: 'rate-limit' } })
+    Object.assign(left, { bluesky: 99, pinterest: 99, linkedin: 99 })
+    expect(await posts.start(aPost({ channel }))).toMatchObject({ status: 'published' })
+  }
+  expect(platforms.posts).toHaveLength(3)
+})
+
+test('access to Pinterest that ends before its time is renewed, and the post goes out', async () => {
+  const app = { clientId: 'app-1234', clientSecret: 'secret-1' }
+  const tokens = { access_token: 'pin-1', refresh_token: 'renew-1', expires_at: Date.now() + 3_600_000 }
+  await keychain('pinterest-main').set(JSON.stringify({ ...app, ...tokens }))
+  platforms.endAccess()
+  expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
+  platforms.revoke('pinterest')
+  const refused = await service().start(aPost({ channel: 'pinterest', images: others }))
+  expect(refused).toMatchObject({ status: 'blocked', error: { kind: 'reconnect' } })
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'reauth' })
 })
 
 test('an account that was connected after the person chose theirs gets nothing', async () => {
@@ -354,6 +383,17 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   platforms.disturb('/rest/documents', { status: 426, body: { code: 'NONEXISTENT_VERSION' } })
   const { status, error } = await service().start(aPost({ channel: 'linkedin' }))
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
+})
+
+test('each platform tells the numbers of what was posted there', async () => {
+  const posts = service()
+  for (const channel of ['bluesky', 'pinterest']) await posts.start(aPost({ channel }))
+  const countsOf = async (channel: string) =>
+    Object.values(recordOf((await posts.metrics('main', channel)).posts))
+  expect(await countsOf('bluesky')).toEqual([{ likes: 7, reposts: 2, replies: 1, quotes: 0 }])
+  expect(await countsOf('pinterest')).toEqual([
+    { impressions: 90, saves: 4, pinClicks: 3, outboundClicks: 1 },
+  ])
 })
 
 test('numbers that a platform keeps to itself are said to be missing, in words for people', async () => {

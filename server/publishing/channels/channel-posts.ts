@@ -107,8 +107,9 @@ export function createApiChannelPosts({
     const requestId = textForm(input.requestId)
     if (!requestIdForm.test(requestId)) throw invalid('requestId muss eine gültige UUID sein.')
     const key = [workspaceId, channel, requestId].join()
-    const sending =
-      running.get(key) ?? findRequest(requestId, workspaceId, channel) ?? startNew(input, channel, requestId)
+    const known = findRequest(requestId, workspaceId, channel)
+    if (known && known.status !== 'sending') return settled(known)
+    const sending = running.get(key) ?? known ?? startNew(input, channel, requestId)
     if (!(sending instanceof Promise)) return sending
     running.set(key, sending)
     try {
@@ -340,6 +341,12 @@ export function createApiChannelPosts({
       sent: true,
       receipt: storedReceipt(receipt),
     })
+  }
+
+  /** Whoever asked before the service ended hears what has become of the post. */
+  async function settled(post: ChannelPost): Promise<ChannelPost> {
+    if (canBeLookedFor(post)) await lookFor(post).catch(() => {})
+    return store.get<ChannelPost>(POST_KIND, post.id) ?? post
   }
 
   const canBeLookedFor = ({ status, ownPostId, deletionReport }: ChannelPost) =>

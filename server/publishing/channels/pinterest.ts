@@ -3,7 +3,14 @@ import { type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/j
 import { textForm } from '../../../src/models/core/text.ts'
 import { CHANNEL_CAPABILITIES } from '../../../src/models/publishing/channel-capabilities.ts'
 import { CHANNEL_PAGES } from '../../../src/models/publishing/channel-pages.ts'
-import { ApiError, beforeSend, createApiClient, dryRunEntry, type FetchImpl } from './api-client.ts'
+import {
+  type ApiClient,
+  ApiError,
+  beforeSend,
+  createApiClient,
+  dryRunEntry,
+  type FetchImpl,
+} from './api-client.ts'
 import { defineChannel, type ErrorEntry, NotSentError, type SendResult } from './contract.ts'
 import { checkGrantedScopes, type OwnAppSignIn } from './own-app-sign-in.ts'
 
@@ -26,6 +33,8 @@ const PINTEREST_OAUTH: OwnAppSignIn = {
 interface Access {
   accessToken?: string
   token?: { accessToken: string }
+  /** For one that was refused before its time. */
+  renewToken?: () => Promise<{ accessToken: string }>
   fetchImpl?: FetchImpl
 }
 
@@ -96,11 +105,22 @@ const bearer = ({ accessToken, token }: Access) => ({
   Authorization: `Bearer ${accessToken ?? token?.accessToken ?? ''}`,
 })
 
-/** A reading request of its own. */
-async function read(access: Access, step: string, path: string): Promise<JsonRecord> {
-  const client = createApiClient({ channel: 'pinterest', fetchImpl: access.fetchImpl })
-  return (await client.request(step, { url: PINTEREST_API + path, headers: bearer(access) })).json
+/** Reads; a sign-in that can be renewed is, and then serves what follows, too. */
+async function readAs(client: ApiClient, access: Access, step: string, path: string): Promise<JsonRecord> {
+  const ask = async () =>
+    (await client.request(step, { url: PINTEREST_API + path, headers: bearer(access) })).json
+  try {
+    return await ask()
+  } catch (error) {
+    const isRefused = error instanceof ApiError && error.status === 401
+    if (!isRefused || !access.renewToken) throw error
+    access.token = await access.renewToken()
+    return ask()
+  }
 }
+
+const read = (access: Access, step: string, path: string) =>
+  readAs(createApiClient({ channel: 'pinterest', fetchImpl: access.fetchImpl }), access, step, path)
 
 const accountIdOf = ({ id, username }: JsonRecord) => textForm(id) || textForm(username)
 const pinUrl = (id: string) => `${capabilities.postUrl.origin}/pin/${id}/`
@@ -186,23 +206,22 @@ async function send(request: PinterestRequest): Promise<SendResult> {
     dryRun,
     placeholders: { userAccount: { json: { id: account.accountId, username: account.handle } } },
   })
-  const headers = bearer(request)
   /** Of today: people rename their accounts. */
   let name = ''
   try {
     if (!idForm.test(textForm(board))) throw new NotSentError('pinterest: no-board', { code: 'no-board' })
-    const { json } = await client.request('userAccount', { url: `${PINTEREST_API}/user_account`, headers })
-    if (!account.accountId || accountIdOf(json) !== account.accountId) {
+    const user = await readAs(client, request, 'userAccount', '/user_account')
+    if (!account.accountId || accountIdOf(user) !== account.accountId) {
       throw new NotSentError('pinterest: wrong-account', { code: 'wrong-account' })
     }
-    name = textForm(json.username)
+    name = textForm(user.username)
   } catch (error) {
     throw beforeSend(error)
   }
   const { json: pin } = await client.request('pins', {
     method: 'POST',
     url: `${PINTEREST_API}/pins`,
-    headers,
+    headers: bearer(request),
     body: pinBody(request),
     final: true,
   })

@@ -19,9 +19,17 @@ const ACTIVITY_KINDS = [
   'external',
 ]
 
+/** The further channels where a draft is live. */
+export type LiveElsewhere = Readonly<Record<string, readonly string[]>>
+
+interface FeedAnswer {
+  items: ActivityFeedItem[]
+  elsewhere?: LiveElsewhere
+}
+
 interface FeedOptions {
   workspaceId: string
-  onItems: (items: ActivityFeedItem[]) => void
+  onItems: (items: ActivityFeedItem[], elsewhere: LiveElsewhere) => void
   /** The newest piece of work that has ended since the last reading. */
   onFinished: (item: ActivityFeedItem) => void
   fetchImpl?: typeof workspaceFetch
@@ -65,7 +73,7 @@ export function followActivity({
     isWantedSoon = false
     try {
       const response = await fetchImpl('/api/activity', { signal }, workspaceId)
-      if (response.ok) take(((await response.json()) as { items: ActivityFeedItem[] }).items)
+      if (response.ok) take((await response.json()) as FeedAnswer)
     } catch {
       // The last list stands until the service answers again.
     }
@@ -73,13 +81,13 @@ export function followActivity({
     schedule(isWantedSoon ? SOON_MS : isRunning ? RUNNING_MS : IDLE_MS)
   }
 
-  function take(items: ActivityFeedItem[]): void {
+  function take({ items, elsewhere = {} }: FeedAnswer): void {
     if (signal.aborted) return
     isRunning = items.some(({ status }) => status === 'running')
     // What had ended before the first reading is no news.
     const news = known && items.find((item) => item.status !== 'running' && !known?.has(item.signature))
     known = new Set(items.map(({ signature }) => signature))
-    onItems(items)
+    onItems(items, elsewhere)
     if (news) onFinished(news)
   }
 

@@ -52,7 +52,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const { creationJob, workspace } = app
   const history = usePublicationHistory({ workspaceId: workspace.id })
   const { job } = useSyncExternalStore(creationJob.subscribe, creationJob.getState)
-  const { items, finished, dismissFinished, readSoon } = useActivityFeed(workspace.id)
+  const { items, elsewhere, finished, dismissFinished, readSoon } = useActivityFeed(workspace.id)
   const rules = useActivityRules()
   const now = useClock(items.some(({ kind, status }) => kind === 'job' && status === 'running'))
   const [marks, setMarks] = useState(() => readMarks(workspace.id))
@@ -166,8 +166,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
     isShown: (row) => isShown(app, row),
     draftStatus(draftId) {
       if (!rules || history.loading) return undefined
-      const row = value.draftRow(draftId)
-      return row ? keepSame(remembered, draftId, row.status) : null
+      const status = value.draftRow(draftId)?.status ?? rules.elsewhereStatus(elsewhere[draftId])
+      return status && keepSame(remembered, draftId, status)
     },
     draftRow: (draftId) =>
       rules?.draftActivityRow(draftId, { rows: sections.all, publications: history.publications }) ?? null,

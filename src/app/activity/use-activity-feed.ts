@@ -1,11 +1,13 @@
 import { useEffect, useRef, useState } from 'react'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
-import { type ActivityFeed, followActivity } from './activity-feed.ts'
+import { type ActivityFeed, followActivity, type LiveElsewhere } from './activity-feed.ts'
 
 const NEWS_MS = 7000
+const NOTHING: { items: ActivityFeedItem[]; elsewhere: LiveElsewhere } = { items: [], elsewhere: {} }
 
 interface FollowedFeed {
   items: ActivityFeedItem[]
+  elsewhere: LiveElsewhere
   /** Work that ended a moment ago. */
   finished: ActivityFeedItem | null
   dismissFinished: () => void
@@ -13,17 +15,21 @@ interface FollowedFeed {
 }
 
 export function useActivityFeed(workspaceId: string): FollowedFeed {
-  const [items, setItems] = useState<ActivityFeedItem[]>([])
+  const [{ items, elsewhere }, setFeed] = useState(NOTHING)
   const [finished, setFinished] = useState<ActivityFeedItem | null>(null)
   const feed = useRef<ActivityFeed | null>(null)
   const [readSoon] = useState(() => () => feed.current?.readSoon())
 
   useEffect(() => {
-    const followed = followActivity({ workspaceId, onItems: setItems, onFinished: setFinished })
+    const followed = followActivity({
+      workspaceId,
+      onItems: (items, elsewhere) => setFeed({ items, elsewhere }),
+      onFinished: setFinished,
+    })
     feed.current = followed
     return () => {
       followed.end()
-      setItems([])
+      setFeed(NOTHING)
       setFinished(null)
     }
   }, [workspaceId])
@@ -33,5 +39,5 @@ export function useActivityFeed(workspaceId: string): FollowedFeed {
     return () => clearTimeout(timer)
   }, [finished])
 
-  return { items, finished, dismissFinished: () => setFinished(null), readSoon }
+  return { items, elsewhere, finished, dismissFinished: () => setFinished(null), readSoon }
 }

@@ -2,6 +2,7 @@ import type { CreationStatus } from '../../models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../models/creation/creation-steps.ts'
 
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
+import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isSettledSince, postSteps } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
@@ -349,4 +350,13 @@ export function draftActivityRow(
   const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
   // One that went out on a single channel once more says nothing of the others.
   return earlier.length > 0 ? { ...row, ...publicationStatus(latest, earlier) } : row
+}
+
+/** Of a draft that is live only where no publication tells of it. */
+export function elsewhereStatus(channels: readonly string[] = []): StatusRecord | null {
+  const [first] = channels
+  if (!first) return null
+  return channels.length === 1
+    ? makeStatus('succeeded', { label: 'Live · {platform}', values: { platform: platformName(first) } })
+    : makeStatus('succeeded', { label: 'Live · {count} Kanäle', values: { count: channels.length } })
 }
