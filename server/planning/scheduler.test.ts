@@ -435,6 +435,21 @@ test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, isWatched 
   expect(jobOf(job)).toMatchObject({ state: becomes, ...(why && { lastError: { code: why } }) })
 })
 
+test('a post that once waited behind another and was missed for another reason since says so', () => {
+  const job = plan('a')
+  clock += 10 * minute
+  const startedAt = inMinutes(-1)
+  publication('by-hand', { status: 'publishing', startedAt })
+  clock += 2 * minute
+  scheduler.sweep()
+  publication('by-hand', { status: 'published', startedAt, completedAt: inMinutes(0) })
+  fail(job, claim().send?.claimToken, 'network')
+  // The computer sleeps until the next morning.
+  clock += 12 * 60 * minute
+  scheduler.sweep()
+  expect(jobOf(job)).toMatchObject({ state: 'missed', lastError: null })
+})
+
 test('a publisher that is just finishing ends no plan, however often it is asked', () => {
   const job = plan('a')
   clock += 10 * minute

@@ -428,7 +428,9 @@ export function createScheduler({
         return sweepJob(waited) ?? waited
       }
       if (lateMs <= GRACE_MS) return followChannels(job)
-      const lastError = job.waitedAt ? { code: 'publisher-busy', message: '', preUpload: true } : null
+      // It may have waited for another post once, and been held up by something else since.
+      const hasWaited = effectiveTime(job) === Date.parse(job.waitedAt ?? '')
+      const lastError = hasWaited ? { code: 'publisher-busy', message: '', preUpload: true } : null
       return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {
