@@ -42,7 +42,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import type { BestTimes } from '../../models/results/best-times.ts'
 import { weekdayAndTime } from './plan-dates.ts'
 
-type ReviewSlideshow = PlanViewProps['onReviewApproval']
+type ShowResult = PlanViewProps['onResult']
 
 const READ_EVERY_MS = 30_000
 const NO_PUBLICATIONS: PublicationHistory = []
@@ -60,13 +60,10 @@ interface Notice {
   action?: ToastInput['action']
 }
 
-function plannedNotice({ job, hint, unplanned }: PlannedJob, onReview: ReviewSlideshow): Notice {
+function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResult): Notice {
   if (unplanned) {
-    const publishShort = () => onReview({ draftId: job.draftId, slotAt: null, channels: unplanned })
-    return {
-      message: SHORT_UNPLANNED,
-      action: { label: 'YouTube Short veröffentlichen', onClick: publishShort },
-    }
+    const [post = ''] = unplanned
+    return { message: SHORT_UNPLANNED, action: { label: 'Ansehen', onClick: () => onResult(post) } }
   }
   if (hint === 'near-cap') {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
@@ -89,7 +86,7 @@ async function automationWithoutTimes(channel: AutomationChannel, workspaceId?: 
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
-export function usePlan(onReview: ReviewSlideshow) {
+export function usePlan(onResult: ShowResult) {
   // Whoever comes back finds the plan as it was, until it is read anew.
   const [schedule, setSchedule] = useKeptState<Schedule | null>('plan', null)
   const [publications, setPublications] = useKeptState('plan posts', NO_PUBLICATIONS)
@@ -182,7 +179,7 @@ export function usePlan(onReview: ReviewSlideshow) {
     }
   }
 
-  const noticeOfPlanned = (planned: PlannedJob) => plannedNotice(planned, onReview)
+  const noticeOfPlanned = (planned: PlannedJob) => plannedNotice(planned, onResult)
   const planAt = ({ id, reviewToken = null }: ListedPublication, slotAt: string) =>
     createScheduleJob({ publicationId: id, reviewToken, slotAt })
 
