@@ -245,6 +245,10 @@ describe('a paired phone', () => {
     for (const path of ['/api/automations', `/api/automations/${id}/update`]) {
       expect((await phone(path, { body: consent })).status, path).toBe(403)
     }
+    // What was agreed to on the computer goes on as it was.
+    const agreed = await service.request('/api/automations', { body: { ...consent, paused: true } })
+    const resumed = await phone(`/api/automations/${agreed.body.id}/resume`, { body: {} })
+    expect(await resumed.json()).toMatchObject({ status: 'active', delivery: 'autopilot' })
     const again = await phone(`/api/automations/runs/${run}/retry`, { body: {} })
     // The service itself answers that there is none.
     expect(again.status).toBe(400)

@@ -5,6 +5,8 @@ import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { channelSteps } from '../../src/models/publishing/post-steps.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { accounts, aReviewedRequest, openPublishingRoom } from '../../tests/support/publishing.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
@@ -42,6 +44,7 @@ beforeEach(() => {
       },
       isStillReviewed: (id) => !edited.includes(id),
       cancel: (id) => change(id, { status: 'ready', scheduledAt: null }),
+      leaveShort: () => {},
       leaveOutPosted: () => {},
       leaveOut: (id) => change(id, { channels: { instagram: { status: 'ready' } } }),
       history() {
@@ -127,13 +130,30 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   expect(store.get('publication', 'own')).toMatchObject({ status: 'ready', scheduledAt: null })
 })
 
-test('a Short whose post is planned anew without it has no time any more, and its owner hears so', () => {
-  publication('with-short', { draftId: 'both', youtubeEnabled: true, automationRunId: 'run' })
-  const job = plan('with-short')
-  publication('alone', { draftId: 'both' })
-  const wish = { ...brand, publicationId: 'alone', reviewToken: 'reviewed', idempotencyKey: 'without-short' }
-  expect(scheduler.create({ ...wish, slotAt: inMinutes(20) })).toMatchObject({ unplanned: ['youtube'] })
-  expect(jobOf(job).state).toBe('cancelled')
+test('a Short whose post is planned anew without it waits for its owner, who hears so', async () => {
+  const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+  try {
+    const { publisher, store: library } = room
+    const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+    const planFor = ({ id, reviewToken }: { id: string; reviewToken?: string | null }, minutes: number) => {
+      const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+      return planning.create({ ...wish, slotAt: inMinutes(minutes) })
+    }
+    const withShort = await publisher.prepare(await aReviewedRequest())
+    const { id } = withShort
+    library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
+    const { job } = planFor(withShort, 10)
+    const tiktokTitle = 'Frischen Kaffee erkennen'
+    const anew = await publisher.prepare(await aReviewedRequest({ tiktokTitle }))
+    expect(planFor(anew, 20)).toMatchObject({ unplanned: [id] })
+    expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'cancelled' })
+    const left = { status: 'youtube-only', channels: {}, youtubeEnabled: true, scheduledAt: null }
+    expect(library.get('publication', id)).toMatchObject(left)
+    const post = library.get<StoredPublication>('publication', id)!
+    expect(channelSteps({ ...post, youtube: { status: 'waiting-social' } }, 'youtube')).toContain('send')
+  } finally {
+    await room.close()
+  }
 })
 
 test.each(['plans', 'sends'])(
@@ -433,6 +453,21 @@ test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, isWatched 
   clock += minute
   claim()
   expect(jobOf(job)).toMatchObject({ state: becomes, ...(why && { lastError: { code: why } }) })
+})
+
+test('a post that once waited behind another and was missed for another reason since says so', () => {
+  const job = plan('a')
+  clock += 10 * minute
+  const startedAt = inMinutes(-1)
+  publication('by-hand', { status: 'publishing', startedAt })
+  clock += 2 * minute
+  scheduler.sweep()
+  publication('by-hand', { status: 'published', startedAt, completedAt: inMinutes(0) })
+  fail(job, claim().send?.claimToken, 'network')
+  // The computer sleeps until the next morning.
+  clock += 12 * 60 * minute
+  scheduler.sweep()
+  expect(jobOf(job)).toMatchObject({ state: 'missed', lastError: null })
 })
 
 test('a publisher that is just finishing ends no plan, however often it is asked', () => {

@@ -58,6 +58,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     cancel(id: string): unknown
     /** Another post brings its slides to these channels. */
     leaveOut(id: string, channels: readonly string[]): unknown
+    /** The same for all but its Short, which then waits for its owner. */
+    leaveShort(id: string): unknown
     /** The same for those that have its slides already. */
     leaveOutPosted(id: string): unknown
     /** Also wakes publications whose time has come. */
@@ -162,19 +164,20 @@ export function createScheduler({
       : keep({ ...job, channels, updatedAt: time() })
   }
 
-  /** Its other channels keep their time. Answers those that have none any more: a Short goes out with another post. */
-  function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): AutomationChannel[] {
-    const left = unsentChannels(publicationOf(job.publicationId)).filter(
-      (channel) => !taken.includes(channel),
-    )
+  /** Its other channels keep their time. A Short has none alone: then answers its post, for its owner to send it. */
+  function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): string[] {
+    const post = publicationOf(job.publicationId)
+    const left = unsentChannels(post).filter((channel) => !taken.includes(channel))
     if (left.some((channel) => channel !== 'youtube')) {
       publisher.leaveOut(job.publicationId, taken)
       followChannels(job)
       return []
     }
-    publisher.cancel(job.publicationId)
     move(job, 'cancelled', { note: 'lifted' })
-    return left
+    // What has begun remembers where it is out.
+    if (left.length === 0 || post?.startedAt) publisher.cancel(job.publicationId)
+    else publisher.leaveShort(job.publicationId)
+    return left.length === 0 ? [] : [job.publicationId]
   }
 
   function create(input: JsonRecord & { workspaceId: string }) {
@@ -428,7 +431,9 @@ export function createScheduler({
         return sweepJob(waited) ?? waited
       }
       if (lateMs <= GRACE_MS) return followChannels(job)
-      const lastError = job.waitedAt ? { code: 'publisher-busy', message: '', preUpload: true } : null
+      // It may have waited for another post once, and been held up by something else since.
+      const hasWaited = effectiveTime(job) === Date.parse(job.waitedAt ?? '')
+      const lastError = hasWaited ? { code: 'publisher-busy', message: '', preUpload: true } : null
       return move(job, 'missed', { claimToken: null, lastError })
     }
     if (job.state === 'failed') {

@@ -108,6 +108,20 @@ export function createPublisher({
     })
   }
 
+  /** Other posts bring its slides to all channels but YouTube: its Short has no time, and waits for its owner to send it. */
+  function leaveShort(id: string): void {
+    const publication = publications.find(id)
+    if (!publication) return
+    publications.save({
+      ...publication,
+      status: 'youtube-only',
+      youtubeOnlyPreparation: true,
+      channels: {},
+      accountTargets: {},
+      scheduledAt: null,
+    })
+  }
+
   /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
   function leaveOutPosted(id: string): void {
     const planned = publications.find(id)
@@ -195,6 +209,7 @@ export function createPublisher({
   return {
     isStillReviewed,
     leaveOut,
+    leaveShort,
     leaveOutPosted,
     slideshowOf,
     factsOf,

@@ -93,7 +93,7 @@ export interface PlannedJob {
   job: ScheduleJob
   /** The account can take only a few more posts on that day. */
   hint?: 'near-cap' | null
-  /** Channels of an earlier plan that it took the place of, which have no time any more: a Short. */
+  /** Earlier posts of which only the Short is left. It has no time any more. */
   unplanned?: readonly string[]
 }
 

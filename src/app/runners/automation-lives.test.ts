@@ -1,11 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import { AutomationWorld } from '../../../tests/support/automation-world.ts'
 
-/** `AUTOMATION_RUNS=50` for a thorough look, `AUTOMATION_SEED=7` to see one run again. */
-const { AUTOMATION_RUNS = '', AUTOMATION_SEED = '5' } = process.env
-const seeds = AUTOMATION_RUNS
-  ? Array.from({ length: Number(AUTOMATION_RUNS) }, (_run, index) => index + 1)
-  : [Number(AUTOMATION_SEED)]
+/** `AUTOMATION_RUNS=50` for a thorough look, `AUTOMATION_SEED=7` to see one run again, or to begin there. */
+const { AUTOMATION_RUNS = '1', AUTOMATION_SEED = AUTOMATION_RUNS === '1' ? '5' : '1' } = process.env
+const seeds = Array.from(
+  { length: Number(AUTOMATION_RUNS) },
+  (_run, index) => Number(AUTOMATION_SEED) + index,
+)
 
 test('whatever its owner does beside it, an automation posts nothing twice, and nothing planned is lost unsaid', {
   timeout: 3_600_000,

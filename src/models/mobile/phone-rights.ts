@@ -1,6 +1,7 @@
 // What a paired phone reaches. Its door refuses everything else, and screens don't offer it there (`mayAsk`).
 // Keys, sign-ins, pairing, research, the hand-over to the native publisher, deleting for good, import and export stay
-// on the computer, and so does what goes on to spend or post unasked.
+// on the computer, and so does letting something begin to post unasked. What was agreed to there, phones may pause and
+// resume.
 //
 // `:id` stands for one name, `:run` for an automation's run, `:track` for the name of a music title, `:file` for a path
 // below a folder.

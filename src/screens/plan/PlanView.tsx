@@ -45,7 +45,7 @@ export default function PlanView({
 }: PlanViewProps) {
   const { t } = useLocale()
   const isPhone = usePhoneLayout()
-  const plan = usePlan()
+  const plan = usePlan(onResult)
   const { schedule, publications, approvals } = plan
   const [offset, setOffset] = useKeptState('plan week', 0)
   const [carried, setCarried] = useState<CarriedPost | null>(null)

@@ -28,7 +28,8 @@ import {
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import type { PlanViewProps } from '../../features/frame/screen-props.ts'
+import { showToast, type ToastInput } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
@@ -40,6 +41,8 @@ import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { BestTimes } from '../../models/results/best-times.ts'
 import { weekdayAndTime } from './plan-dates.ts'
+
+type ShowResult = PlanViewProps['onResult']
 
 const READ_EVERY_MS = 30_000
 const NO_PUBLICATIONS: PublicationHistory = []
@@ -54,10 +57,14 @@ export const isProgramOpen = (schedule: Schedule | null): boolean =>
 interface Notice {
   message: string
   values?: TextValues
+  action?: ToastInput['action']
 }
 
-function plannedNotice({ job, hint, unplanned }: PlannedJob): Notice {
-  if (unplanned) return { message: SHORT_UNPLANNED }
+function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResult): Notice {
+  if (unplanned) {
+    const [post = ''] = unplanned
+    return { message: SHORT_UNPLANNED, action: { label: 'Ansehen', onClick: () => onResult(post) } }
+  }
   if (hint === 'near-cap') {
     return { message: 'Fast am TikTok-Tageslimit. Plane die nächsten Beiträge für morgen.' }
   }
@@ -79,7 +86,7 @@ async function automationWithoutTimes(channel: AutomationChannel, workspaceId?: 
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
-export function usePlan() {
+export function usePlan(onResult: ShowResult) {
   // Whoever comes back finds the plan as it was, until it is read anew.
   const [schedule, setSchedule] = useKeptState<Schedule | null>('plan', null)
   const [publications, setPublications] = useKeptState('plan posts', NO_PUBLICATIONS)
@@ -172,6 +179,7 @@ export function usePlan() {
     }
   }
 
+  const noticeOfPlanned = (planned: PlannedJob) => plannedNotice(planned, onResult)
   const planAt = ({ id, reviewToken = null }: ListedPublication, slotAt: string) =>
     createScheduleJob({ publicationId: id, reviewToken, slotAt })
 
@@ -191,17 +199,17 @@ export function usePlan() {
       setApprovals((known) => known.filter((approval) => approval.draftId !== draftId)),
 
     plan: (publication: ListedPublication, slotAt: string) =>
-      run(`plan:${publication.id}`, () => planAt(publication, slotAt), plannedNotice),
+      run(`plan:${publication.id}`, () => planAt(publication, slotAt), noticeOfPlanned),
     planNext: (publication: ListedPublication) =>
       run(
         `plan:${publication.id}`,
         () => planNextFree({ publicationId: publication.id, reviewToken: publication.reviewToken ?? null }),
-        plannedNotice,
+        noticeOfPlanned,
       ),
     move: ({ id }: ScheduleJob, slotAt: string) =>
-      run(`job:${id}`, () => rescheduleJob(id, slotAt), plannedNotice),
+      run(`job:${id}`, () => rescheduleJob(id, slotAt), noticeOfPlanned),
     moveNext: ({ id, publicationId }: ScheduleJob) =>
-      run(`job:${id}`, () => planNextFree({ publicationId, reviewToken: null, jobId: id }), plannedNotice),
+      run(`job:${id}`, () => planNextFree({ publicationId, reviewToken: null, jobId: id }), noticeOfPlanned),
     lift: ({ id }: ScheduleJob) =>
       run(
         `job:${id}`,
