@@ -61,6 +61,8 @@ export interface AccountSetup {
 export interface NativePublisher {
   /** From an accepted request until every claimed channel has settled. */
   isActive(): boolean
+  /** Whose post is being sent. */
+  brand(): string | undefined
   publishPublication(request: JsonRecord): Promise<{ status: 'publishing'; publicationId: string }>
   cancelPublication(publicationId: string): Promise<{ cancelling: boolean; reason?: string }>
 }

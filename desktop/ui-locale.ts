@@ -60,6 +60,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   'Ohne Speichern neu laden': 'Reload without saving',
   'Veröffentlichung läuft': 'Publishing in progress',
   'Deine Veröffentlichung läuft noch.': 'Your post is still being published.',
+  'Sie gehört zu einer anderen Marke. Wechsle dorthin, um sie zu sehen oder abzubrechen.':
+    'It belongs to another brand. Switch to that brand to see or cancel it.',
   'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.':
     'Radarez stays open until the platform results are saved. Then you can close the app.',
   'Weiter veröffentlichen': 'Continue publishing',

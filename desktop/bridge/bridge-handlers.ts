@@ -256,11 +256,17 @@ function present<Part>(part: Part | undefined): Part {
 }
 
 function readEditorState(state: unknown): EditorState {
-  const { dirty, busy, elsewhere, sends } = recordOf(state)
+  const { dirty, busy, elsewhere, sends, brand } = recordOf(state)
   if (typeof dirty !== 'boolean' || typeof busy !== 'boolean') {
     throw new Error('Editor state must contain boolean dirty and busy flags.')
   }
-  return { dirty, busy, ...(elsewhere === true && { elsewhere }), ...(sends === true && { sends }) }
+  return {
+    dirty,
+    busy,
+    ...(elsewhere === true && { elsewhere }),
+    ...(sends === true && { sends }),
+    ...(typeof brand === 'string' && { brand }),
+  }
 }
 
 /** Only these changes reach a warm-up, and only when the page names them. */

@@ -86,6 +86,7 @@ test('what is not there yet counts as idle', async () => {
 test('a publication keeps the computer awake and the accounts in place', async () => {
   const publisher = {
     isActive: vi.fn(() => false),
+    brand: () => undefined,
     publishPublication: vi.fn(async () => ({ status: 'publishing' as const, publicationId: 'a' })),
     cancelPublication: vi.fn(),
   }

@@ -151,6 +151,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     terminalRecoveryTimeoutMs = 120_000,
   } = options
   let active: string | undefined
+  let activeBrand = 'main'
   let cancelRequested: string | undefined
   let currentKey: string | undefined
   let isLastChannel = false
@@ -267,6 +268,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       throw new Error('Eine ausdrückliche Veröffentlichungsfreigabe ist erforderlich.')
     }
     active = publicationId
+    activeBrand = textForm(request.workspaceId) || 'main'
     try {
       const held = await claim(request)
       await refuseRepetition(held)
@@ -526,6 +528,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
 
   return {
     isActive: () => active !== undefined,
+    brand: () => (active === undefined ? undefined : activeBrand),
     publishPublication,
     async cancelPublication(publicationId) {
       if (active === undefined || active !== publicationId) {

@@ -155,14 +155,17 @@ function unsavedWarning(action: 'close' | 'reload'): MessageBoxOptions {
   }
 }
 
-export function publishingNotice(): MessageBoxOptions {
+/** `isElsewhere`: nothing that is open shows the post. */
+export function publishingNotice(isElsewhere: boolean): MessageBoxOptions {
+  const detail = t(
+    'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.',
+  )
+  const where = t('Sie gehört zu einer anderen Marke. Wechsle dorthin, um sie zu sehen oder abzubrechen.')
   return {
     type: 'info',
     title: t('Veröffentlichung läuft'),
     message: t('Deine Veröffentlichung läuft noch.'),
-    detail: t(
-      'Radarez bleibt geöffnet, bis die Plattform-Ergebnisse sicher gespeichert sind. Danach kannst du die App schließen.',
-    ),
+    detail: isElsewhere ? `${detail}\n\n${where}` : detail,
     buttons: [t('Weiter veröffentlichen')],
     noLink: true,
   }

@@ -13,11 +13,14 @@ import { followWindowState, readWindowState } from './window-state.ts'
 openStandin()
 
 test('nothing ends the program while it publishes, and then it leaves its window where it was', async () => {
-  const publisher = { isActive: vi.fn(() => true) } as Partial<NativePublisher> as NativePublisher
+  const publisher = {
+    isActive: vi.fn(() => true),
+    brand: () => 'main',
+  } as Partial<NativePublisher> as NativePublisher
   const parts: Parts = { publisher }
   const showDialog = vi.fn(async () => 0)
   const editor = createEditorGuard({ showDialog, isPublishing: () => isPublishing(parts) })
-  editor.setState({ dirty: true, busy: false })
+  editor.setState({ dirty: true, busy: false, brand: 'other' })
   const program = { parts, editor, showDialog } as Partial<Program> as Program
   const window = new BaseWindow({ show: false })
   const folder = mkdtempSync(join(tmpdir(), 'radarez-window-'))
@@ -30,7 +33,9 @@ test('nothing ends the program while it publishes, and then it leaves its window
   window.close()
   app.quit()
   expect(window.isDestroyed()).toBe(false)
-  expect(showDialog.mock.calls).toMatchObject([[{ title: 'Publishing in progress' }]])
+  expect(showDialog.mock.calls).toMatchObject([
+    [{ title: 'Publishing in progress', detail: expect.stringContaining('another brand') }],
+  ])
 
   vi.mocked(publisher.isActive).mockReturnValue(false)
   editor.setState({ dirty: true, busy: false, sends: true })

@@ -6,9 +6,13 @@ import { createPublicationShutdownGuard, publishingNotice } from './close-guards
 /** Whoever closes the window or quits the program passes the same guards. */
 export function guardProgram(program: Program, window: BaseWindow): void {
   const { parts, editor } = program
+  const isElsewhere = () => {
+    const [sending, open] = [parts.publisher?.brand(), editor.state().brand]
+    return sending !== undefined && open !== undefined && sending !== open
+  }
   const guardPublication = createPublicationShutdownGuard({
     isActive: () => (parts.publisher?.isActive() ?? false) || editor.isSending(),
-    notify: () => program.showDialog(publishingNotice()),
+    notify: () => program.showDialog(publishingNotice(isElsewhere())),
   })
   window.on('close', (event) => {
     guardPublication(event)

@@ -5,6 +5,9 @@ const archiveAfterMs = 7 * 24 * 60 * 60 * 1000
 const clockToleranceMs = 60_000
 const openStatuses = ['preparing', 'queued', 'running']
 
+export const NO_RESULT =
+  'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
+
 export type MobileCommand = {
   id: string
   requestId: string
@@ -17,6 +20,8 @@ export type MobileCommand = {
   createdAt: number
   expiresAt: number
   claimedAt?: number
+  /** The page of the computer's program that carries it out. */
+  claimedBy?: string
   leaseToken?: string
   prepared?: JsonRecord
   acceptedResult?: JsonRecord
@@ -69,7 +74,7 @@ export function createCommandQueue(store: DocumentStore, clock: () => number): C
     failOpen((command) => {
       if (!isOver(command)) return null
       return command.status === 'running'
-        ? 'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
+        ? NO_RESULT
         : 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
     })
   }

@@ -182,6 +182,24 @@ test('a command whose result never comes is failed, not repeated', async () => {
   expect((await look(asked)).body.status).toBe('failed')
 })
 
+test('a command whose program was killed ends soon after the next start, one that still works goes on', async () => {
+  await desktop('heartbeat')
+  const asked = await ask('r1')
+  const taken = await claim()
+  now += 40_000
+  await desktop('heartbeat')
+  const next = { instanceId: 'next start' }
+  await desktop('heartbeat', next)
+  await desktop('claim', next)
+  expect((await look(asked)).body.status).toBe('running')
+  now += 40_000
+  await desktop('heartbeat', next)
+  await desktop('claim', next)
+  expect((await look(asked)).body.error).toContain('nicht automatisch wiederholt')
+  await desktop(`${asked.body.id}/result`, { leaseToken: taken?.leaseToken, result: {} })
+  expect((await look(asked)).body.status).toBe('failed')
+})
+
 describe('what a phone can not ask for', () => {
   const release = { publicationId: 'p', reviewToken: 't', confirm: 'XAEGTKV_HHSDAHNN_BAIU' }
   const refused = [

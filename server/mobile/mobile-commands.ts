@@ -8,7 +8,7 @@ import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publicat
 import { secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body } from '../core/reply.ts'
-import { createCommandQueue, type MobileCommand } from './command-queue.ts'
+import { createCommandQueue, type MobileCommand, NO_RESULT } from './command-queue.ts'
 import { checkRelease, goesToYoutubeAlone, publicationNames, readCommand } from './command-requests.ts'
 import { digest, type PhoneSession } from './phone-sessions.ts'
 
@@ -69,6 +69,8 @@ export function createMobileCommands({
 }: MobileCommandsOptions & { clock: () => number }): MobileCommands {
   const queue = createCommandQueue(store, clock)
   let heartbeat: { at: number; instanceId: string } | null = null
+  /** When each page of the computer's program was last heard. */
+  const heard = new Map<string, number>()
 
   const isDesktopConnected = () => heartbeat !== null && Math.abs(clock() - heartbeat.at) <= HEARTBEAT_TTL_MS
 
@@ -215,9 +217,16 @@ export function createMobileCommands({
     }
   }
 
+  /** Its page has ended since, with the program or by a reload: nobody will ever report a result. */
+  function isAbandoned({ status, claimedBy, claimedAt = 0 }: MobileCommand): boolean {
+    if (status !== 'running' || claimedBy === undefined) return false
+    return clock() - Math.max(claimedAt, heard.get(claimedBy) ?? 0) > HEARTBEAT_TTL_MS
+  }
+
   function claim(instanceId: string, isEnabled: boolean): JsonRecord | null {
     queue.expire()
     if (!isEnabled || !isDesktopConnected() || heartbeat?.instanceId !== instanceId) return null
+    if (queue.open().some(isAbandoned)) queue.failOpen((command) => (isAbandoned(command) ? NO_RESULT : null))
     const next = queue
       .open()
       .filter(({ status }) => status === 'queued')
@@ -225,7 +234,8 @@ export function createMobileCommands({
     if (!next) return null
     const leaseToken = randomBytes(24).toString('base64url')
     const now = clock()
-    queue.save({ ...next, status: 'running', claimedAt: now, expiresAt: now + leaseMs, leaseToken })
+    const lease = { claimedAt: now, claimedBy: instanceId, expiresAt: now + leaseMs, leaseToken }
+    queue.save({ ...next, status: 'running', ...lease })
     return { id: next.id, method: next.method, payload: next.payload, leaseToken }
   }
 
@@ -277,7 +287,10 @@ export function createMobileCommands({
         const input = await body(request, 4096)
         const instanceId = textForm(input.instanceId).slice(0, 120)
         if (path.endsWith('/claim')) return { status: 200, value: { command: claim(instanceId, isEnabled) } }
-        if (isEnabled) heartbeat = { at: clock(), instanceId }
+        if (isEnabled) {
+          heartbeat = { at: clock(), instanceId }
+          heard.set(instanceId, heartbeat.at)
+        }
         return { status: 200, value: { ok: true, enabled: isEnabled } }
       }
       const [, id] = /^\/api\/mobile-commands\/([\w-]+)\/result$/.exec(path) ?? []

@@ -4,6 +4,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 import { expect, vi } from 'vitest'
@@ -30,6 +31,8 @@ export async function openAgain({ home }: RunningProgram): Promise<number | null
   )
   return code as number | null
 }
+
+const REFUSAL_MS = 60_000
 
 interface StartOptions {
   /** An earlier start that has been quit: the program finds its data again. */
@@ -115,7 +118,13 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
 
   async function quit(signal: NodeJS.Signals = 'SIGTERM'): Promise<void> {
     program.kill(signal)
+    if (await Promise.race([ended.then(() => true), wait(REFUSAL_MS, false, { ref: false })])) return
+    // It asks its user something, or still publishes.
+    const asked = atDesk(({ desk }) => desk.dialogs.at(-1)?.message).catch(() => '')
+    const reason = await Promise.race([asked, wait(5000, 'It says nothing.', { ref: false })])
+    program.kill('SIGKILL')
     await ended
+    throw new Error(`The program didn't quit: ${reason}`)
   }
   let nextId = 1
   const atDesk: RunningProgram['atDesk'] = (work, ...values) => {

@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { lastNews, subscribeChanges } from '../../clients/live-events.ts'
 import { exportRuns, subscribeExport } from '../../clients/running-export.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
@@ -18,6 +19,7 @@ export function useDesktopEditorState(app: AppController): void {
         ...editorState(app),
         ...(creates === true && !creationRuns(app) && { elsewhere: true }),
         ...(sends === true && { sends }),
+        brand: activeWorkspaceId(),
       }
       const text = JSON.stringify(state)
       if (text === lastSent) return

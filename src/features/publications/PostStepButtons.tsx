@@ -2,7 +2,7 @@ import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { COMPUTER_ONLY, type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
@@ -10,6 +10,7 @@ import { openPostAccount } from '../channels/open-account-page.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
 import { stepLabel } from './step-labels.ts'
 
+const TOAST = 'post-step'
 /** Done for each channel, on the post's own page. */
 export const CHANNEL_STEPS: readonly (PostStep | undefined)[] = ['continue', 'look', 'reconnect']
 
@@ -42,10 +43,12 @@ export function PostStepButtons({
     if (isPostAction(step)) {
       return async () => {
         setRunning(step)
+        // What was refused before may work now.
+        closeToast(TOAST)
         try {
           await actOnPost(post, step)
         } catch (error) {
-          showToast({ id: 'post-step', tone: 'error', message: messageOf(error) })
+          showToast({ id: TOAST, tone: 'error', message: messageOf(error) })
         } finally {
           setRunning(null)
         }

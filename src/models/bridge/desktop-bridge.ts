@@ -33,6 +33,8 @@ export interface EditorState {
   elsewhere?: boolean
   /** The service sends a post or uploads a Short, whatever the brand. */
   sends?: boolean
+  /** The one that is open. */
+  brand?: string
 }
 
 export interface ProfileRequest {
