@@ -119,3 +119,13 @@ test('at most eight wishes wait at once', () => {
   expect(() => jobs.start('Noch einer', 'acme')).toThrow('Zu viele Sticker-Aufträge warten bereits.')
   expect(jobs.start('Sticker 3', 'main')).toMatchObject({ status: 'pending' })
 })
+
+test('how the last sticker of a slideshow ended is news for a day', async () => {
+  const { store, jobs, job } = setUp()
+  const { id } = jobs.start('Katze', 'main', 'morning')
+  jobs.cancel(id)
+  expect(jobs.lastOf('morning', 'main')).toBe(id)
+  const earlier = new Date(-25 * 60 * 60 * 1000).toISOString()
+  store.put('sticker-job', { ...job(id)!, updatedAt: earlier })
+  expect(jobs.lastOf('morning', 'main')).toBeNull()
+})

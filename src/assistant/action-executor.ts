@@ -19,6 +19,7 @@ import {
   announceWorkspaceUpdate,
   lastingFetch,
 } from '../clients/workspace-scope.ts'
+import { isPhoneLayout } from '../kit/floating/media-queries.ts'
 import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
@@ -208,7 +209,14 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       return continueAutomation(run)
     case 'automation.run':
       await runAutomation((await findAutomation(args.id)).id)
-      return done(t('Entwurf eingereiht · links unter Aufträge zu sehen.'))
+      return done(
+        t(
+          // Narrow windows have no list at the side.
+          isPhoneLayout()
+            ? 'Entwurf eingereiht · oben unter „Aktivität“ zu sehen.'
+            : 'Entwurf eingereiht · links unter Aufträge zu sehen.',
+        ),
+      )
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const created = await appSurface().createSlideshow(args)
@@ -222,8 +230,9 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'discover.search': {
       await cursorToPage('discover')
       const { keyword: query } = await appSurface().discover(args.query)
-      const queued =
-        '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links unter Aufträge siehst du, ob sie wartet oder läuft.'
+      const queued = isPhoneLayout()
+        ? '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Oben unter „Aktivität“ siehst du, ob sie wartet oder läuft.'
+        : '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links unter Aufträge siehst du, ob sie wartet oder läuft.'
       return done(t(queued, { query }))
     }
     case 'results.sync':

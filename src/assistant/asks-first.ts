@@ -65,6 +65,8 @@ export function createAsksFirst(
   actions: readonly AssistantAction[],
   { ui, context }: { ui: ActionUi; context: ActionContext },
 ): (action: Pick<AssistantAction, 'type' | 'args'>) => Promise<boolean> {
+  /** The brand whose person is asking. */
+  const home = activeWorkspaceId()
   const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
   const brandName = (id: string) => {
     const brand = context.workspaces.find((each) => each.id === id)
@@ -82,10 +84,10 @@ export function createAsksFirst(
       return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
     'automation.create'(args) {
-      const id = textForm(args.workspaceId)
-      const isElsewhere = id !== activeWorkspaceId() && context.workspaces.some((brand) => brand.id === id)
-      if (!isElsewhere && args.images !== 'ai') return null
-      const name = brandName(isElsewhere ? id : activeWorkspaceId())
+      const named = context.workspaces.find((brand) => brand.id === args.workspaceId)
+      const id = named?.id ?? activeWorkspaceId()
+      if (id === home && args.images !== 'ai') return null
+      const name = brandName(id)
       return { kind: 'change', title: 'Neue Automation für „{name}“?', name, changes: changesIn(args) }
     },
     async 'automation.update'(args) {

@@ -1,5 +1,6 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
+import { mayAsk } from '../../clients/may-ask.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { closeDialogs } from '../../kit/modal-stack.ts'
@@ -20,6 +21,7 @@ import type { TemplateReference } from '../../models/drafts/template-reference.t
 import { plainText } from '../../models/slide/text-spans.ts'
 import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
 import { requestLinkResearch } from '../../screens/discover/link-research.ts'
+import { changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
@@ -84,9 +86,11 @@ export function createAssistantTools(app: AppController): AppSurface {
       const topic = clipLine(wish, IDEA_MAX_LENGTH)
       if (!validateIdea(topic).ok) throw new AppError('Beschreib die Idee in ein paar Worten.')
       const template = templateOf(clipLine(templateId, 80))
-      if (!template) {
+      // From a phone, the idea is sent to the computer with all that was chosen for it.
+      if (!template || !mayAsk('templates/apply')) {
         await leaveDialogs()
         await commands.createPost(topic)
+        if (template) changeDraft(app, app.get().draft.editor, { template, briefTouched: true })
         return { opened: 'creator' }
       }
       const before = app.get()

@@ -834,6 +834,17 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   expect(await tools.createSlideshow({ idea, templateId: 'made-up' })).toEqual({ opened: 'creator' })
   expect(app.get().draft).toMatchObject({ topic: idea, step: 'brief' })
   expect(tools.snapshot()).toMatchObject({ draft: null })
+
+  // A phone sends its idea to the computer, with the template.
+  window.vazuvedDesktop = { __mobileAccessShim: true } as typeof window.vazuvedDesktop
+  try {
+    const wish = { idea: 'Slow evenings', templateId: 'slow-mornings' }
+    expect(await tools.createSlideshow(wish)).toEqual({ opened: 'creator' })
+  } finally {
+    delete window.vazuvedDesktop
+  }
+  const template = { kind: 'starter', id: 'slow-mornings' }
+  expect(app.get().draft).toMatchObject({ topic: 'Slow evenings', template })
 })
 
 test('"Back" from a text that the menu opened leads to the section of the settings where one was', async () => {
