@@ -157,6 +157,22 @@ test('a planned post waits for its owner while others take its slides to its cha
   expect(stored()).toMatchObject({ replacedBy: last.id, scheduledAt: null })
 })
 
+test('once others have taken the slides of a planned post to its channels, its Short waits for its owner', async () => {
+  const planned = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt })
+  const { id } = planned
+  room.store.put('publication', { ...room.store.get('publication', id), id, youtubeEnabled: true })
+  for (const channel of ['tiktok', 'instagram'] as const) {
+    post(room.claim(await prepare({ channels: [channel] })), channel)
+  }
+  expect(room.store.get('publication', id)).toMatchObject({
+    status: 'youtube-only',
+    channels: {},
+    scheduledAt: null,
+  })
+})
+
 test('a channel that stopped does not go on after another post took its place', async () => {
   const stopped = await prepare()
   const claim = room.claim(stopped)

@@ -172,6 +172,11 @@ export function createPublisher({
         leaveOut(preview.id, taken)
         continue
       }
+      const isShortLeft = preview.youtubeEnabled === true && !preview.startedAt && isDone(preview)
+      if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
+        leaveShort(preview.id)
+        continue
+      }
       publications.save({
         ...preview,
         status: 'blocked',

@@ -51,8 +51,9 @@ const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']
 /** The channels of the latest attempt, and those on which an earlier one is live, or to which it has yet to go. */
 function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {
   const rowsOf = (attempt: ListedPublication) => resultRows({ ...attempt, republishAvailableChannels: null })
+  const isOpen = ({ status }: ListedPublication) => status === 'scheduled' || status === 'youtube-only'
   const others = earlier.flatMap((attempt) =>
-    rowsOf(attempt).filter(({ status }) => status?.state === 'succeeded' || attempt.status === 'scheduled'),
+    rowsOf(attempt).filter(({ status }) => status?.state === 'succeeded' || isOpen(attempt)),
   )
   return [...(latest ? rowsOf(latest) : []), ...others]
 }
