@@ -212,7 +212,7 @@ export function createMobileCommands({
         status,
         ...accepted(status, acceptedResult),
         ...(status === 'completed' ? { result } : {}),
-        ...(status === 'failed' ? { error, isUnheard: command.isUnheard } : {}),
+        ...(status === 'failed' || status === 'cancelled' ? { error, isUnheard: command.isUnheard } : {}),
       },
     }
   }

@@ -124,7 +124,7 @@ function tellUnsent(id: string): void {
         const message = isUnheard ? COMPUTER_WAS_CLOSED : error || NOT_DONE
         showToast({ tone: 'error', message, duration: Number.POSITIVE_INFINITY })
       }
-      return status === 'failed' || status === 'completed' ? 'over' : 'again'
+      return /^(completed|failed|cancelled)$/.test(status ?? '') ? 'over' : 'again'
     },
   })
 }
@@ -162,7 +162,7 @@ async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
     failures = 0
     if (isComposite && state.accepted) return state.accepted
     if (state.status === 'completed') return state.result
-    if (state.status === 'failed') {
+    if (state.status === 'failed' || state.status === 'cancelled') {
       throw new AppError(state.error || NOT_DONE, state.isUnheard ? { status: 503 } : {})
     }
     await wait(POLL_MS)

@@ -264,7 +264,8 @@ export function useCompose(options: ComposeOptions): Compose {
           })
         : [],
       youtubeAccount: video.channel,
-      withSlides,
+      // A post whose answer got lost may be out already, and stands in its own way otherwise.
+      withSlides: busy ? [] : withSlides,
       videoRequired: video.isRequired && !video.isChecking,
       videoTimingError: video.timingError,
       musicMissing: video.musicMissing,
