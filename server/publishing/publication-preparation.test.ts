@@ -172,6 +172,14 @@ test('Instagram alone needs no title; one made of the description serves TikTok 
   expect(tiktokTitle).toMatch(/^Instagram: Fünf Dinge/)
 })
 
+test('the post of a slideshow that never got a name is known by its first words', async () => {
+  const unnamed = aDraft({ id: 'unnamed', title: 'Eigene Version' })
+  room.store.put('draft', unnamed)
+  const request = { draftId: 'unnamed', reviewedCopySourceHash: copySourceHash(unnamed) }
+  const { title } = await room.publisher.prepare(await aReviewedRequest(request))
+  expect(title).toBe('Riech daran')
+})
+
 test('a Short beside Instagram alone keeps the description that was written for it', async () => {
   const { captions } = await aReviewedRequest()
   const request = { channels: ['instagram'], youtubeEnabled: true, youtubeChannelId: 'UC1234567890' }

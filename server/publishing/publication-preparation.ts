@@ -5,6 +5,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { draftDigest } from '../../src/models/drafts/draft-digest.ts'
+import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import { pendingImageSlides } from '../../src/models/drafts/pending-images.ts'
@@ -25,6 +26,7 @@ import type {
   NativeOptions,
   StoredPublication,
 } from '../../src/models/publishing/publication-record.ts'
+import { plainText } from '../../src/models/slide/text-spans.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
 import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
@@ -405,7 +407,8 @@ function newPublication(id: string, prepared: Prepared, now: string): StoredPubl
     postKey: postKeyOf(id),
     status: youtubeOnly ? 'youtube-only' : 'ready',
     createdAt: now,
-    title: draft.title,
+    // Plan, history and results name it so. A slideshow may never have got a name of its own.
+    title: plainText(draftTopic({ ...draft })) || draft.title,
     captions: reviewed.captions,
     tiktokTitle: reviewed.tiktokTitle,
     targets: publicationTargets,

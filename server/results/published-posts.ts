@@ -1,5 +1,6 @@
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { oneLine, textForm } from '../../src/models/core/text.ts'
+import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { publicationChannelDeletionState } from '../../src/models/publishing/deletion-state.ts'
 import { isSettledSince } from '../../src/models/publishing/post-steps.ts'
@@ -7,6 +8,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import type { ResultPlatform } from '../../src/models/results/result-types.ts'
 import type { AttemptedPost } from '../../src/models/results/results-state.ts'
+import { plainText } from '../../src/models/slide/text-spans.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import { instagramCodeFromUrl, tiktokIdFromUrl, withoutQuery } from './result-records.ts'
 
@@ -79,7 +81,7 @@ function postBase(
   return {
     publicationId: id,
     stableKey: `${id}:${channel}`,
-    title: title ?? '',
+    title: plainText(draftTopic({ title, slides: manifest?.slides })),
     format: textForm(manifest?.format) || null,
     hook: hookOf(publication),
     draftId: draftId || null,

@@ -303,6 +303,11 @@ test('a post that was confirmed days later counts from when it went out', async 
   expect(await postsNow()).toMatchObject([{ publicationId: 'pub-1', publishedAt: post.publishedAt }])
 })
 
+test('a post that was never given a name of its own is known by its first words', async () => {
+  publish({ title: 'Eigene Version' })
+  expect(await postsNow()).toMatchObject([{ title: 'Is your morning too loud?' }])
+})
+
 test('an unclear post is to be looked at until its person sends it anew, or puts it away', async () => {
   const attempted = async () => (await room.ask('/api/results')).body.attempted
   const unclear = { channels: { instagram: { status: 'uncertain' } }, status: 'uncertain', draftId: 'd1' }

@@ -15,12 +15,26 @@ interface UnsentPost {
   keptBy: string
 }
 
-/** Until the returned function is called, it counts as unsent should this window go. */
-export function keepUnsentPost(workspaceId: string, post: Omit<UnsentPost, 'keptBy'>): () => void {
-  const kept = { ...post, keptBy: THIS_WINDOW }
+const PAGE_ENDS_MS = 3000
+
+/** Until its slides are drawn, a post counts as unsent should this window go. */
+export async function whileDrawn<Drawn>(
+  workspaceId: string,
+  post: Omit<UnsentPost, 'keptBy'>,
+  draw: () => Promise<Drawn>,
+): Promise<Drawn> {
   const others = () => read(workspaceId).filter(({ keptBy }) => keptBy !== THIS_WINDOW)
-  write(workspaceId, [...others(), kept])
-  return () => write(workspaceId, others())
+  const forget = () => write(workspaceId, others())
+  write(workspaceId, [...others(), { ...post, keptBy: THIS_WINDOW }])
+  try {
+    const drawn = await draw()
+    forget()
+    return drawn
+  } catch (error) {
+    // A page that goes has its requests cut off first. Only one that stays can tell of the failure itself.
+    setTimeout(forget, PAGE_ENDS_MS)
+    throw error
+  }
 }
 
 /** Those of windows that have gone, once. */

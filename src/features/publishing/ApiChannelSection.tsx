@@ -12,6 +12,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { whileDrawn } from '../../clients/unsent-posts.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -197,7 +198,9 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     setError('')
     try {
       if (missingId) await reportChannelPostMissing(missingId)
-      const images = await renderImages()
+      const names = rows.map(({ label }) => label).join(', ')
+      const post = { draftId: draftId ?? '', title: title || caption, planAt: null, names }
+      const images = await whileDrawn(workspaceId, post, renderImages)
       for (const row of rows) {
         if (!isWanted()) break
         unsent.shift()

@@ -22,7 +22,7 @@ import {
   SHORT_UNPLANNED,
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
-import { keepUnsentPost } from '../../clients/unsent-posts.ts'
+import { whileDrawn } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -69,7 +69,6 @@ export interface Publishing {
 }
 
 const LONGEST_OUTAGE_MS = 600_000
-const PAGE_ENDS_MS = 3000
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -170,18 +169,13 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
     const wish = wishNow()
-    const isDrawn = keepUnsentPost(workspaceId, {
+    const unsent = {
       draftId: panel.draftId ?? '',
       title: copy.values.title,
       planAt: slotAt ?? null,
       names: publishedNames(channels, video.youtube).join(', '),
-    })
-    const input = await drawnRequest(operation).catch((failure: unknown) => {
-      // A page that goes has its requests cut off first. Only one that stays can tell of the failure itself.
-      setTimeout(isDrawn, PAGE_ENDS_MS)
-      throw failure
-    })
-    isDrawn()
+    }
+    const input = await whileDrawn(workspaceId, unsent, () => drawnRequest(operation))
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       post(input, slotAt),
     )
