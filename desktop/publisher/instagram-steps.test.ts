@@ -3,8 +3,10 @@ import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { channelIssue } from '../../server/publishing/channels/registry.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
 import type { ReelManifest } from '../../src/models/publishing/desktop-run.ts'
-import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import { manifest, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeInstagram } from '../../tests/support/platforms/instagram.ts'
 import { type ApprovedReel, verifyFiles } from './manifest-check.ts'
 
@@ -82,3 +84,15 @@ test('Instagram gets nothing that it would show with a slide too many', async ()
   await expect(post({ platform: 'instagram' }).receipt).rejects.toThrow('mehr Slides als freigegeben')
   expect(room.instagram.posts).toEqual([])
 }, 60_000)
+
+for (const platform of ['instagram', 'tiktok'] as const) {
+  test(`where somebody else is signed in, a post stays at home and asks for the right account: ${platform}`, async () => {
+    await signIn(platform, 'someone.else')
+    const error = await post({ platform }).receipt.then(String, messageOf)
+    expect(channelIssue(platform, { status: 'blocked', error })).toMatchObject({
+      code: 'wrong-account',
+      kind: 'reconnect',
+    })
+    expect(room[platform].posts).toEqual([])
+  }, 60_000)
+}
