@@ -348,6 +348,7 @@ export async function runChannelSteps(
 
 const SIGN_IN_AFTER_SUBMIT =
   'Die Plattform wollte nach dem letzten Klick eine neue Anmeldung. Bitte das Konto prüfen.'
+const NOT_CONFIRMED = 'Das Zielkonto wurde auf der Startseite nicht bestätigt.'
 const NOTHING_SEEN = { lastReceipt: undefined, leftComposer: false, tail: '' }
 
 function isInstagramReel(files: readonly ApprovedFile[]): boolean {
@@ -365,12 +366,22 @@ async function openPlatform(run: ChannelRun, driver: PageDriver): Promise<void> 
   if (recovered) await progress('preparing', phase)
   if (platform === 'tiktok') return
   await driver.check()
+  let lastStatus = ''
+  const inspect = async () => {
+    const found = await inspectAccount()
+    lastStatus = found.status
+    return found
+  }
   await until(
-    inspectAccount,
+    inspect,
     ({ status, handle }) =>
       status === 'connected' && accountHandle(handle) === accountHandle(manifest.target),
-    'Das Zielkonto wurde auf der Startseite nicht bestätigt.',
-  )
+    NOT_CONFIRMED,
+  ).catch((error) => {
+    // Its owner has to sign in to the right one; another try alone would end the same.
+    if (lastStatus !== 'wrong-account' || messageOf(error) !== NOT_CONFIRMED) throw error
+    throw new Error(`${platform}: Zielkonto nicht bestätigt (${lastStatus}).`)
+  })
 }
 
 async function openInstagramComposer(driver: PageDriver, reel: boolean): Promise<void> {

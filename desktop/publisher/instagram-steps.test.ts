@@ -2,9 +2,11 @@ import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
+import { channelIssue } from '../../server/publishing/channels/registry.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
 import type { ReelManifest } from '../../src/models/publishing/desktop-run.ts'
-import { manifest, openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
+import { manifest, openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
 import type { FakeInstagram } from '../../tests/support/platforms/instagram.ts'
 import { type ApprovedReel, verifyFiles } from './manifest-check.ts'
 
@@ -80,5 +82,20 @@ test('where Instagram offers music, a carousel gets what its user asked for', as
 test('Instagram gets nothing that it would show with a slide too many', async () => {
   room.instagram.treatment.addsSlide = true
   await expect(post({ platform: 'instagram' }).receipt).rejects.toThrow('mehr Slides als freigegeben')
+  expect(room.instagram.posts).toEqual([])
+}, 60_000)
+
+test('where somebody else is signed in, a post stays at home and asks for the right account', async () => {
+  await signIn('instagram', 'someone.else')
+  const now = performance.now.bind(performance)
+  const start = now()
+  // The page gets its time to name the right one.
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => start + (now() - start) * 4)
+  onTestFinished(() => clock.mockRestore())
+  const error = await post({ platform: 'instagram' }).receipt.then(String, messageOf)
+  expect(channelIssue('instagram', { status: 'blocked', error })).toMatchObject({
+    code: 'wrong-account',
+    kind: 'reconnect',
+  })
   expect(room.instagram.posts).toEqual([])
 }, 60_000)
