@@ -46,6 +46,7 @@ test('the service gets no keys from its surroundings, and hands its own to no st
     DIVIDARO_DESKTOP_EDITION: 'v2',
     RADAREZ_UI_LOCALE: 'de',
     RADAREZ_DESKTOP_NONCE: 'known',
+    RADAREZ_LIBRARY_AGE: `${folder} age.json`,
   })
 })
 
