@@ -57,6 +57,20 @@ const joined = [
     gives: { slides: [slide('One', 'Theirs'), slide('Two')] },
   },
   {
+    name: 'the times that two windows of a film give its slides, beside a deleted one',
+    before: { ...base, slides: [slide('One'), slide('Two'), slide('Three')] },
+    mine: { slides: [slide('One', '', { videoDurationSeconds: 2 }), slide('Three')] },
+    theirs: {
+      slides: ['One', 'Two', 'Three'].map((title) => slide(title, '', { videoDurationSeconds: 4 })),
+    },
+    gives: {
+      slides: [
+        slide('One', '', { videoDurationSeconds: 2 }),
+        slide('Three', '', { videoDurationSeconds: 4 }),
+      ],
+    },
+  },
+  {
     name: 'a slide taken out whose photo has just been made',
     mine: { slides: [slide('One')] },
     theirs: {

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../core/json.ts'
+import { isRecord } from '../core/json.ts'
 import { createSlideKeys } from '../editor/slide-keys.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { BOTH_CHANGED, isSameSlide, joinSlide, type Versions } from './join-slide.ts'
@@ -28,9 +28,9 @@ export function joinSlides(
     } else {
       // One of them has deleted it.
       const left = versions.mine ?? versions.theirs
-      const isUnwritten = !left || isSameSlide(left, versions.base) || hasOnlyCome(late, versions.base, left)
-      if (!isUnwritten && !mineWins) return BOTH_CHANGED
-      if (!isUnwritten && versions.mine) slides.push(left)
+      const isWritten = left && isWrittenOn(versions.base, left, late)
+      if (isWritten && !mineWins) return BOTH_CHANGED
+      if (isWritten && versions.mine) slides.push(left)
     }
   }
   return slides.length > MAX_SLIDES ? BOTH_CHANGED : slides
@@ -58,13 +58,18 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
   )
 }
 
-/** Whether nobody but a creation has touched a slide: its photo came, and its letters were made readable on it. */
-function hasOnlyCome(late: ReadonlySet<unknown>, before: unknown, after: unknown): boolean {
-  const { image, design } = recordOf(before)
-  return (
-    !image && late.has(recordOf(after).image) && isSameSlide({ ...recordOf(after), image, design }, before)
-  )
+/**
+ * Whether a person did it: not a creation whose photo came, for which its letters were made readable, and not the film
+ * that gives slides their times.
+ */
+function isWrittenOn(before: Slide, after: Slide, late: ReadonlySet<unknown>): boolean {
+  const [old, now] = [withoutTimes(before), withoutTimes(after)]
+  const { image, design } = old
+  const hasOnlyCome = !image && late.has(now.image)
+  return !isSameSlide(hasOnlyCome ? { ...now, image, design } : now, old)
 }
+
+const withoutTimes = ({ videoDurationSeconds, videoTransition, ...slide }: Slide) => slide
 
 type Keys = Pick<ReadonlyMap<number, unknown>, 'keys' | 'has'>
 
