@@ -44,12 +44,14 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
   slideKeys.follow(base)
   const keys = [...slideKeys.follow(edited, { byOthers: true })]
   const isNew = (key = base.length + 1) => key > base.length
-  const gone = [...base.keys()].map((index) => index + 1).filter((key) => !keys.includes(key))
   for (let from = 0; from < keys.length; from++) {
     const end = keys.findIndex((key, index) => index >= from && !isNew(key))
     const next = end < 0 ? keys.length : end
     // As many as are missing between the same two: they were written anew.
-    const missing = gone.filter((key) => key > (keys[from - 1] ?? 0) && key < (keys[next] ?? base.length + 1))
+    const [before, after] = [keys[from - 1] ?? 0, keys[next] ?? base.length + 1]
+    const missing = [...base.keys()]
+      .map((index) => index + 1)
+      .filter((key) => key > before && key < after && !keys.includes(key))
     if (missing.length === next - from) keys.splice(from, missing.length, ...missing)
     from = next
   }
