@@ -35,7 +35,7 @@ export interface ExportRun extends SlideLook {
 }
 
 const POLL_MS = 700
-const INTERRUPTED = 'Der Export wurde unterbrochen. Starte ihn noch einmal.'
+export const INTERRUPTED = 'Der Export wurde unterbrochen. Starte ihn noch einmal.'
 const NO_LONGER_THERE = 'Das fertige Video ist nicht mehr da. Exportiere es noch einmal.'
 
 const cancelled = () => new AppError('cancelled', { code: 'cancelled' })

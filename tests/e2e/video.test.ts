@@ -298,4 +298,10 @@ test('the desktop program hears that a video is being made, which would end with
   await expect.poll(() => isBusy).toBe(true)
   await page.getByRole('button', { name: 'Abbrechen', exact: true }).click()
   await expect.poll(() => isBusy).toBe(false)
+
+  // Whoever leaves meanwhile hears that there will be none.
+  await page.getByRole('button', { name: 'Export starten' }).click()
+  await expect.poll(() => isBusy).toBe(true)
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.getByText('Der Export wurde unterbrochen.').waitFor()
 }, 60_000)

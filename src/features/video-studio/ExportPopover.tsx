@@ -1,8 +1,9 @@
 import { type JSX, type RefObject, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { noteExport } from '../../clients/running-export.ts'
-import { runExport, wasCancelled } from '../../clients/video-exporter.ts'
+import { INTERRUPTED, runExport, wasCancelled } from '../../clients/video-exporter.ts'
 import { Popover } from '../../kit/floating/Popover.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { VideoProject } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
@@ -26,19 +27,22 @@ export function ExportPopover({
 }): JSX.Element {
   const { t } = useLocale()
   const [run, setRun] = useState<ExportRun>({ phase: 'idle' })
-  const mark = useRef({ isCancelled: false })
+  const mark = useRef({ isCancelled: false, isOver: true })
   const cancel = () => {
     mark.current.isCancelled = true
   }
   useEffect(
     () => () => {
+      const { isCancelled, isOver } = mark.current
+      // Whoever leaves the studio may count on the video.
+      if (!isCancelled && !isOver) showToast({ message: INTERRUPTED, tone: 'warn' })
       mark.current.isCancelled = true
     },
     [],
   )
 
   const start = async () => {
-    const own = { isCancelled: false }
+    const own = { isCancelled: false, isOver: false }
     mark.current = own
     setRun({ phase: 'running', progress: { phase: 'slides', completed: 0, total: 1 } })
     try {
@@ -52,6 +56,7 @@ export function ExportPopover({
     } catch (error) {
       if (!own.isCancelled && !wasCancelled(error)) setRun({ phase: 'error', message: messageOf(error) })
     }
+    own.isOver = true
   }
   const isRunning = run.phase === 'running'
   useEffect(() => {

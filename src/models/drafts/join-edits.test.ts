@@ -57,6 +57,20 @@ const joined = [
     gives: { slides: [slide('One', 'Theirs'), slide('Two')] },
   },
   {
+    name: 'the times that two windows of a film give its slides, beside a deleted one',
+    before: { ...base, slides: [slide('One'), slide('Two'), slide('Three')] },
+    mine: { slides: [slide('One', '', { videoDurationSeconds: 2 }), slide('Three')] },
+    theirs: {
+      slides: ['One', 'Two', 'Three'].map((title) => slide(title, '', { videoDurationSeconds: 4 })),
+    },
+    gives: {
+      slides: [
+        slide('One', '', { videoDurationSeconds: 2 }),
+        slide('Three', '', { videoDurationSeconds: 4 }),
+      ],
+    },
+  },
+  {
     name: 'a slide taken out whose photo has just been made',
     mine: { slides: [slide('One')] },
     theirs: {
@@ -129,4 +143,45 @@ test('whoever takes back a slide of their own leaves the one that another has ad
     ...base.slides,
     slide('Theirs'),
   ])
+})
+
+/** `JOIN_RUNS=20000` for a thorough look. */
+const runs = Number(process.env.JOIN_RUNS ?? 300)
+
+test('whatever two windows do to different slides comes together in one slideshow', () => {
+  let seed = 7
+  const random = (below: number) => {
+    seed = (seed * 48_271) % 2_147_483_647
+    return seed % below
+  }
+  /** Each writes on slides of their own, which nobody else deletes. */
+  const edit = (slides: ReturnType<typeof slide>[], who: string) => {
+    let [edited, expected] = [slides, [] as string[]]
+    for (let step = 0; step < 4; step++) {
+      const at = random(edited.length)
+      const { title, body } = edited[at]!
+      const word = `${who}${step}`
+      const kind = random(4)
+      if (kind === 0) edited = edited.toSpliced(at, 0, slide(`${word} is new`))
+      else if (kind === 1) edited = edited.toSpliced(at, 1).toSpliced(random(edited.length), 0, edited[at]!)
+      else if (!title.includes(who)) continue
+      else if (kind === 2) edited = edited.with(at, slide(title, `${body} ${word}`))
+      else {
+        expected = expected.filter((other) => !`${title} ${body}`.includes(other))
+        edited = edited.toSpliced(at, 1)
+        continue
+      }
+      if (kind !== 1) expected.push(word)
+    }
+    return { slides: edited, expected }
+  }
+  for (let run = 0; run < runs; run++) {
+    const slides = ['mine', 'theirs', 'mine', 'theirs'].map((who, index) =>
+      slide(`${who} ${'abcd'[index]}`, `Text ${'abcd'[index]}`),
+    )
+    const [mine, theirs] = [edit(slides, 'mine'), edit(slides, 'theirs')]
+    const joined = joinEdits({ base: { slides }, mine, theirs })
+    const words = JSON.stringify(joined?.slides).match(/(mine|theirs)\d/g)
+    expect(words?.toSorted() ?? [], `run ${run}`).toEqual([...mine.expected, ...theirs.expected].toSorted())
+  }
 })

@@ -4,17 +4,10 @@ import { clampLayerGeometry, MAX_LAYERS } from '../slide/layers.ts'
 import { draftSignature, type SignedDraft, slideText, storedPart } from './draft-signature.ts'
 import { joinWords } from './join-words.ts'
 
-const SLIDE_FIELDS = [
-  'title',
-  'body',
-  'image',
-  'imagePrompt',
-  'design',
-  'layers',
-  'nativeTypography',
-  'videoDurationSeconds',
-  'videoTransition',
-]
+const SLIDE_FIELDS = ['title', 'body', 'image', 'imagePrompt', 'design', 'layers', 'nativeTypography']
+
+/** Its film knows them best, and writes them down again. */
+const TIMES = ['videoDurationSeconds', 'videoTransition']
 
 export interface Versions<Value> {
   /** What both went on from. */
@@ -48,6 +41,10 @@ export function joinSlide({ base, mine, theirs }: Versions<unknown>, mineWins: M
   const whole = join({ base, mine, theirs }, isSameSlide)
   if (whole !== BOTH_CHANGED) return whole
   const [before, joined, other] = [recordOf(base), { ...recordOf(mine) }, recordOf(theirs)]
+  for (const field of TIMES) {
+    const time = join({ base: before[field], mine: joined[field], theirs: other[field] }, Object.is)
+    if (time !== BOTH_CHANGED) joined[field] = time
+  }
   for (const field of SLIDE_FIELDS) {
     const own = joined[field]
     joined[field] = join({ base: before[field], mine: own, theirs: other[field] }, (one, another) =>

@@ -1,4 +1,4 @@
-import { isRecord, recordOf } from '../core/json.ts'
+import { isRecord } from '../core/json.ts'
 import { createSlideKeys } from '../editor/slide-keys.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { BOTH_CHANGED, isSameSlide, joinSlide, type Versions } from './join-slide.ts'
@@ -28,9 +28,9 @@ export function joinSlides(
     } else {
       // One of them has deleted it.
       const left = versions.mine ?? versions.theirs
-      const isUnwritten = !left || isSameSlide(left, versions.base) || hasOnlyCome(late, versions.base, left)
-      if (!isUnwritten && !mineWins) return BOTH_CHANGED
-      if (!isUnwritten && versions.mine) slides.push(left)
+      const isWritten = left && isWrittenOn(versions.base, left, late)
+      if (isWritten && !mineWins) return BOTH_CHANGED
+      if (isWritten && versions.mine) slides.push(left)
     }
   }
   return slides.length > MAX_SLIDES ? BOTH_CHANGED : slides
@@ -44,12 +44,14 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
   slideKeys.follow(base)
   const keys = [...slideKeys.follow(edited, { byOthers: true })]
   const isNew = (key = base.length + 1) => key > base.length
-  const gone = [...base.keys()].map((index) => index + 1).filter((key) => !keys.includes(key))
   for (let from = 0; from < keys.length; from++) {
     const end = keys.findIndex((key, index) => index >= from && !isNew(key))
     const next = end < 0 ? keys.length : end
     // As many as are missing between the same two: they were written anew.
-    const missing = gone.filter((key) => key > (keys[from - 1] ?? 0) && key < (keys[next] ?? base.length + 1))
+    const [before, after] = [keys[from - 1] ?? 0, keys[next] ?? base.length + 1]
+    const missing = [...base.keys()]
+      .map((index) => index + 1)
+      .filter((key) => key > before && key < after && !keys.includes(key))
     if (missing.length === next - from) keys.splice(from, missing.length, ...missing)
     from = next
   }
@@ -58,13 +60,18 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
   )
 }
 
-/** Whether nobody but a creation has touched a slide: its photo came, and its letters were made readable on it. */
-function hasOnlyCome(late: ReadonlySet<unknown>, before: unknown, after: unknown): boolean {
-  const { image, design } = recordOf(before)
-  return (
-    !image && late.has(recordOf(after).image) && isSameSlide({ ...recordOf(after), image, design }, before)
-  )
+/**
+ * Whether a person did it: not a creation whose photo came, for which its letters were made readable, and not the film
+ * that gives slides their times.
+ */
+function isWrittenOn(before: Slide, after: Slide, late: ReadonlySet<unknown>): boolean {
+  const [old, now] = [withoutTimes(before), withoutTimes(after)]
+  const { image, design } = old
+  const hasOnlyCome = !image && late.has(now.image)
+  return !isSameSlide(hasOnlyCome ? { ...now, image, design } : now, old)
 }
+
+const withoutTimes = ({ videoDurationSeconds, videoTransition, ...slide }: Slide) => slide
 
 type Keys = Pick<ReadonlyMap<number, unknown>, 'keys' | 'has'>
 
