@@ -34,6 +34,7 @@ export default {
   'Verpasst': 'Missed',
   'Entwurf wurde geändert': 'Draft was changed',
   'Anderes Konto angemeldet': 'Different account signed in',
+  'Das Konto war abgemeldet. Nichts wurde gesendet.': 'The account was signed out. Nothing was sent.',
   'Vor dem Senden blockiert': 'Blocked before sending',
   'App war beim Termin nicht bereit': "App wasn't ready at the scheduled time",
   'App war nicht bereit': 'App wasn’t ready',

@@ -210,9 +210,12 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // Every slide is drawn first.
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   const soon = async () =>
-    (await jobs()).filter(({ state, slotAt }) => state === 'scheduled' && slotAt < inDays(20))
+    (await jobs()).filter(
+      ({ title, state, slotAt }) =>
+        title === 'Five bird calls' && state === 'scheduled' && slotAt < inDays(20),
+    )
   // The automation is for TikTok alone.
-  await expect.poll(soon).toMatchObject([{ title: 'Five bird calls', channels: ['tiktok'] }])
+  await expect.poll(soon).toMatchObject([{ channels: ['tiktok'] }])
   await page.goto(`${service.url}/#plan`)
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })

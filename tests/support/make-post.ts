@@ -17,7 +17,8 @@ const accountTargets: JsonRecord = {
   tiktok: { profileId: 'own-tiktok', expectedHandle },
   instagram: { profileId: 'own-instagram', expectedHandle },
 }
-let pictures = 0
+/** The first two are those of a request that names none. */
+let pictures = 2
 
 /** Brings a post into a state in the way it gets there: reviewed, claimed, and reported on. */
 export async function makePost(

@@ -66,7 +66,8 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
   'daily-cap': 'Tageslimit erreicht',
   'draft-changed': 'Entwurf wurde geändert',
   'account-mismatch': 'Anderes Konto angemeldet',
-  reauth: 'Erneut anmelden',
+  // Somebody may have signed in since: too late for its time.
+  reauth: 'Das Konto war abgemeldet. Nichts wurde gesendet.',
   blocked: 'Vor dem Senden blockiert',
   'runner-lost': 'App war beim Termin nicht bereit',
   network: 'Keine Verbindung',

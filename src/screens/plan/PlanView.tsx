@@ -69,9 +69,11 @@ export default function PlanView({
   const rhythms = schedule?.rhythms ?? []
   const automatic = approvals.filter((draft) => approvalProgress(draft).preparing).map(({ slotAt }) => slotAt)
   const columns = weekColumns({ start: weekStart(new Date(), offset), jobs, rhythms, automatic })
-  const ready = readyToPlan(publications, jobs)
   const needsYou = needsYouItems({ approvals, jobs, publications })
   const stuck = needsYou.flatMap((item) => (item.kind === 'post' ? [item.job] : []))
+  const ready = readyToPlan(publications, jobs).filter(
+    (post) => !stuck.some(({ publicationId }) => publicationId === post.id),
+  )
   const goesOut = nextJob(jobs.filter((job) => !stuck.includes(job)))
   const next = goesOut ?? nextJob(stuck)
   // Google tells nobody that it has ended a sign-in. It is asked while a page needs its channels.
