@@ -9,6 +9,7 @@ import { followWork } from './follow-work.ts'
 import { apiRequest } from './json-request.ts'
 import { subscribeChanges } from './live-events.ts'
 import { dropStop, keepStop, unheardStops } from './unheard-stops.ts'
+import { untilAnswered } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, scopedStorage, workspaceFetch } from './workspace-scope.ts'
 
 /** Work that the service owns and the interface follows: topic searches and creations. */
@@ -76,6 +77,24 @@ export async function localRequest(
   return (await requestJob(kind, { body, jobId, workspaceId })).answer
 }
 
+/** For whoever doesn't follow the job: a stop that never arrives is repeated once the service is back. */
+export async function stopJob(
+  kind: LocalJobKind,
+  body: JsonRecord & { jobId: string },
+  workspaceId = activeWorkspaceId(),
+): Promise<void> {
+  const { jobId } = body
+  keepStop({ kind, workspaceId, jobId, body: { ...body, action: 'cancel' } })
+  try {
+    await untilAnswered(() => localRequest(kind, { ...body, action: 'cancel' }, undefined, workspaceId))
+  } catch (error) {
+    if (!(error instanceof AppError && error.status)) throw new AppError(STOPS_LATER, { cause: error })
+    dropStop(jobId)
+    throw error
+  }
+  dropStop(jobId)
+}
+
 /** Pictures cost money: one whose answer got lost is begun once, though it may have ended before the next try. */
 export const beginCreation = (wish: JsonRecord, workspaceId: string): Promise<JobAnswer> =>
   askOnce<JobAnswer>('public-adapt', wish, {
@@ -86,7 +105,9 @@ export const beginCreation = (wish: JsonRecord, workspaceId: string): Promise<Jo
 
 const isWishedFor = (job: LocalJob | null | undefined, wish: JsonRecord): boolean =>
   isOpenCreation(job) &&
-  ['storyboardId', 'sourceId', 'idea'].every((field) => textForm(job?.[field]) === textForm(wish[field]))
+  ['storyboardId', 'sourceId', 'idea', 'hookStyle'].every(
+    (field) => textForm(job?.[field]) === textForm(wish[field]),
+  )
 
 interface JobRequest {
   body?: JsonRecord | null

@@ -7,7 +7,7 @@ import { type RunningService, startService } from '../support/start-service.ts'
 let service: RunningService
 let library: DatabaseSync
 beforeAll(async () => {
-  service = await startService()
+  service = await startService({ env: { RADAREZ_REMIX_STUB_DELAY_MS: '60000' } })
   library = new DatabaseSync(join(service.data, 'library.sqlite'))
 })
 afterAll(async () => {
@@ -76,4 +76,26 @@ test('finished ideas lead to the brief, and a sticker to the stickers beside its
   await page.goBack()
   await openRow(/^Ideas: Loma/)
   await page.getByRole('button', { name: 'Ideas for my brand' }).waitFor()
+})
+
+test('of two slideshows in the making, one that is stopped without a connection stops once it is back', async () => {
+  const headers = { Origin: service.url }
+  const begin = async (idea: string) => {
+    const body = { idea, generateImages: true }
+    return (await service.request('/api/public-adapt', { body, headers })).body.job.id
+  }
+  const [boats, water] = [await begin('Paper boats'), await begin('Cold water')]
+  const statusOf = async (id: string) =>
+    (await service.request(`/api/public-adapt?jobId=${id}`, { headers })).body.job.status
+  const { page } = await openPage(service.url)
+  await page.route('**/api/public-adapt', (route) => route.abort())
+  await page.getByRole('button', { name: 'Activity' }).click()
+  const panel = page.getByRole('dialog', { name: 'Activity' })
+  const row = panel.getByRole('listitem').filter({ hasText: 'Paper boats', hasNotText: 'Cold water' })
+  await row.getByRole('button', { name: 'Cancel' }).click()
+  await panel.getByText('Connection lost. It will be stopped once it is back.').waitFor()
+  await page.unroute('**/api/public-adapt')
+  await page.reload()
+  await expect.poll(() => statusOf(boats)).toBe('cancelled')
+  expect(await statusOf(water)).not.toBe('cancelled')
 })

@@ -1,7 +1,8 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { localRequest } from '../../clients/local-jobs.ts'
+import { localRequest, stopJob } from '../../clients/local-jobs.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
+import { dropStop } from '../../clients/unheard-stops.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 
 // How each kind of work is stopped and started again, through whoever owns it.
@@ -50,9 +51,9 @@ export function canOpenBrowser({ kind, status }: ActivityRow): boolean {
 export async function stopWork(row: ActivityRow): Promise<void> {
   switch (row.kind) {
     case 'adaptation-job':
-      return cancelCreation(row.creationId)
+      return stopJob('public-adapt', { jobId: row.creationId ?? '' })
     case 'job':
-      return steerSearch(row, 'cancel')
+      return stopJob('public-research', { jobId: row.objectId ?? '', keyword: row.title })
     case 'sticker-job':
       await apiRequest('stickers', { action: 'cancel', jobId: row.objectId }, { failure: NOT_DONE })
       return
@@ -67,21 +68,18 @@ export async function stopWork(row: ActivityRow): Promise<void> {
         { failure: NOT_DONE },
       )
       // An automation had already handed its slideshow over to be made.
-      if (stopped.pendingJobId) await cancelCreation(stopped.pendingJobId)
+      if (stopped.pendingJobId) await stopJob('public-adapt', { jobId: stopped.pendingJobId })
     }
   }
 }
 
-export async function steerSearch(row: ActivityRow, action: 'cancel' | 'resume' | 'restart'): Promise<void> {
-  await localRequest('public-research', { action, jobId: row.objectId, keyword: row.title })
+export async function steerSearch(row: ActivityRow, action: 'resume' | 'restart'): Promise<void> {
+  dropStop(row.objectId ?? '')
+  await localRequest('public-research', { action, jobId: row.objectId ?? '', keyword: row.title })
   if (action === 'restart')
     desktopBridge()
       ?.runPendingResearch?.()
       .catch(() => {})
-}
-
-async function cancelCreation(jobId: string | undefined): Promise<void> {
-  await localRequest('public-adapt', { action: 'cancel', jobId })
 }
 
 /** Ends the search for posts whose sending ended unclearly. */

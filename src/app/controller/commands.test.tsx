@@ -572,14 +572,19 @@ test('a slideshow with images is planned first; three variants are made at once'
   expect(app.get().creation).toMatchObject({ studioView: 'storyboard', storyboard: { kind: 'create' } })
   expect(bodiesOf('public-adapt')).toEqual([])
 
-  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
-  service['public-adapt?jobId=c1'] = () => ({ job: { id: 'c1', status: 'running' } })
+  const styles = () => bodiesOf('public-adapt').map(({ idea, hookStyle }) => `${idea}: ${hookStyle}`)
+  const all = ['Bird calls: question', 'Bird calls: statement', 'Bird calls: moment']
+  service['public-adapt'] = () => Response.json({ error: 'Gerade nicht.' }, { status: 503 })
   await app.commands.startCreation({ variants: 3 })
-  expect(bodiesOf('public-adapt').map(({ idea, hookStyle }) => [idea, hookStyle])).toEqual([
-    ['Bird calls', 'question'],
-    ['Bird calls', 'statement'],
-    ['Bird calls', 'moment'],
-  ])
+  // Another try brings all that were refused.
+  const answer = Promise.withResolvers<object>()
+  service['public-adapt'] = () => answer.promise
+  service['public-adapt?jobId=c1'] = () => ({ job: { id: 'c1', status: 'running' } })
+  const again = app.commands.retryCreation()
+  // A reload before the first answer must not part them.
+  await expect.poll(styles).toEqual([...all, ...all])
+  answer.resolve({ job: { id: 'c1', status: 'pending' } })
+  await again
 })
 
 test('what was started for a brand is made for it, though another one is opened before all is sent', async () => {

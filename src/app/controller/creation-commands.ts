@@ -30,17 +30,25 @@ const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter En
 
 export function createCreationCommands(app: AppController): CreationCommands {
   const { commands, creationJob } = app
-  /** For another try after the service refused to begin. */
-  let lastStart: JsonRecord | null = null
+  /** For another try after the service refused to begin, with the variants that it doesn't have yet. */
+  let lastStart: JsonRecord[] = []
 
-  async function start(request: JsonRecord): Promise<void> {
-    lastStart = request
-    const answer = await creationJob.start(request)
-    // From here on the service has the idea; until then the brief leads back from a refusal.
-    if (!answer?.job) return
-    changeDraft(app, app.get().creation.editor, { briefTouched: false })
-    // Not only when the page goes: what is written then can come too late for a reload.
-    rememberView(app)
+  /** Follows the first. All are asked for at once, so that a reload leaves none behind. */
+  async function start(first: JsonRecord, variants: JsonRecord[] = []): Promise<void> {
+    lastStart = [first, ...variants]
+    const following = creationJob.start(first)
+    const queueing = queueVariants(app, variants)
+    const answer = await following
+    if (answer?.job) {
+      // From here on the service has the idea; until then the brief leads back from a refusal.
+      changeDraft(app, app.get().creation.editor, { briefTouched: false })
+      // Not only when the page goes: what is written then can come too late for a reload.
+      rememberView(app)
+    }
+    const refused = await queueing
+    lastStart = [first, ...refused.map(({ body }) => body)]
+    // Where the first was refused, too, its screen says so.
+    if (answer?.job && refused[0]) commands.fail(refused[0].error)
   }
 
   async function openBrief(findIdea: () => KeptIdea | null): Promise<void> {
@@ -128,8 +136,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       source: null,
       editor,
     })
-    await start(first)
-    await queueVariants(app, rest)
+    await start(first, rest)
   }
 
   return {
@@ -178,7 +185,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const { job } = creationJob.getState()
       const id = jobId ?? job?.id
       if (!id) {
-        if (lastStart) await start(lastStart)
+        const [first, ...variants] = lastStart
+        if (first) await start(first, variants)
         return
       }
       if (!aiIsReady({ images: true })) return
@@ -226,18 +234,21 @@ function isFollowing(app: AppController): boolean {
   return submitting || isOpenCreation(job)
 }
 
-/** Further variants wait in the service's queue; nobody follows them here. */
-async function queueVariants(app: AppController, bodies: JsonRecord[]): Promise<void> {
-  let count = 0
-  for (const body of bodies) {
-    try {
-      await beginCreation(body, app.workspace.id)
-      count += 1
-    } catch (error) {
-      app.commands.fail(error)
-    }
-  }
+/** Further variants wait in the service's queue; nobody follows them here. Answers with those that it didn't take. */
+async function queueVariants(
+  app: AppController,
+  bodies: JsonRecord[],
+): Promise<{ body: JsonRecord; error: unknown }[]> {
+  const begun = bodies.map((body) =>
+    beginCreation(body, app.workspace.id).then(
+      () => [],
+      (error: unknown) => [{ body, error }],
+    ),
+  )
+  const refused = (await Promise.all(begun)).flat()
+  const count = bodies.length - refused.length
   if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
+  return refused
 }
 
 function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
