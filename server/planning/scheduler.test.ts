@@ -7,7 +7,13 @@ import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { channelSteps } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import { accounts, aReviewedRequest, openPublishingRoom } from '../../tests/support/publishing.ts'
+import {
+  accounts,
+  aDraft,
+  aReviewedRequest,
+  aSlidePicture,
+  openPublishingRoom,
+} from '../../tests/support/publishing.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
 import { createScheduler, type Scheduler } from './scheduler.ts'
@@ -151,6 +157,30 @@ test('a Short whose post is planned anew without it waits for its owner, who hea
     expect(library.get('publication', id)).toMatchObject(left)
     const post = library.get<StoredPublication>('publication', id)!
     expect(channelSteps({ ...post, youtube: { status: 'waiting-social' } }, 'youtube')).toContain('send')
+  } finally {
+    await room.close()
+  }
+})
+
+test('whoever plans the new version of a planned slideshow replaces its earlier plan', async () => {
+  const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+  try {
+    const { publisher, store: library } = room
+    const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+    const planned = async (input: JsonRecord, minutes: number) => {
+      const { id, reviewToken } = await publisher.prepare(await aReviewedRequest(input))
+      const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+      return planning.create({ ...wish, slotAt: inMinutes(minutes) }).job
+    }
+    const before = await planned({}, 10)
+    clock += minute
+    library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+    const after = await planned({ images: [await aSlidePicture(3), await aSlidePicture(4)] }, 20)
+    expect(library.get('schedule-job', before.id)).toMatchObject({ state: 'cancelled' })
+    expect(library.get('schedule-job', after.id)).toMatchObject({ state: 'scheduled' })
+    expect(library.get('publication', before.publicationId)).toMatchObject({
+      replacedBy: after.publicationId,
+    })
   } finally {
     await room.close()
   }

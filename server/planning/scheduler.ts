@@ -240,11 +240,12 @@ export function createScheduler({
         // Whoever plans a post again that had stopped has no token for it yet.
         const { reviewToken } = publication.status === 'ready' ? input : publication
         const wish = { reviewToken, scheduledAt: slotAt, mode: 'auto-at-slot' }
+        // First, for a plan that shows an earlier version can't be changed once this one is planned.
+        const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken))
         publisher.schedule(publication.id, wish)
         // The new time takes the place of one at which it could not be sent.
         const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
-        const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken))
         keep(job)
         return left
       },

@@ -1,6 +1,9 @@
 import { expect, test, vi } from 'vitest'
 import { loadRenderImage } from './render-images.ts'
 
+/** How often these fail: a line that breaks once, and a picture that is still being written. */
+const failures: Record<string, number> = { '/cut-off.jpg': 1, '/flaky.jpg': 2 }
+
 /** A page's image element that only counts what it decodes. */
 function countDecodes(): Map<string, number> {
   const decodes = new Map<string, number>()
@@ -9,7 +12,7 @@ function countDecodes(): Map<string, number> {
     async decode(): Promise<void> {
       const count = (decodes.get(this.src) ?? 0) + 1
       decodes.set(this.src, count)
-      if (this.src === '/flaky.jpg' && count === 1) throw new Error('Not there yet')
+      if (count <= (failures[this.src] ?? 0)) throw new Error('Not there yet')
     }
   }
   vi.stubGlobal('Image', CountedImage)
@@ -30,6 +33,7 @@ test('a picture is decoded once while it is among the last 24, and a failed one 
   await loadRenderImage(address(1))
   expect([0, 1, 2].map((index) => decodes.get(address(index)))).toEqual([1, 2, 1])
 
+  await expect(loadRenderImage('/cut-off.jpg')).resolves.toBeDefined()
   await expect(loadRenderImage('/flaky.jpg')).rejects.toThrow('Not there yet')
   await expect(loadRenderImage('/flaky.jpg')).resolves.toBeDefined()
 })

@@ -26,7 +26,7 @@ const decodes = new Map<string, Promise<HTMLImageElement>>()
 const IMAGE_TIMEOUT_MS = 60_000
 const ANSWER_TIMEOUT_MS = 5000
 
-async function decode(address: string): Promise<HTMLImageElement> {
+async function decode(address: string, isSecondTry = false): Promise<HTMLImageElement> {
   const image = new Image()
   image.src = address
   // Decoding fails with an address that holds no picture; with none at all, it would go on waiting.
@@ -36,7 +36,9 @@ async function decode(address: string): Promise<HTMLImageElement> {
   try {
     await image.decode()
   } catch (cause) {
-    throw (await isAnswered(address)) ? cause : new AppError(UNREACHABLE, { cause })
+    // Where it is there after all, only the line had broken.
+    if (!(await isThere(address)) || isSecondTry) throw cause
+    return decode(address, true)
   } finally {
     clearTimeout(timer)
   }
@@ -44,13 +46,13 @@ async function decode(address: string): Promise<HTMLImageElement> {
 }
 
 /** Browsers don't say why there is no picture, and nobody should replace one that only couldn't be had just now. */
-async function isAnswered(address: string): Promise<boolean> {
-  if (!address.startsWith('/')) return true
+async function isThere(address: string): Promise<boolean> {
+  if (!address.startsWith('/')) return false
   const signal = AbortSignal.timeout(ANSWER_TIMEOUT_MS)
-  return fetch(address, { method: 'HEAD', cache: 'no-store', signal }).then(
-    () => true,
-    () => false,
-  )
+  const answer = await fetch(address, { method: 'HEAD', cache: 'no-store', signal }).catch((cause) => {
+    throw new AppError(UNREACHABLE, { cause })
+  })
+  return answer.ok
 }
 
 /** What is wrong with a slide whose picture couldn't be loaded. */

@@ -81,6 +81,9 @@ test('variants that are being written go on after a reload, each written once', 
     .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
     .fill('Fünf ruhige Gewohnheiten am Abend')
   await page.keyboard.press('Enter')
+  // Phones put a space after each word.
+  await page.getByRole('textbox', { name: /^Worum geht es/ }).press('End')
+  await page.keyboard.type(' ')
   await page.getByRole('button', { name: /Anpassen/ }).click()
   await page.getByRole('switch', { name: /3 Varianten/ }).click()
   await page.getByRole('radio', { name: 'Nur Text' }).click({ force: true })

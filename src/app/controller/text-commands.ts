@@ -4,6 +4,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
@@ -86,7 +87,9 @@ export function createTextCommands(app: AppController): TextCommands {
       }
       const texts = slides.map(({ title, body }) => ({ title, body }))
       const left = wishesLeftAlone('studio/generate').find(({ currentSlides, ...wish }) =>
-        slides.length > 0 ? deepEqual(currentSlides, texts) : !currentSlides && wish.topic === topic,
+        slides.length > 0
+          ? deepEqual(currentSlides, texts)
+          : !currentSlides && textForm(wish.topic).trim() === topic.trim(),
       )
       if (!left) return
       // There it shows, and can be stopped.

@@ -129,6 +129,11 @@ const apart = [
     mine: { slides: [slide('One', 'Mine'), slide('Two')] },
     theirs: { slides: [slide('Two'), slide('New')] },
   },
+  {
+    name: 'the last two slides, of which each deleted one,',
+    mine: { slides: [slide('One')] },
+    theirs: { slides: [slide('Two')] },
+  },
 ]
 for (const { name, mine, theirs } of apart) {
   test(`edits of ${name} by both are never mixed`, () => {

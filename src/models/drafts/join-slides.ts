@@ -33,7 +33,8 @@ export function joinSlides(
       if (isWritten && versions.mine) slides.push(left)
     }
   }
-  return slides.length > MAX_SLIDES ? BOTH_CHANGED : slides
+  // Each may have deleted what the other left.
+  return slides.length === 0 || slides.length > MAX_SLIDES ? BOTH_CHANGED : slides
 }
 
 const isDeck = (slides: unknown): slides is Slide[] => Array.isArray(slides) && slides.every(isRecord)
