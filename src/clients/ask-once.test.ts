@@ -46,6 +46,15 @@ test('what has failed while nobody heard it is begun anew', async () => {
   expect(new Set(names()).size).toBe(2)
 })
 
+test('what ended with the service is begun anew only by the press after its person has heard so', async () => {
+  const cutOff = () => Response.json({ error: 'Beendet.', code: 'cut-off' }, { status: 409 })
+  service.mockImplementationOnce(lose).mockImplementationOnce(cutOff).mockImplementation(answer('words'))
+  await expect(askOnce('studio/hooks', wish, once)).rejects.toThrow()
+  await expect(askOnce('studio/hooks', wish, once)).rejects.toThrow('Beendet.')
+  expect(new Set(names()).size).toBe(1)
+  expect(await askOnce('studio/hooks', wish, once)).toEqual({ text: 'words' })
+})
+
 test('two equal wishes at a time are two', async () => {
   service.mockImplementation(answer('words'))
   await Promise.all([askOnce('studio/generate', wish), askOnce('studio/generate', wish)])

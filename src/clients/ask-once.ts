@@ -27,6 +27,8 @@ const asked = new Map<string, string>()
 const leftAlone = new Set(kept.asked.keys())
 
 const wasRefused = (error: unknown) => error instanceof AppError && error.status !== undefined
+/** The service ended meanwhile, and nobody knows what it had cost by then. */
+const wasCutOff = (error: unknown) => error instanceof AppError && error.code === 'cut-off'
 
 function keptWishes() {
   const namesIn = (wishes: unknown) =>
@@ -106,8 +108,8 @@ export async function askOnce<Answer = JsonRecord>(
     try {
       return await ask(earlier)
     } catch (error) {
-      // That try has failed in the meantime; this is a new one.
-      if (takesUp || !wasRefused(error)) throw error
+      // That try has failed in the meantime; this is a new one. What may be paid for already is its person's to decide.
+      if (takesUp || !wasRefused(error) || wasCutOff(error)) throw error
     }
   }
   if (takesUp) throw new AppError('Anfrage fehlgeschlagen.')

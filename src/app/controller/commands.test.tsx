@@ -497,21 +497,35 @@ test('the times that slides get from their film are no step to undo, and stay wh
   ])
 })
 
-test('answers for a brand that was left reach it, and wait on the device while the service is away', async () => {
-  const end = careForOpenDraft(app)
-  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
-  const { editor, slides } = app.get().draft
-  end()
-  const write = (index: number) =>
-    answerSlide(app, editor, slides[index]!, (slide) => ({ ...slide, title: `Late ${index}` }))
-  service.drafts = () => {
-    throw new TypeError('Failed to fetch')
-  }
-  expect(await write(0)).toBe('stored')
-  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
-  expect(await write(1)).toBe('stored')
-  expect(stored.d1?.slides).toMatchObject([{ title: 'Late 0' }, { title: 'Late 1' }])
-})
+const keptAnswers: [name: string, refuse: Answer][] = [
+  [
+    'while the service is away',
+    () => {
+      throw new TypeError('Failed to fetch')
+    },
+  ],
+  [
+    'while its slideshow lies in the trash',
+    () => Response.json({ error: 'Im Papierkorb', code: 'draft-trashed' }, { status: 409 }),
+  ],
+]
+test.for(keptAnswers)(
+  'answers for a brand that was left reach it, and wait on the device %s',
+  async ([, refuse]) => {
+    const end = careForOpenDraft(app)
+    app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+    const { editor, slides } = app.get().draft
+    end()
+    const write = (index: number) =>
+      answerSlide(app, editor, slides[index]!, (slide) => ({ ...slide, title: `Late ${index}` }))
+    service.drafts = refuse
+    expect(await write(0)).toBe('stored')
+    expect(unsavedDrafts(scopedStorage(localStorage, 'main'))).toHaveLength(1)
+    const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+    expect(await write(1)).toBe('stored')
+    expect(stored.d1?.slides).toMatchObject([{ title: 'Late 0' }, { title: 'Late 1' }])
+  },
+)
 
 test('a late answer meets what is typed in a brand that was left and opened again, and never makes a copy', async () => {
   const end = careForOpenDraft(app)

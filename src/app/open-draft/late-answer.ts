@@ -121,8 +121,9 @@ async function answerLater(
     })
     app.commands.placeDrafts([saved])
   } catch (error) {
-    // Refused for a reason, which its person is told. While the service is away, the answer waits with other edits.
-    if (error instanceof AppError && error.status) throw error
+    // Refused for a reason, which its person is told. While the service is away, or the slideshow lies in the trash, the
+    // answer waits with other edits: it may be paid for, and comes back with it.
+    if (error instanceof AppError && error.status && error.code !== 'draft-trashed') throw error
     if (!stashUnsavedDraft(deviceStorage(workspaceId), answered)) throw error
     leftDrafts.set(editor, answered)
   }

@@ -18,6 +18,7 @@ import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { useProblem } from '../../kit/use-problem.ts'
 import type { ImageCollection, ItemOrigin } from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
+import { AffectedAutomations } from '../automations/AffectedAutomations.tsx'
 import {
   addToCollection,
   cutOut,
@@ -160,6 +161,16 @@ export function CollectionSheet({
           </>
         )}
         {problem && <ErrorBanner title={problem} />}
+        {asksToDelete && (
+          <AffectedAutomations
+            title={t(
+              'Diese Automationen verwenden sie und nehmen ohne eine andere Sammlung danach die Fotos der Vorlage:',
+            )}
+            isAffected={({ images, collections }) =>
+              images === 'collection' && [collections?.hook, collections?.body].includes(id)
+            }
+          />
+        )}
         <ul className="collection-photos">
           {items.map((item) => (
             <li key={item.id} data-busy={running === item.id || undefined}>

@@ -12,6 +12,7 @@ import { TextArea, TextField } from '../../kit/TextField.tsx'
 import { useProblem } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { type SlideFormat, WORD_RANGES, type WordRange } from '../../models/decks/slide-format.ts'
+import { AffectedAutomations } from '../automations/AffectedAutomations.tsx'
 import { formatPreviewDraft } from './format-preview.ts'
 import { deleteFormat, type FormatEdit, updateFormat } from './formats-client.ts'
 
@@ -113,6 +114,14 @@ export function FormatEditSheet({ format, onClose, onChanged }: FormatEditSheetP
       }
     >
       <div className="format-sheet">
+        {asksToDelete && (
+          <AffectedAutomations
+            title={t(
+              'Diese Automationen verwenden sie und machen ohne eine andere Vorlage keine Entwürfe mehr:',
+            )}
+            isAffected={({ images, look }) => images !== 'ai' && look.formatIds.includes(format.id)}
+          />
+        )}
         <TextField
           label={t('Name')}
           maxLength={80}
