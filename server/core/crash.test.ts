@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { expect, test } from 'vitest'
+import { exportPlan } from '../../src/models/video/export-plan.ts'
+import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { canMount, whileLocked, whileReadOnly } from '../../tests/support/read-only-disk.ts'
 import { startService } from '../../tests/support/start-service.ts'
 
@@ -157,7 +159,12 @@ test.runIf(canMount)(
     const service = await startService()
     const aDraft = { body: { id: 'tides', slides: [{ title: 'Ebbe', body: '' }] }, locale: 'de' } as const
     const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [1], timezone: 'UTC' }
-    const writes = { '/api/drafts': aDraft, '/api/schedule/rhythm': { body: rhythm, locale: 'de' } } as const
+    const film = { body: { plan: exportPlan(projectFromSlides([{ title: 'Ebbe' }, { title: 'Flut' }])) } }
+    const writes = {
+      '/api/drafts': aDraft,
+      '/api/schedule/rhythm': { body: rhythm, locale: 'de' },
+      '/api/video-studio/export': { ...film, locale: 'de' },
+    } as const
     await whileReadOnly(service.data, async () => {
       for (const [path, write] of Object.entries(writes)) {
         const refused = await service.request(path, write)

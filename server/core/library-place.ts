@@ -1,5 +1,5 @@
 import { accessSync, constants, existsSync, statSync } from 'node:fs'
-import { mkdir } from 'node:fs/promises'
+import { access, mkdir } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
 import { logFits } from './library-log.ts'
 
@@ -66,5 +66,12 @@ export function requireWritableLibrary(library: string): void {
 /** A folder for files that stored records name. */
 export async function makeFolder(path: string): Promise<void> {
   requireLibrary(path)
-  await mkdir(path, { recursive: true })
+  try {
+    await mkdir(path, { recursive: true })
+  } catch (error) {
+    // Of a disk that can only be read, Node says that the folder above is missing.
+    const { code, path: missing } = error as NodeJS.ErrnoException
+    if (code === 'ENOENT' && missing) await access(dirname(missing), constants.W_OK)
+    throw error
+  }
 }

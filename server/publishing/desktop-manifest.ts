@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { constants, createReadStream } from 'node:fs'
-import { chmod, copyFile, mkdir, readFile, realpath, stat, writeFile } from 'node:fs/promises'
+import { chmod, copyFile, readFile, realpath, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../src/models/core/json.ts'
@@ -16,6 +16,7 @@ import type {
 import type { OptimizedImage, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { secretMatches } from '../core/callers.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { boundHandle } from './account-binding.ts'
 import { isSlideshowChannel } from './channels/registry.ts'
 import { claimedChannels, isSettled } from './desktop-claim.ts'
@@ -225,7 +226,7 @@ async function instagramFile(
   const path = join(folder, name)
   let hash = approvedHash
   if (!hash) {
-    await mkdir(folder, { recursive: true })
+    await makeFolder(folder)
     const bytes = await instagramImage(master)
     hash = sha256(bytes)
     await writeFile(path, bytes, { flag: 'wx', mode: 0o600 }).catch((error: NodeJS.ErrnoException) => {
@@ -260,7 +261,7 @@ async function reelManifest(
   const isReel = /^[0-9a-f]{64}$/.test(hash) && width === 1080 && height === 1920 && fps === 30 && hasAudio
   if (!isOwn || !isReel) throw new AppError('Das Reel gehört nicht zur aktuellen Video-Freigabe.')
   const folder = join(publicationFolder(await realpath(data), id), 'reel')
-  await mkdir(folder, { recursive: true })
+  await makeFolder(folder)
   if ((await realpath(folder)) !== folder) throw new AppError('Der Reel-Ordner darf kein Symlink sein.')
   const isSized = Number.isInteger(bytes) && bytes > 0 && bytes <= maxReelBytes
   if (!isSized || !(await fileMatches(video.path, { bytes, sha256: hash }))) {

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
@@ -11,6 +11,7 @@ import {
   workspaceFromRequest,
 } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { body, json } from '../core/reply.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import { readSentPicture } from '../core/sent-picture.ts'
@@ -89,7 +90,7 @@ export function createStickerRoutes(options: StickerRoutesOptions): RouteHandler
     const { bytes, ending } = await readPhoto(input, workspaceId)
     const folder = join(data, 'sticker-cutouts/input')
     const photo = join(folder, `${randomUUID()}.${ending}`)
-    await mkdir(folder, { recursive: true })
+    await makeFolder(folder)
     await writeFile(photo, bytes, { mode: 0o600 })
     const name = clipText(textForm(input.name).replace(/\.[\p{L}\p{N}]+$/u, ''), 80) || 'Freigestellt'
     try {

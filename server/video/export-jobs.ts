@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
-import { mkdir, rm, writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { type ExportResult, renderExport } from './export-renderer.ts'
 import { ToolError } from './media-tools.ts'
@@ -131,7 +132,7 @@ export function createExportJobs({
         createdAt: now(),
         cancel: new AbortController(),
       }
-      await mkdir(job.dir, { recursive: true })
+      await makeFolder(job.dir)
       const old = [...jobs.values()].filter(({ createdAt }) => createdAt < now() - keptMs)
       jobs.set(id, job)
       for (const job of old) await remove(job)

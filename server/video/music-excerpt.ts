@@ -1,8 +1,9 @@
-import { mkdir, rename, rm, stat } from 'node:fs/promises'
+import { rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { soundInput } from '../core/outside-sound.ts'
 import { fileDigest } from './export-renderer.ts'
 import { ffmpegPath, type RunTool } from './media-tools.ts'
@@ -71,7 +72,7 @@ export function normalizedMusic({ outputRoot, source, inputs, run }: ExcerptRequ
     if (known.version === version && known.signature === signature) {
       if ((await fileDigest(path).catch(() => '')) === known.sha256) return { path, signature, reused: true }
     }
-    await mkdir(folder, { recursive: true })
+    await makeFolder(folder)
     const pending = join(folder, `${signature}.${process.pid}.${Date.now()}.pending.flac`)
     try {
       await run(ffmpegPath(), [

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
@@ -10,6 +10,7 @@ import {
   totalSlideshowDuration,
   type VideoTransition,
 } from '../../src/models/video/slide-timing.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { readApproved } from './approved-file.ts'
 import { fileDigest } from './export-renderer.ts'
 import { ffmpegPath, type RunTool } from './media-tools.ts'
@@ -159,7 +160,7 @@ async function renderNew({
   const folder = join(outputRoot, signature)
   const total = timeline.length
   const duration = totalSlideshowDuration(timeline)
-  await mkdir(folder, { recursive: true })
+  await makeFolder(folder)
   onProgress({ phase: 'render', completed: 0, total, reused: false })
 
   const slideFile = (index: number) => join(folder, `slide-${index + 1}.${images[index]?.extension}`)

@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
+import { readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -9,6 +9,7 @@ import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts
 import type { LicensedMusic, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { slideshowTiming } from '../../src/models/video/slide-timing.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { makeFolder } from '../core/library-place.ts'
 import { type PublicRecord, publicRecord, type WorkRecord } from './workflow-records.ts'
 import type { WorkflowParts } from './youtube-workflow.ts'
 
@@ -123,7 +124,7 @@ async function copySlides(data: string, source: StoredPublication, id: string): 
   const folder = folderOf(data, id)
   const unfinished = `${folder}.tmp-${process.pid}-${Date.now()}`
   const names = source.imageHashes.map((_hash, index) => `slide-${index + 1}.png`)
-  await mkdir(unfinished, { recursive: true })
+  await makeFolder(unfinished)
   try {
     for (const [index, name] of names.entries()) {
       const bytes = await readFile(join(folderOf(data, source.id), name)).catch(() => null)

@@ -1,4 +1,5 @@
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -176,7 +177,8 @@ export function createShortWork(parts: ShortWorkParts) {
     if (isPending) readBackSoon()
   }
 
-  function recordFailure(publicationId: string, error: unknown): void {
+  function recordFailure(publicationId: string, cause: unknown): void {
+    const error = storageProblem(cause) ?? cause
     const wasSending = records.find(publicationId)?.status === 'uploading'
     const message = messageOf(error)
     const code = (error as { code?: unknown } | null)?.code

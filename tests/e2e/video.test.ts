@@ -206,6 +206,16 @@ test('a slideshow opened from the video studio of another one stays as it was, w
 test('a caption that is still being typed is kept by "Back" and by a reload', async () => {
   const { body: draft } = await service.request('/api/drafts', { body: { title: 'Mittagspause', slides } })
   const { page } = await openPage(`${service.url}/#library`, { locale: 'de' })
+  const planned = {
+    id: 'planned',
+    draftId: draft.id,
+    status: 'scheduled',
+    channels: { tiktok: { status: 'ready' } },
+    videoProject: { version: 1 },
+  }
+  await page.route(/\/api\/publications(\?|$)/, (route) =>
+    route.fulfill({ json: { publications: [planned] } }),
+  )
   const caption = page.getByRole('textbox', { name: 'Untertitel bearbeiten' }).first()
   const openCaptions = async () => {
     await page.getByRole('button', { name: 'Exportieren' }).click()
@@ -221,6 +231,8 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
     .first()
     .click()
   await openCaptions()
+  // What is changed from here on is not in the post that waits for its time.
+  await page.getByText(/^Dein vorbereiteter Beitrag behält das Video/).waitFor()
   await page.getByRole('button', { name: 'Untertitel aus Slide-Text' }).click()
   await caption.fill('Vor dem Zurück')
   await page.goBack()

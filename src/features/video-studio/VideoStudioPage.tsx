@@ -1,15 +1,17 @@
 import './VideoStudioPage.css'
-import { ArrowLeft, SlidersHorizontal, TriangleAlert } from 'lucide'
+import { ArrowLeft, Info, SlidersHorizontal, TriangleAlert } from 'lucide'
 import { type JSX, type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { voiceOverUrl } from '../../clients/video-studio-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { isOutdated } from '../../models/publishing/post-steps.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
@@ -109,6 +111,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const hover = useChoicePreview(playhead, () => playback.setRate(0))
   const shown = hover.choice?.project ?? project
   const stills = useStills(shown, look)
+  const isPostWaiting = useIsPostWaiting(draftId)
   const waveform = useAudioAnalysis(project, session)
   usePickedMusic(session, music, project)
   useSpaceBar(playback.toggle)
@@ -217,6 +220,14 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
             {t('{v0} Hinweise zur Lesbarkeit', { v0: warnings })}
           </p>
         )}
+        {isPostWaiting && (
+          <p role="status" className="video-readability video-kept">
+            <Icon icon={Info} size={14} />
+            {t(
+              'Dein vorbereiteter Beitrag behält das Video, das du dafür bestätigt hast. Wenn du es änderst, plane oder sende ihn neu.',
+            )}
+          </p>
+        )}
         <TimelineView
           project={project}
           slides={slides}
@@ -248,6 +259,18 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
         />
       </section>
     </StudioContext>
+  )
+}
+
+/** Whether a post that is still to go out has taken the film along, as it was then. */
+function useIsPostWaiting(draftId: string | null): boolean {
+  return usePublicationHistory().publications.some(
+    (post) =>
+      post.draftId === draftId &&
+      (post.status === 'ready' || post.status === 'scheduled') &&
+      !post.trashedAt &&
+      Boolean(post.videoProject) &&
+      !isOutdated(post),
   )
 }
 

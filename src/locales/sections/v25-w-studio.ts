@@ -93,6 +93,7 @@ export default {
   'Video wird gerendert …': 'Rendering video…',
   'Bilder werden vorbereitet …': 'Preparing images…',
   '{v0} Hinweise zur Lesbarkeit': '{v0} readability issues',
+  'Dein vorbereiteter Beitrag behält das Video, das du dafür bestätigt hast. Wenn du es änderst, plane oder sende ihn neu.': 'Your prepared post keeps the video you approved for it. If you change it, schedule or send the post again.',
   'Sprachdaten laden': 'Load language data',
   'Hell': 'Light',
   'Lautheit angleichen': 'Normalize loudness',

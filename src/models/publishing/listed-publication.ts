@@ -55,6 +55,8 @@ export interface ListedPublication extends PublicationRecord {
   accountTargets?: Readonly<Partial<Record<string, ListedAccount>>> | null
   instagramMediaType?: InstagramMediaType
   youtubeChannelId?: string
+  /** The slideshow's own film, which it took along. */
+  videoProject?: object
   platformPreviews?: Readonly<Partial<Record<string, ListedPreview>>>
   error?: string | null
   startedAt?: string | null
