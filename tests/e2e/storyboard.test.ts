@@ -98,10 +98,13 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
   const paid = new Set<string | undefined>()
   await page.route(/api\/storyboards(\/[\w-]+\/card)?$/, async (route) => {
     paid.add(route.request().headers()['x-radarez-request'])
-    const response = await route.fetch()
-    await written
-    // Whoever asked may have gone.
-    await route.fulfill({ response }).catch(() => {})
+    const answer = async () => {
+      const response = await route.fetch()
+      await written
+      await route.fulfill({ response })
+    }
+    // Whoever asked may have gone, and at the end the service, too.
+    await answer().catch(() => {})
   })
   const elsewhereAndBack = async () => {
     await page
