@@ -186,7 +186,11 @@ test('whatever two windows do to different slides comes together in one slidesho
     )
     const [mine, theirs] = [edit(slides, 'mine'), edit(slides, 'theirs')]
     const joined = joinEdits({ base: { slides }, mine, theirs })
-    const words = JSON.stringify(joined?.slides).match(/(mine|theirs)\d/g)
+    const isInBoth = ({ title }: { title: string }) =>
+      [mine, theirs].every((edited) => edited.slides.some((other) => other.title === title))
+    // Only where each deleted what the other left do they stay apart.
+    if (!joined) expect(slides.some(isInBoth), `run ${run}`).toBe(false)
+    const words = JSON.stringify(joined?.slides ?? []).match(/(mine|theirs)\d/g)
     expect(words?.toSorted() ?? [], `run ${run}`).toEqual([...mine.expected, ...theirs.expected].toSorted())
   }
 })

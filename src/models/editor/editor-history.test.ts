@@ -134,6 +134,13 @@ const others = [
     gives: [one, slide('Two', { body: 'Theirs' })],
   },
   {
+    name: 'the only slide that is left',
+    before: [one],
+    after: [one, two],
+    theirs: [two],
+    gives: [two],
+  },
+  {
     name: 'words on slides that were moved',
     before: [one, two, three],
     after: [three, one, two],

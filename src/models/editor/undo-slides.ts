@@ -23,5 +23,7 @@ export function changeKnownSlides({
     return theirs && (joinSlide({ base, mine, theirs }, 'undo') as Slide)
   })
   const left = keys.map((key, index) => [key, slides[index]] as const)
-  return new Map(left.filter((entry): entry is [number, Slide] => entry[1] !== undefined))
+  const changed = new Map(left.filter((entry): entry is [number, Slide] => entry[1] !== undefined))
+  // Others may have deleted the rest, and no slideshow is without any.
+  return changed.size > 0 ? changed : shown
 }
