@@ -243,12 +243,16 @@ test.each([
   await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })
 
-test('further channels get the texts that their user sees, and none that is hidden', async () => {
+async function connectFurther(): Promise<void> {
   const bluesky = { status: 'connected', handle: 'loma.bsky.social' }
   const pinterest = { status: 'connected', handle: 'loma', boardId: '7', boardName: 'Ideas' }
   const linkedin = { status: 'connected', displayName: 'Loma' }
   const channels = { bluesky, pinterest, linkedin }
   await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels } }))
+}
+
+test('further channels get the texts that their user sees, and none that is hidden', async () => {
+  await connectFurther()
   const sent: Record<string, string[]> = {}
   await page.route('**/api/channel-posts', (route) => {
     const { channel, caption, title } = route.request().postDataJSON()
@@ -307,4 +311,59 @@ test('further channels get the texts that their user sees, and none that is hidd
   await button('Discard').click()
   left.resolve()
   await page.getByRole('status').getByText('Bluesky').waitFor()
+})
+
+test('further channels are part of what “Send now” means, and none of them is left out or sent without a word', async () => {
+  await connectFurther()
+  const asked: string[] = []
+  const answers = [1, 2, 3].map(() => Promise.withResolvers<void>())
+  await page.route('**/api/channel-posts', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    const answer = answers[asked.length]
+    asked.push(route.request().postDataJSON().channel)
+    await answer?.promise
+    await route.fulfill({ json: { id: 'post', status: 'published' } }).catch(() => {})
+  })
+  const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
+  await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
+  const choose = (name: string, on = true) =>
+    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on, { force: true })
+  const open = async () => {
+    await openDraft('Deep sea')
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    await page.getByText('Written automatically').waitFor()
+  }
+  await open()
+  await choose('Bluesky')
+  await page.getByText('Send to Bluesky first, or switch it off').waitFor()
+  await choose('TikTok', false)
+  await choose('Instagram', false)
+  await choose('LinkedIn')
+  expect(await page.getByText('Choose at least one channel').count()).toBe(0)
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await confirmed.check()
+  await button('Send now').click()
+  await expect.poll(() => asked).toEqual(['bluesky'])
+
+  // The first one arrives while the question is open, the second after the answer.
+  await page.keyboard.press('Escape')
+  await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
+  answers[0]?.resolve()
+  await expect.poll(() => asked).toEqual(['bluesky', 'linkedin'])
+  await button('Discard').click()
+  answers[1]?.resolve()
+  for (const name of ['Bluesky', 'LinkedIn']) await page.getByRole('status').getByText(name).waitFor()
+
+  await open()
+  await choose('TikTok', false)
+  await choose('Instagram', false)
+  await choose('Bluesky')
+  await choose('LinkedIn')
+  await confirmed.check()
+  await button('Send now').click()
+  await expect.poll(() => asked).toHaveLength(3)
+  await page.reload()
+  await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
 })

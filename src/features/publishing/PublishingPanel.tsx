@@ -75,6 +75,12 @@ export interface PublishingPanelProps {
 const HISTORY_FAILED =
   'Die Verbindung zum lokalen Dienst ist unterbrochen. Der letzte gespeicherte Status bleibt erhalten, und nichts wird doppelt gesendet.'
 
+const SHORT_ALONE =
+  'Ein Short allein lässt sich nicht planen. Nimm TikTok oder Instagram dazu, oder sende ihn jetzt.'
+const FURTHER_ALONE = 'Weitere Kanäle lassen sich nicht planen, nur gleich senden.'
+const SELECTION_LOST = 'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.'
+const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
+
 const isSending = (publication: ListedPublication | null) =>
   publication !== null &&
   !publication.deletionReport &&
@@ -98,6 +104,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [aside, setAside] = useState<readonly string[]>([])
   const [retryReady, setRetryReady] = useState(false)
   const consent = useRef<HTMLDivElement>(null)
+  const sendFurther = useRef(() => {})
   const operations = useOperations()
   const { busy, progress, setError, setProgress } = operations
   const history = usePublicationHistory({ workspaceId, enabled: open })
@@ -334,8 +341,14 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     slides.length >= PUBLICATION_MIN_SLIDES &&
     slides.length <= PUBLICATION_MAX_SLIDES &&
     panel.brand.trim() !== ''
-  const { copy, rights } = compose
+  const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
+  const whyNoPlan =
+    !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
+  /** Their results stand in the panel. */
+  const isAllSent = isFurtherAlone && !further.unsent && !busy
+  const held = compose.held || isAllSent
+  const isOnItsWay = busy && !copy.writing
   return (
     <Modal
       title={t('Beitrag veröffentlichen')}
@@ -343,8 +356,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       className="publication-compose-modal"
       wide
       parted
-      dirty={copy.editedNow || rights.confirmed}
-      dirtyMessage="Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert."
+      dirty={isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))}
+      dirtyMessage={isOnItsWay ? REST_UNSENT : SELECTION_LOST}
       onClose={close}
       actions={
         eligible ? (
@@ -360,18 +373,20 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
               box: consent,
             }}
             busy={busy}
-            held={compose.held}
+            held={held}
             label={
               compose.button.tone === 'ready'
                 ? t('Jetzt senden')
                 : t(compose.button.label, compose.button.values)
             }
             status={
-              message || (compose.held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
+              message ||
+              t(whyNoPlan) ||
+              (held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
             }
             error={shownError(t(operations.error))}
             recovery={operations.recovery}
-            onSend={() => publishing.prepare()}
+            onSend={() => (isFurtherAlone ? sendFurther.current() : publishing.prepare())}
             plan={
               canPlan
                 ? {
@@ -418,6 +433,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             compose={compose}
             operations={operations}
             consent={consent}
+            sendFurther={sendFurther}
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}
             onClose={close}

@@ -22,17 +22,20 @@ import {
   SHORT_UNPLANNED,
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
-import { whileDrawn } from '../../clients/unsent-posts.ts'
+import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
+import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
 import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
+import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone } from '../publications/use-resume.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
@@ -82,6 +85,16 @@ const isYoutubeAlone = ({ youtubeOnlyPreparation, status }: ListedPublication): 
 export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPublication): string[] {
   const isDue = (channel: string) => channels?.[channel]?.status === 'ready'
   return publishedNames(PUBLICATION_ORDER.filter(isDue), youtubeEnabled === true && !resumeChannels)
+}
+
+/** For whoever has closed the panel since the press. */
+function tellUnsent({ tiktokTitle, title }: ListedPublication, refusal: unknown): void {
+  showToast({
+    name: tiktokTitle || title,
+    message: publicationIssue(setupErrorMessage(refusal, 'Anfrage fehlgeschlagen.')),
+    tone: 'warn',
+    duration: Number.POSITIVE_INFINITY,
+  })
 }
 
 const publicationPath = ({ id }: ListedPublication, action: string) =>
@@ -175,7 +188,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       planAt: slotAt ?? null,
       names: publishedNames(channels, video.youtube).join(', '),
     }
-    const input = await whileDrawn(workspaceId, unsent, () => drawnRequest(operation))
+    const input = await whileUnsent(workspaceId, unsent, () => drawnRequest(operation))
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       post(input, slotAt),
     )
@@ -316,8 +329,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const request = sendRequest(publication, publication.workspaceId || workspaceId)
     const clickedOn = currentVisit()
     const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
-      const present = await step(begunElsewhere(publication))
-      if (!present) throw refusal
+      const present = await begunElsewhere(publication)
+      if (!present && !operation.isCurrent()) tellUnsent(publication, refusal)
+      if (!present || !operation.isCurrent()) throw refusal
       operations.setProgress(null)
       show(present)
       return null
