@@ -316,7 +316,7 @@ test('further channels get the texts that their user sees, and none that is hidd
 test('further channels are part of what “Send now” means, and none of them is left out or sent without a word', async () => {
   await connectFurther()
   const asked: string[] = []
-  const answers = [1, 2, 3].map(() => Promise.withResolvers<void>())
+  const answers = [1, 2].map(() => Promise.withResolvers<void>())
   await page.route('**/api/channel-posts', async (route) => {
     if (route.request().method() !== 'POST') return route.fallback()
     const answer = answers[asked.length]
@@ -347,14 +347,14 @@ test('further channels are part of what “Send now” means, and none of them i
   await button('Send now').click()
   await expect.poll(() => asked).toEqual(['bluesky'])
 
-  // The first one arrives while the question is open, the second after the answer.
+  // One arrives while the question is open. The next waits for the answer.
   await page.keyboard.press('Escape')
   await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
   answers[0]?.resolve()
-  await expect.poll(() => asked).toEqual(['bluesky', 'linkedin'])
+  await page.getByRole('status').getByText('Published · Bluesky').waitFor()
   await button('Discard').click()
-  answers[1]?.resolve()
-  for (const name of ['Bluesky', 'LinkedIn']) await page.getByRole('status').getByText(name).waitFor()
+  await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
+  expect(asked).toEqual(['bluesky'])
 
   await open()
   await choose('TikTok', false)
@@ -363,7 +363,7 @@ test('further channels are part of what “Send now” means, and none of them i
   await choose('LinkedIn')
   await confirmed.check()
   await button('Send now').click()
-  await expect.poll(() => asked).toHaveLength(3)
+  await expect.poll(() => asked).toHaveLength(2)
   await page.reload()
   await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
 })

@@ -30,6 +30,7 @@ import { TITLE_MAX_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
 import { isRefusedRoute } from './panel-requests.ts'
 import type { FurtherChoice } from './publish-blockers.ts'
+import type { Question } from './use-question.ts'
 
 const formatLabels: Readonly<Record<string, string>> = {
   carousel: 'Karussell',
@@ -108,6 +109,7 @@ interface ApiChannelSectionProps {
   onChoice: (choice: FurtherChoice) => void
   /** Sends to all that are chosen: for the panel's own button, where nothing else is. */
   sendAll: RefObject<() => void>
+  question: Question
   onManage: () => void
 }
 
@@ -127,7 +129,7 @@ const namesOf = (rows: readonly Row[]) => rows.map(({ label }) => label).join(',
 /** Channels that the service itself posts to, each of them exactly once per click. */
 export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | null {
   const { slideCount, caption, title, onTitle, confirmed, isUnfinished, busy, draftId } = props
-  const { renderImages, onSending, onChoice, sendAll, onManage } = props
+  const { renderImages, onSending, onChoice, sendAll, question, onManage } = props
   const { t } = useLocale()
   const [connections, setConnections] = useState<Partial<Record<ApiChannel, ApiChannelConnection>>>()
   const [isTest, setTest] = useState(false)
@@ -221,6 +223,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         unsent.length > 0 ? whileUnsent(workspaceId, { ...post, names: namesOf(unsent) }, work) : work()
       const images = await untilDone(renderImages)
       for (const row of rows) {
+        await untilDone(question.answered)
         if (!isWanted()) break
         unsent.shift()
         const result = await untilDone(() => sendOne(row, images, workspaceId))

@@ -26,6 +26,7 @@ import { renderChannelImages } from './publish-flow.ts'
 import { saveAsSeen } from './save-as-seen.ts'
 import type { Compose } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
+import type { Question } from './use-question.ts'
 import { CaptionEditor } from './views/CaptionEditor.tsx'
 import { ChannelPicker, type ChannelPickerRow } from './views/ChannelPicker.tsx'
 import { PublishChecklist } from './views/PublishChecklist.tsx'
@@ -38,6 +39,7 @@ interface ComposeViewProps {
   consent: RefObject<HTMLElement | null>
   /** Sends to the further channels that are chosen. */
   sendFurther: RefObject<() => void>
+  question: Question
   onCheckAccount: (channel: string, profileId: string) => void
   onReload: () => void
   onClose: () => void
@@ -65,6 +67,7 @@ export function ComposeView({
   operations,
   consent,
   sendFurther,
+  question,
   onCheckAccount,
   onReload,
   onClose,
@@ -230,6 +233,7 @@ export function ComposeView({
           }
           onChoice={compose.setFurther}
           sendAll={sendFurther}
+          question={question}
           onManage={manage}
         />
         {video.isRequired && video.film && (

@@ -44,6 +44,7 @@ import { ReviewView } from './ReviewView.tsx'
 import { panelAbilities, useCompose } from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
+import { useQuestion } from './use-question.ts'
 import { PublishingSendingView } from './views/PublishingSendingView.tsx'
 import { SchedulePicker } from './views/SchedulePicker.tsx'
 import { SendRow } from './views/SendRow.tsx'
@@ -105,6 +106,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [retryReady, setRetryReady] = useState(false)
   const consent = useRef<HTMLDivElement>(null)
   const sendFurther = useRef(() => {})
+  const question = useQuestion()
   const operations = useOperations()
   const { busy, progress, setError, setProgress } = operations
   const history = usePublicationHistory({ workspaceId, enabled: open })
@@ -227,6 +229,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     compose,
     workspaceId,
     operations,
+    question,
     aside,
     retryReady,
     show: setShown,
@@ -358,6 +361,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       parted
       dirty={isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))}
       dirtyMessage={isOnItsWay ? REST_UNSENT : SELECTION_LOST}
+      onQuestion={question.toggle}
       onClose={close}
       actions={
         eligible ? (
@@ -434,6 +438,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             operations={operations}
             consent={consent}
             sendFurther={sendFurther}
+            question={question}
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}
             onClose={close}

@@ -31,7 +31,6 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
-import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
 import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
@@ -45,12 +44,14 @@ import { forgetPrepare, inflightKey, pendingPrepare, trackPrepare } from './publ
 import { saveAsSeen, shownSlides } from './save-as-seen.ts'
 import { type Compose, panelAbilities, publishedNames } from './use-compose.ts'
 import type { Operation, Operations } from './use-operations.ts'
+import type { Question } from './use-question.ts'
 
 interface PublishingOptions {
   panel: PublishingPanelProps
   compose: Compose
   workspaceId: string
   operations: Operations
+  question: Question
   /** Attempts that the user has left behind. */
   aside: readonly string[]
   retryReady: boolean
@@ -91,7 +92,7 @@ export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPubl
 function tellUnsent({ tiktokTitle, title }: ListedPublication, refusal: unknown): void {
   showToast({
     name: tiktokTitle || title,
-    message: publicationIssue(setupErrorMessage(refusal, 'Anfrage fehlgeschlagen.')),
+    message: setupErrorMessage(refusal, 'Nicht gesendet'),
     tone: 'warn',
     duration: Number.POSITIVE_INFINITY,
   })
@@ -102,7 +103,7 @@ const publicationPath = ({ id }: ListedPublication, action: string) =>
 
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
-  const { panel, compose, workspaceId, operations, aside, retryReady, show, onPrepared } = options
+  const { panel, compose, workspaceId, operations, question, aside, retryReady, show, onPrepared } = options
   const { native, nativePublishing, onPhone } = panelAbilities()
   const { channels, captions, copy, video } = compose
 
@@ -353,6 +354,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       if (compose.held) return
       operations.run(async (operation) => {
         const publication = await prepareOnce(operation, slotAt)
+        await operation.step(question.answered())
         show(publication)
         onPrepared()
         await goOn(publication, slotAt, operation)
