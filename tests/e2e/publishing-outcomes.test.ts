@@ -112,8 +112,15 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   }
 })
 
-/** Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on. */
-async function leaveWhilePreparing(draft: string, text: string): Promise<() => void> {
+/**
+ * Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on.
+ * `whileAsked` is done while the dialog asks whether to discard it.
+ */
+async function leaveWhilePreparing(
+  draft: string,
+  text: string,
+  whileAsked?: (goOn: () => void) => Promise<void>,
+): Promise<() => void> {
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   await page.route('**/api/publications', async (route) => {
@@ -131,6 +138,7 @@ async function leaveWhilePreparing(draft: string, text: string): Promise<() => v
   await button('Send now').click()
   await asked.promise
   await button('Close').click()
+  await whileAsked?.(held.resolve)
   await button('Discard').click()
   return held.resolve
 }
@@ -169,6 +177,26 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
     status: 'ready',
     channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
   })
+})
+
+test('a post that is ready to go waits for the answer of whoever is asked whether to discard it', async () => {
+  const states = async () => {
+    const { body } = await service.request('/api/publications')
+    return (body.publications as ListedPublication[])
+      .filter(({ title }) => title?.startsWith('How to tell a good loaf'))
+      .map(({ status }) => status)
+  }
+  const title = 'How to tell a good loaf'
+  const slides = [{ title }, { title: 'Knock on it' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const text = 'A good loaf sounds hollow, and nobody has to cut it to find that out before breakfast.'
+  await leaveWhilePreparing(title, text, async (goOn) => {
+    goOn()
+    await expect.poll(states).toEqual(['ready'])
+    // Long enough for a post to leave.
+    await page.waitForTimeout(1500)
+  })
+  expect(await states()).toEqual(['ready'])
 })
 
 test('while a post is being prepared, another text or slide takes its place, and only what was looked at is sent', async () => {
