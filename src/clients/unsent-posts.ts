@@ -4,7 +4,7 @@ import { scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:unsent-posts:v1'
 
-/** A post whose slides a window still draws: the service knows nothing of it, and it ends with the window. */
+/** A post that a window still draws, or whose turn has yet to come: nobody else knows of it, and it ends with the window. */
 interface UnsentPost {
   /** Empty for one that was never saved. */
   draftId: string
@@ -17,19 +17,19 @@ interface UnsentPost {
 
 const PAGE_ENDS_MS = 3000
 
-/** Until its slides are drawn, a post counts as unsent should this window go. */
-export async function whileDrawn<Drawn>(
+/** Until this work is done, a post counts as unsent should this window go. */
+export async function whileUnsent<Result>(
   workspaceId: string,
   post: Omit<UnsentPost, 'keptBy'>,
-  draw: () => Promise<Drawn>,
-): Promise<Drawn> {
+  work: () => Promise<Result>,
+): Promise<Result> {
   const others = () => read(workspaceId).filter(({ keptBy }) => keptBy !== THIS_WINDOW)
   const forget = () => write(workspaceId, others())
   write(workspaceId, [...others(), { ...post, keptBy: THIS_WINDOW }])
   try {
-    const drawn = await draw()
+    const result = await work()
     forget()
-    return drawn
+    return result
   } catch (error) {
     // A page that goes has its requests cut off first. Only one that stays can tell of the failure itself.
     setTimeout(forget, PAGE_ENDS_MS)

@@ -47,6 +47,8 @@ export interface ModalProps {
   dirty?: boolean
   /** What would be lost, as a German source text. */
   dirtyMessage?: string
+  /** Hears when that question opens, and when it is answered. */
+  onQuestion?: (isOpen: boolean) => void
 }
 
 /** A dialog. It is open exactly while it is rendered. */
@@ -95,6 +97,7 @@ function Dialog({
   initialFocus,
   dirty = false,
   dirtyMessage = 'Deine Eingaben in diesem Fenster gehen verloren.',
+  onQuestion,
 }: ModalProps & { host: HTMLElement; leave: RefObject<() => Promise<boolean>> }): JSX.Element {
   const { t } = useLocale()
   const titleId = `modal-title-${useId().replaceAll(':', '')}`
@@ -132,6 +135,12 @@ function Dialog({
     setGuarding(false)
     close()
   }
+  const tellQuestion = useEffectEvent((isOpen: boolean) => onQuestion?.(isOpen))
+  useLayoutEffect(() => {
+    if (!guarding) return
+    tellQuestion(true)
+    return () => tellQuestion(false)
+  }, [guarding])
   const nothingLeft = useEffectEvent(keepEditing)
   useLayoutEffect(() => {
     // Saved or sent meanwhile: the dialog shows what has become of it.

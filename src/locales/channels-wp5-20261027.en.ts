@@ -153,6 +153,10 @@ export default {
   'Konten werden geprüft, dann wird gesendet …': 'Checking the accounts, then it is sent …',
   'Wird an weitere Kanäle gesendet …': 'Sending to more channels …',
   'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}': 'Not sent, because you closed the window before: {names}',
+  'Zuerst an {names} senden oder abwählen': 'Send to {names} first, or switch it off',
+  'Ein Short allein lässt sich nicht planen. Nimm TikTok oder Instagram dazu, oder sende ihn jetzt.': 'A Short can’t be planned alone. Add TikTok or Instagram, or send it now.',
+  'Weitere Kanäle lassen sich nicht planen, nur gleich senden.': 'More channels can’t be planned, only sent now.',
+  'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.': 'What isn’t on its way yet won’t be sent. Your texts stay saved.',
   'Ansehen': 'View',
   // results screen, numbers of the API channels
   'Zahlen für diesen Kanal gibt es noch nicht': 'There are no numbers for this channel yet',

@@ -112,8 +112,15 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   }
 })
 
-/** Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on. */
-async function leaveWhilePreparing(draft: string, text: string): Promise<() => void> {
+/**
+ * Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on.
+ * `whileAsked` is done while the dialog asks whether to discard it.
+ */
+async function leaveWhilePreparing(
+  draft: string,
+  text: string,
+  whileAsked?: (goOn: () => void) => Promise<void>,
+): Promise<() => void> {
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   await page.route('**/api/publications', async (route) => {
@@ -131,6 +138,7 @@ async function leaveWhilePreparing(draft: string, text: string): Promise<() => v
   await button('Send now').click()
   await asked.promise
   await button('Close').click()
+  await whileAsked?.(held.resolve)
   await button('Discard').click()
   return held.resolve
 }
@@ -169,6 +177,26 @@ test('a preparation that outlives its dialog waits there, ready and unsent', asy
     status: 'ready',
     channels: { tiktok: { status: 'ready' }, instagram: { status: 'ready' } },
   })
+})
+
+test('a post that is ready to go waits for the answer of whoever is asked whether to discard it', async () => {
+  const states = async () => {
+    const { body } = await service.request('/api/publications')
+    return (body.publications as ListedPublication[])
+      .filter(({ title }) => title?.startsWith('How to tell a good loaf'))
+      .map(({ status }) => status)
+  }
+  const title = 'How to tell a good loaf'
+  const slides = [{ title }, { title: 'Knock on it' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const text = 'A good loaf sounds hollow, and nobody has to cut it to find that out before breakfast.'
+  await leaveWhilePreparing(title, text, async (goOn) => {
+    goOn()
+    await expect.poll(states).toEqual(['ready'])
+    // Long enough for a post to leave.
+    await page.waitForTimeout(1500)
+  })
+  expect(await states()).toEqual(['ready'])
 })
 
 test('while a post is being prepared, another text or slide takes its place, and only what was looked at is sent', async () => {
@@ -243,12 +271,16 @@ test.each([
   await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })
 
-test('further channels get the texts that their user sees, and none that is hidden', async () => {
+async function connectFurther(): Promise<void> {
   const bluesky = { status: 'connected', handle: 'loma.bsky.social' }
   const pinterest = { status: 'connected', handle: 'loma', boardId: '7', boardName: 'Ideas' }
   const linkedin = { status: 'connected', displayName: 'Loma' }
   const channels = { bluesky, pinterest, linkedin }
   await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels } }))
+}
+
+test('further channels get the texts that their user sees, and none that is hidden', async () => {
+  await connectFurther()
   const sent: Record<string, string[]> = {}
   await page.route('**/api/channel-posts', (route) => {
     const { channel, caption, title } = route.request().postDataJSON()
@@ -307,4 +339,59 @@ test('further channels get the texts that their user sees, and none that is hidd
   await button('Discard').click()
   left.resolve()
   await page.getByRole('status').getByText('Bluesky').waitFor()
+})
+
+test('further channels are part of what “Send now” means, and none of them is left out or sent without a word', async () => {
+  await connectFurther()
+  const asked: string[] = []
+  const answers = [1, 2].map(() => Promise.withResolvers<void>())
+  await page.route('**/api/channel-posts', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    const answer = answers[asked.length]
+    asked.push(route.request().postDataJSON().channel)
+    await answer?.promise
+    await route.fulfill({ json: { id: 'post', status: 'published' } }).catch(() => {})
+  })
+  const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
+  await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
+  const choose = (name: string, on = true) =>
+    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on, { force: true })
+  const open = async () => {
+    await openDraft('Deep sea')
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    await page.getByText('Written automatically').waitFor()
+  }
+  await open()
+  await choose('Bluesky')
+  await page.getByText('Send to Bluesky first, or switch it off').waitFor()
+  await choose('TikTok', false)
+  await choose('Instagram', false)
+  await choose('LinkedIn')
+  expect(await page.getByText('Choose at least one channel').count()).toBe(0)
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await confirmed.check()
+  await button('Send now').click()
+  await expect.poll(() => asked).toEqual(['bluesky'])
+
+  // One arrives while the question is open. The next waits for the answer.
+  await page.keyboard.press('Escape')
+  await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
+  answers[0]?.resolve()
+  await page.getByRole('status').getByText('Published · Bluesky').waitFor()
+  await button('Discard').click()
+  await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
+  expect(asked).toEqual(['bluesky'])
+
+  await open()
+  await choose('TikTok', false)
+  await choose('Instagram', false)
+  await choose('Bluesky')
+  await choose('LinkedIn')
+  await confirmed.check()
+  await button('Send now').click()
+  await expect.poll(() => asked).toHaveLength(2)
+  await page.reload()
+  await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
 })

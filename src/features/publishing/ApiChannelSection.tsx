@@ -1,6 +1,6 @@
 import './ApiChannelSection.css'
 import { Send } from 'lucide'
-import { type JSX, useCallback, useEffect, useRef, useState } from 'react'
+import { type JSX, type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
 import {
   type ApiChannel,
   type ApiChannelConnection,
@@ -12,7 +12,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
-import { whileDrawn } from '../../clients/unsent-posts.ts'
+import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -29,6 +29,8 @@ import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import { TITLE_MAX_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
 import { isRefusedRoute } from './panel-requests.ts'
+import type { FurtherChoice } from './publish-blockers.ts'
+import type { Question } from './use-question.ts'
 
 const formatLabels: Readonly<Record<string, string>> = {
   carousel: 'Karussell',
@@ -97,11 +99,17 @@ interface ApiChannelSectionProps {
   onTitle?: ((text: string) => void) | undefined
   /** Rights and content are confirmed. */
   confirmed: boolean
+  /** Photos are still being made. */
+  isUnfinished: boolean
   busy: boolean
   draftId: string | null
   renderImages: () => Promise<string[]>
   /** Nothing else of the panel starts meanwhile: it would take this section away, and the rest would stay unsent. */
   onSending: (send: () => Promise<void>) => void
+  onChoice: (choice: FurtherChoice) => void
+  /** Sends to all that are chosen: for the panel's own button, where nothing else is. */
+  sendAll: RefObject<() => void>
+  question: Question
   onManage: () => void
 }
 
@@ -116,10 +124,12 @@ interface Row {
   boardMissing: boolean
 }
 
+const namesOf = (rows: readonly Row[]) => rows.map(({ label }) => label).join(', ')
+
 /** Channels that the service itself posts to, each of them exactly once per click. */
 export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | null {
-  const { slideCount, caption, title, onTitle, confirmed, busy, draftId, renderImages, onSending, onManage } =
-    props
+  const { slideCount, caption, title, onTitle, confirmed, isUnfinished, busy, draftId } = props
+  const { renderImages, onSending, onChoice, sendAll, question, onManage } = props
   const { t } = useLocale()
   const [connections, setConnections] = useState<Partial<Record<ApiChannel, ApiChannelConnection>>>()
   const [isTest, setTest] = useState(false)
@@ -131,6 +141,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   /** Kept while the outcome is unknown: the same id never posts twice. */
   const requestIds = useRef(new Map<ApiChannel, string>())
   const mounted = useRef(true)
+  const section = useRef<HTMLElement>(null)
 
   const read = useCallback(() => {
     readApiChannels().then(
@@ -154,20 +165,10 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     }
   }, [isOffered, read])
   useChangesOf(['api-channel-connection'], read, isOffered)
-  if (!isOffered) {
-    const names = API_CHANNELS.map((id) => CHANNEL_CAPABILITIES[id].label).join(', ')
-    return (
-      <section className="publish-section">
-        <h3>{t('Weitere Kanäle')}</h3>
-        <p className="publish-channel-detail">{t('Nur auf deinem Mac: {names}', { names })}</p>
-      </section>
-    )
-  }
-  if (!connections) return null
 
   const rows = API_CHANNELS.map((id): Row => {
     const { label, defaultFormat } = CHANNEL_CAPABILITIES[id]
-    const info = connections[id] ?? { status: 'not-connected' }
+    const info = connections?.[id] ?? { status: 'not-connected' }
     const connected = info.status === 'connected'
     const format = formats[id] ?? defaultFormat
     const post = { channel: id, format, slideCount, caption, title: id === 'bluesky' ? '' : title }
@@ -184,30 +185,51 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     }
   })
   const chosen = rows.filter((row) => row.selected)
-  const canSend =
-    chosen.length > 0 &&
-    chosen.every(({ connected, validation, boardMissing }) => connected && validation.ok && !boardMissing) &&
-    confirmed &&
-    !busy
+  const unfit = chosen.find(({ validation, boardMissing }) => !validation.ok || boardMissing)
+  const canSend = chosen.length > 0 && !unfit && confirmed && !isUnfinished && !busy
+  const names = namesOf(chosen)
+  const unsent = namesOf(chosen.filter(({ id }) => !results[id]))
+  const [issue] = unfit?.validation.issues ?? []
+  const problem = issue ? t(issue.label, issue.values) : unfit ? `${unfit.label}: ${t('Board fehlt')}` : ''
+  const tellChoice = useEffectEvent(onChoice)
+  useEffect(() => tellChoice({ names, unsent, problem }), [names, unsent, problem])
+  useEffect(() => {
+    sendAll.current = () => canSend && onSending(() => send(chosen))
+  })
+
+  if (!isOffered) {
+    const names = API_CHANNELS.map((id) => CHANNEL_CAPABILITIES[id].label).join(', ')
+    return (
+      <section className="publish-section">
+        <h3>{t('Weitere Kanäle')}</h3>
+        <p className="publish-channel-detail">{t('Nur auf deinem Mac: {names}', { names })}</p>
+      </section>
+    )
+  }
+  if (!connections) return null
 
   async function send(rows: readonly Row[], missingId?: string): Promise<void> {
     const workspaceId = activeWorkspaceId()
     const isWanted = () => mounted.current && activeWorkspaceId() === workspaceId
+    // Whoever is asked whether to close the panel may never see it again.
+    const isSeen = () => mounted.current && !section.current?.closest('[inert]')
     const unsent = [...rows]
     setSending(true)
     setError('')
     try {
       if (missingId) await reportChannelPostMissing(missingId)
-      const names = rows.map(({ label }) => label).join(', ')
-      const post = { draftId: draftId ?? '', title: title || caption, planAt: null, names }
-      const images = await whileDrawn(workspaceId, post, renderImages)
+      const post = { draftId: draftId ?? '', title: title || caption, planAt: null }
+      const untilDone = <Result,>(work: () => Promise<Result>) =>
+        unsent.length > 0 ? whileUnsent(workspaceId, { ...post, names: namesOf(unsent) }, work) : work()
+      const images = await untilDone(renderImages)
       for (const row of rows) {
+        await untilDone(question.answered)
         if (!isWanted()) break
         unsent.shift()
-        const result = await sendOne(row, images, workspaceId)
+        const result = await untilDone(() => sendOne(row, images, workspaceId))
         if (mounted.current) setResults((last) => ({ ...last, [row.id]: result }))
         // Of a stored one that is unclear, the activity list tells.
-        else if (result.status !== 'uncertain' || !result.earlier) tellResult(row.label, result)
+        if (!isSeen() && (result.status !== 'uncertain' || !result.earlier)) tellResult(row.label, result)
       }
     } catch (failure) {
       setError(failure instanceof Error ? failure.message : '')
@@ -218,7 +240,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     showToast({
       tone: 'warn',
       message: 'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}',
-      values: { names: unsent.map(({ label }) => label).join(', ') },
+      values: { names: namesOf(unsent) },
     })
   }
 
@@ -248,13 +270,15 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     setSelected((last) => (on ? [...last, id] : last.filter((other) => other !== id)))
   const [first] = chosen
   const titled = chosen.filter(({ id, format }) => id === 'pinterest' || format === 'document')
-  const hint = !confirmed
-    ? 'Bestätige unten Inhalte und Rechte, dann kannst du senden.'
-    : isTest
-      ? 'Testmodus: es wird nichts gesendet.'
-      : 'Wird genau einmal gesendet. Bei unklarem Ausgang wird nichts erneut gesendet.'
+  const hint = isUnfinished
+    ? 'Bilder werden noch erstellt …'
+    : !confirmed
+      ? 'Bestätige unten Inhalte und Rechte, dann kannst du senden.'
+      : isTest
+        ? 'Testmodus: es wird nichts gesendet.'
+        : 'Wird genau einmal gesendet. Bei unklarem Ausgang wird nichts erneut gesendet.'
   return (
-    <section className="publish-section api-channels" data-testid="publish-api-channels">
+    <section ref={section} className="publish-section api-channels" data-testid="publish-api-channels">
       <header className="publish-section-head">
         <h3>{t('Weitere Kanäle')}</h3>
         <button type="button" className="publish-link" onClick={onManage}>

@@ -6,6 +6,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { TipBeside } from '../../kit/Fold.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import {
   DESIGN_AUTOFIX_EVENT,
@@ -25,6 +26,7 @@ import { renderChannelImages } from './publish-flow.ts'
 import { saveAsSeen } from './save-as-seen.ts'
 import type { Compose } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
+import type { Question } from './use-question.ts'
 import { CaptionEditor } from './views/CaptionEditor.tsx'
 import { ChannelPicker, type ChannelPickerRow } from './views/ChannelPicker.tsx'
 import { PublishChecklist } from './views/PublishChecklist.tsx'
@@ -35,6 +37,9 @@ interface ComposeViewProps {
   operations: Operations
   /** The box that confirms rights, in the dialog's foot. */
   consent: RefObject<HTMLElement | null>
+  /** Sends to the further channels that are chosen. */
+  sendFurther: RefObject<() => void>
+  question: Question
   onCheckAccount: (channel: string, profileId: string) => void
   onReload: () => void
   onClose: () => void
@@ -61,6 +66,8 @@ export function ComposeView({
   compose,
   operations,
   consent,
+  sendFurther,
+  question,
   onCheckAccount,
   onReload,
   onClose,
@@ -113,6 +120,8 @@ export function ComposeView({
     connect: ({ channel }) => connect(channel),
     signin: ({ channel, profileId }) => onCheckAccount(channel, profileId),
     'focus-channels': () => bringIntoView(channelList.current?.querySelector('input')),
+    'focus-further': () =>
+      bringIntoView(channelList.current?.closest('.compose')?.querySelector('.api-channels-send button')),
     'focus-confirm': () => bringIntoView(consent.current?.querySelector('input')),
     'reload-status': onReload,
     deselect: ({ channel }) => compose.toggleChannel(channel, false),
@@ -208,6 +217,7 @@ export function ComposeView({
           title={copy.values.title}
           onTitle={needsTitle ? undefined : (text) => copy.edit('title', text)}
           confirmed={compose.rightsGiven && compose.contentGiven}
+          isUnfinished={hasPendingImages(panel.slides)}
           busy={busy}
           draftId={panel.draftId}
           renderImages={async () => {
@@ -221,6 +231,9 @@ export function ComposeView({
               if (isCurrent()) operations.setProgress(null)
             })
           }
+          onChoice={compose.setFurther}
+          sendAll={sendFurther}
+          question={question}
           onManage={manage}
         />
         {video.isRequired && video.film && (

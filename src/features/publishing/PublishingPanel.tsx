@@ -44,6 +44,7 @@ import { ReviewView } from './ReviewView.tsx'
 import { panelAbilities, useCompose } from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
+import { useQuestion } from './use-question.ts'
 import { PublishingSendingView } from './views/PublishingSendingView.tsx'
 import { SchedulePicker } from './views/SchedulePicker.tsx'
 import { SendRow } from './views/SendRow.tsx'
@@ -75,6 +76,12 @@ export interface PublishingPanelProps {
 const HISTORY_FAILED =
   'Die Verbindung zum lokalen Dienst ist unterbrochen. Der letzte gespeicherte Status bleibt erhalten, und nichts wird doppelt gesendet.'
 
+const SHORT_ALONE =
+  'Ein Short allein lässt sich nicht planen. Nimm TikTok oder Instagram dazu, oder sende ihn jetzt.'
+const FURTHER_ALONE = 'Weitere Kanäle lassen sich nicht planen, nur gleich senden.'
+const SELECTION_LOST = 'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.'
+const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
+
 const isSending = (publication: ListedPublication | null) =>
   publication !== null &&
   !publication.deletionReport &&
@@ -98,6 +105,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [aside, setAside] = useState<readonly string[]>([])
   const [retryReady, setRetryReady] = useState(false)
   const consent = useRef<HTMLDivElement>(null)
+  const sendFurther = useRef(() => {})
+  const question = useQuestion()
   const operations = useOperations()
   const { busy, progress, setError, setProgress } = operations
   const history = usePublicationHistory({ workspaceId, enabled: open })
@@ -220,6 +229,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     compose,
     workspaceId,
     operations,
+    question,
     aside,
     retryReady,
     show: setShown,
@@ -334,8 +344,14 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     slides.length >= PUBLICATION_MIN_SLIDES &&
     slides.length <= PUBLICATION_MAX_SLIDES &&
     panel.brand.trim() !== ''
-  const { copy, rights } = compose
+  const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
+  const whyNoPlan =
+    !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
+  /** Their results stand in the panel. */
+  const isAllSent = isFurtherAlone && !further.unsent && !busy
+  const held = compose.held || isAllSent
+  const isOnItsWay = busy && !copy.writing
   return (
     <Modal
       title={t('Beitrag veröffentlichen')}
@@ -343,8 +359,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       className="publication-compose-modal"
       wide
       parted
-      dirty={copy.editedNow || rights.confirmed}
-      dirtyMessage="Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert."
+      dirty={isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))}
+      dirtyMessage={isOnItsWay ? REST_UNSENT : SELECTION_LOST}
+      onQuestion={question.toggle}
       onClose={close}
       actions={
         eligible ? (
@@ -360,18 +377,20 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
               box: consent,
             }}
             busy={busy}
-            held={compose.held}
+            held={held}
             label={
               compose.button.tone === 'ready'
                 ? t('Jetzt senden')
                 : t(compose.button.label, compose.button.values)
             }
             status={
-              message || (compose.held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
+              message ||
+              t(whyNoPlan) ||
+              (held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
             }
             error={shownError(t(operations.error))}
             recovery={operations.recovery}
-            onSend={() => publishing.prepare()}
+            onSend={() => (isFurtherAlone ? sendFurther.current() : publishing.prepare())}
             plan={
               canPlan
                 ? {
@@ -418,6 +437,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             compose={compose}
             operations={operations}
             consent={consent}
+            sendFurther={sendFurther}
+            question={question}
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}
             onClose={close}

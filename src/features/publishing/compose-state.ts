@@ -93,6 +93,8 @@ export interface GateInput {
   queueMessage: string
   copyBusy: boolean
   channels: readonly string[]
+  /** Nothing but channels that the service posts to is chosen. */
+  isFurtherAlone: boolean
   values: CopyValues
   native: boolean
   video: Pick<PublishVideo, 'youtube' | 'isRequired' | 'timingError' | 'channel' | 'isMusicReady'>
@@ -127,7 +129,7 @@ export function gateMessage(gate: GateInput): string {
       onTiktok && !values.tiktok.trim(),
       'Ergänze unter „Beschreibung & Titel“ die Beschreibung für TikTok und YouTube.',
     ],
-    [channels.length === 0 && !video.youtube, 'Wähle mindestens einen Kanal.'],
+    [channels.length === 0 && !video.youtube && !gate.isFurtherAlone, 'Wähle mindestens einen Kanal.'],
     [
       native && !gate.nativePublishingAvailable,
       'Starte Radarez nach dem Update neu. Diese Version kann Beiträge nur vorbereiten.',
@@ -142,7 +144,7 @@ export function gateMessage(gate: GateInput): string {
     [!gate.rightsGiven && !retryReady, 'Bestätige, dass du die Rechte an deinen Inhalten hast.'],
     [!gate.contentGiven && !retryReady, 'Bestätige, dass deine Slides und Beschreibungen fertig sind.'],
     [
-      !gate.accountsConfirmed && !retryReady,
+      !gate.accountsConfirmed && !retryReady && !gate.isFurtherAlone,
       native
         ? 'Prüfe die ausgewählten Konten erneut, um sie zu bestätigen.'
         : 'Bestätige die angemeldeten Konten.',

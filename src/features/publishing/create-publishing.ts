@@ -22,8 +22,9 @@ import {
   SHORT_UNPLANNED,
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
-import { whileDrawn } from '../../clients/unsent-posts.ts'
+import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -33,6 +34,7 @@ import { PUBLICATION_ORDER } from '../../models/publishing/publication-copy.ts'
 import { publicationSlideLabel } from '../../models/publishing/publication-limits.ts'
 import { publicationQueueMessage } from '../../models/publishing/publication-messages.ts'
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
+import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone } from '../publications/use-resume.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
@@ -42,12 +44,14 @@ import { forgetPrepare, inflightKey, pendingPrepare, trackPrepare } from './publ
 import { saveAsSeen, shownSlides } from './save-as-seen.ts'
 import { type Compose, panelAbilities, publishedNames } from './use-compose.ts'
 import type { Operation, Operations } from './use-operations.ts'
+import type { Question } from './use-question.ts'
 
 interface PublishingOptions {
   panel: PublishingPanelProps
   compose: Compose
   workspaceId: string
   operations: Operations
+  question: Question
   /** Attempts that the user has left behind. */
   aside: readonly string[]
   retryReady: boolean
@@ -84,12 +88,22 @@ export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPubl
   return publishedNames(PUBLICATION_ORDER.filter(isDue), youtubeEnabled === true && !resumeChannels)
 }
 
+/** For whoever has closed the panel since the press. */
+function tellUnsent({ tiktokTitle, title }: ListedPublication, refusal: unknown): void {
+  showToast({
+    name: tiktokTitle || title,
+    message: setupErrorMessage(refusal, 'Nicht gesendet'),
+    tone: 'warn',
+    duration: Number.POSITIVE_INFINITY,
+  })
+}
+
 const publicationPath = ({ id }: ListedPublication, action: string) =>
   `publications/${encodeURIComponent(id)}/${action}`
 
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
-  const { panel, compose, workspaceId, operations, aside, retryReady, show, onPrepared } = options
+  const { panel, compose, workspaceId, operations, question, aside, retryReady, show, onPrepared } = options
   const { native, nativePublishing, onPhone } = panelAbilities()
   const { channels, captions, copy, video } = compose
 
@@ -175,7 +189,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       planAt: slotAt ?? null,
       names: publishedNames(channels, video.youtube).join(', '),
     }
-    const input = await whileDrawn(workspaceId, unsent, () => drawnRequest(operation))
+    const input = await whileUnsent(workspaceId, unsent, () => drawnRequest(operation))
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       post(input, slotAt),
     )
@@ -316,8 +330,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const request = sendRequest(publication, publication.workspaceId || workspaceId)
     const clickedOn = currentVisit()
     const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
-      const present = await step(begunElsewhere(publication))
-      if (!present) throw refusal
+      const present = await begunElsewhere(publication)
+      if (!present && !operation.isCurrent()) tellUnsent(publication, refusal)
+      if (!present || !operation.isCurrent()) throw refusal
       operations.setProgress(null)
       show(present)
       return null
@@ -339,6 +354,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       if (compose.held) return
       operations.run(async (operation) => {
         const publication = await prepareOnce(operation, slotAt)
+        await operation.step(question.answered())
         show(publication)
         onPrepared()
         await goOn(publication, slotAt, operation)

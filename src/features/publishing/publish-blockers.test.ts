@@ -2,7 +2,12 @@ import { expect, test } from 'vitest'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import { validateChannelPost } from './channel-validation.ts'
-import { type PublishBlockersInput, publishBlockers, publishButtonState } from './publish-blockers.ts'
+import {
+  NOTHING_FURTHER,
+  type PublishBlockersInput,
+  publishBlockers,
+  publishButtonState,
+} from './publish-blockers.ts'
 
 const longText = 'x'.repeat(60)
 const nothingMissing: PublishBlockersInput = {
@@ -20,6 +25,7 @@ const nothingMissing: PublishBlockersInput = {
   copyGenerating: false,
   copyPending: false,
   accounts: [],
+  further: NOTHING_FURTHER,
   withSlides: [],
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
@@ -59,6 +65,17 @@ const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: strin
     what: 'the account of another channel',
     changes: { accounts: [{ channel: 'youtube', state: 'signin' }] },
     rows: [],
+  },
+  { what: 'any channel', changes: { channels: [] }, rows: ['channel'] },
+  {
+    what: 'nothing, where further channels are all that is chosen',
+    changes: { channels: [], further: { names: 'Bluesky', unsent: 'Bluesky', problem: '' } },
+    rows: [],
+  },
+  {
+    what: 'the further channels that the post would leave behind',
+    changes: { further: { names: 'Bluesky, LinkedIn', unsent: 'LinkedIn', problem: '' } },
+    rows: ['further'],
   },
   { what: 'a YouTube channel', changes: { youtube: true }, rows: ['account-youtube'] },
   {

@@ -28,6 +28,7 @@ export type PublishFix =
       kind:
         | 'focus-title'
         | 'focus-channels'
+        | 'focus-further'
         | 'focus-confirm'
         | 'reload-status'
         | 'open-music'
@@ -172,6 +173,18 @@ function refusedText({ channels, youtube, title, captions }: CopyFields): CopyIs
     : null
 }
 
+/** What the panel has to know of the channels that the service posts to, which have a button of their own. */
+export interface FurtherChoice {
+  /** All that are chosen, as people call them. */
+  names: string
+  /** Those of them that nobody has tried to send to yet. */
+  unsent: string
+  /** Why they can't be sent to, translated. */
+  problem: string
+}
+
+export const NOTHING_FURTHER: FurtherChoice = { names: '', unsent: '', problem: '' }
+
 export interface PublishBlockersInput extends CopyFields {
   historyReady: boolean
   historyError: boolean
@@ -186,6 +199,7 @@ export interface PublishBlockersInput extends CopyFields {
   copyPending: boolean
   accounts: readonly { channel: string; state: AccountBlockerState; problem?: string; profileId?: string }[]
   youtubeAccount: { channelId: string; connected: boolean }
+  further: FurtherChoice
   /** Channels that have these very slides, or may have them. */
   withSlides: readonly string[]
   videoRequired: boolean
@@ -210,7 +224,7 @@ function losesItsEnd(description: string): boolean {
 }
 
 export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
-  const { channels, native, slideCount, confirmed, accountsConfirmed, retryReady } = input
+  const { channels, native, slideCount, confirmed, accountsConfirmed, retryReady, further } = input
   const youtube = native && input.youtube
   const rows: ChecklistRow[] = []
   const add = (id: string, label: string, row: Partial<ChecklistRow> = {}) =>
@@ -220,7 +234,8 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   else if (input.historyError)
     add('connection', 'Verbindung unterbrochen – wird erneut geprüft', { fix: { kind: 'reload-status' } })
   if (input.queueBlockerMessage) add('queue', input.queueBlockerMessage, { fix: { kind: 'open-blocker' } })
-  if (channels.length === 0 && !youtube)
+  const isFurtherAlone = channels.length === 0 && !youtube
+  if (isFurtherAlone && !further.names)
     add('channel', 'Wähle mindestens einen Kanal', { fix: { kind: 'focus-channels' } })
 
   if (slideCount < PUBLICATION_MIN_SLIDES)
@@ -297,6 +312,11 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     add('confirm', 'Rechte an den Inhalten bestätigen', { fix: { kind: 'focus-confirm' } })
   if (!native && !accountsConfirmed && !retryReady && confirmed)
     add('accounts-confirm', 'Angemeldete Konten bestätigen', { fix: { kind: 'focus-confirm' } })
+  // The panel closes with the post, and would leave them out without a word.
+  const fix = { fix: { kind: 'focus-further' }, fixLabel: 'Ansehen' } as const
+  if (further.problem) add('further', further.problem, fix)
+  else if (further.unsent && !isFurtherAlone)
+    add('further', 'Zuerst an {names} senden oder abwählen', { values: { names: further.unsent }, ...fix })
   const gate = input.gateMessage.trim()
   if (gate && rows.every(({ tone }) => tone === 'warning')) add('gate', gate)
   return rows

@@ -21,6 +21,8 @@ import {
   accountBlockerState,
   type ChecklistItem,
   type ChecklistRow,
+  type FurtherChoice,
+  NOTHING_FURTHER,
   type PublishButtonState,
   type PublishFix,
   publishBlockers,
@@ -67,6 +69,10 @@ export interface Compose {
   toggleChannel: (channel: string, on: boolean) => void
   /** The Short and the reel. */
   video: PublishVideo
+  further: FurtherChoice
+  setFurther: (choice: FurtherChoice) => void
+  /** Nothing else is chosen. */
+  isFurtherAlone: boolean
   accounts: readonly ComposeAccount[]
   accountTargets: AccountTargets | null
   selectProfile: (channel: string, profileId: string) => void
@@ -129,6 +135,8 @@ export function useCompose(options: ComposeOptions): Compose {
   }, [shown, withdraw])
   const video = usePublishVideo({ panel, workspaceId, open, onChanged: withdraw })
   const { youtube } = video
+  const [further, setFurther] = useState(NOTHING_FURTHER)
+  const isFurtherAlone = channels.length === 0 && !youtube && further.names !== ''
   const copy = usePublishCopy({
     draftId,
     open,
@@ -228,6 +236,7 @@ export function useCompose(options: ComposeOptions): Compose {
     queueMessage,
     copyBusy: copy.writing || copyPending,
     channels,
+    isFurtherAlone,
     values: copy.values,
     native,
     video,
@@ -264,6 +273,7 @@ export function useCompose(options: ComposeOptions): Compose {
           })
         : [],
       youtubeAccount: video.channel,
+      further,
       // A post whose answer got lost may be out already, and stands in its own way otherwise.
       withSlides: busy ? [] : withSlides,
       videoRequired: video.isRequired && !video.isChecking,
@@ -308,6 +318,9 @@ export function useCompose(options: ComposeOptions): Compose {
       withdraw()
     },
     video,
+    further,
+    setFurther,
+    isFurtherAlone,
     accounts,
     accountTargets,
     selectProfile(channel, profileId) {
