@@ -173,12 +173,14 @@ test('whoever plans the new version of a planned slideshow replaces its earlier 
       return planning.create({ ...wish, slotAt: inMinutes(minutes) }).job
     }
     const before = await planned({}, 10)
+    const { publicationId: id } = before
+    library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
     clock += minute
     library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
     const after = await planned({ images: [await aSlidePicture(3), await aSlidePicture(4)] }, 20)
     expect(library.get('schedule-job', before.id)).toMatchObject({ state: 'cancelled' })
     expect(library.get('schedule-job', after.id)).toMatchObject({ state: 'scheduled' })
-    expect(library.get('publication', before.publicationId)).toMatchObject({
+    expect(library.get('publication', id)).toMatchObject({
       replacedBy: after.publicationId,
     })
   } finally {

@@ -174,8 +174,9 @@ export function createScheduler({
       return []
     }
     move(job, 'cancelled', { note: 'lifted' })
-    // What has begun remembers where it is out.
-    if (left.length === 0 || post?.startedAt) publisher.cancel(job.publicationId)
+    // What has begun remembers where it is out, and the Short of an earlier version goes with that.
+    const isOver = left.length === 0 || post?.startedAt || !publisher.isStillReviewed(job.publicationId)
+    if (isOver) publisher.cancel(job.publicationId)
     else publisher.leaveShort(job.publicationId)
     return left.length === 0 ? [] : [job.publicationId]
   }
