@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
   readWorkspaceView,
@@ -7,6 +9,7 @@ import {
   setActiveWorkspace,
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { ToastHost } from '../../kit/toasts.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -419,6 +422,18 @@ test('texts that arrive after another draft was opened are stored in their own',
   texts.resolve({ slides: [{ title: 'Late', body: '' }] })
   expect([await writing, titles(), app.get().error]).toEqual([false, ['Other'], ''])
   expect(stored).toMatchObject({ d1: { slides: [{ title: 'Late' }] } })
+})
+
+test('why texts could not be written is told with the name of their slideshow, once another one is open', async () => {
+  await render(<ToastHost />)
+  const answer = Promise.withResolvers<Response>()
+  service['studio/generate'] = () => answer.promise
+  app.commands.loadDraft(aDraft('Winter birds', ['One']))
+  const writing = app.commands.generate({ ai: false })
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+  expect(await writing).toBe(false)
+  await expect.element(page.getByText('Guthaben aufgebraucht. · Winter birds')).toBeVisible()
 })
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
