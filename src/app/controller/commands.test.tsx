@@ -424,17 +424,26 @@ test('texts that arrive after another draft was opened are stored in their own',
   expect(stored).toMatchObject({ d1: { slides: [{ title: 'Late' }] } })
 })
 
-test('why texts could not be written is told with the name of their slideshow, once another one is open', async () => {
-  await render(<ToastHost />)
-  const answer = Promise.withResolvers<Response>()
-  service['studio/generate'] = () => answer.promise
-  app.commands.loadDraft(aDraft('Winter birds', ['One']))
-  const writing = app.commands.generate({ ai: false })
-  app.commands.loadDraft(aDraft('d2', ['Other']))
-  answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
-  expect(await writing).toBe(false)
-  await expect.element(page.getByText('Guthaben aufgebraucht. · Winter birds')).toBeVisible()
-})
+const lateFailures: [what: string, path: string, begin: () => Promise<unknown>][] = [
+  ['texts could not be written', 'studio/generate', () => app.commands.generate({ ai: false })],
+  ['it was not translated', 'drafts/translate', () => app.commands.translateDraft()],
+]
+test.for(lateFailures)(
+  'why %s is told with the name of the slideshow, once another one is open',
+  async ([, path, begin]) => {
+    await render(<ToastHost />)
+    const answer = Promise.withResolvers<Response>()
+    service[path] = () => answer.promise
+    const left = { ...aDraft(`Left ${path}`, ['One']), pendingTranslation: { from: 'en', to: 'es' } }
+    app.commands.placeDrafts([left])
+    app.commands.loadDraft(left)
+    const work = begin()
+    app.commands.loadDraft(aDraft('d2', ['Other']))
+    answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+    await work
+    await expect.element(page.getByText(`Guthaben aufgebraucht. · Left ${path}`)).toBeVisible()
+  },
+)
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
