@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
   readWorkspaceView,
@@ -7,6 +9,7 @@ import {
   setActiveWorkspace,
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { ToastHost } from '../../kit/toasts.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -420,6 +423,27 @@ test('texts that arrive after another draft was opened are stored in their own',
   expect([await writing, titles(), app.get().error]).toEqual([false, ['Other'], ''])
   expect(stored).toMatchObject({ d1: { slides: [{ title: 'Late' }] } })
 })
+
+const lateFailures: [what: string, path: string, begin: () => Promise<unknown>][] = [
+  ['texts could not be written', 'studio/generate', () => app.commands.generate({ ai: false })],
+  ['it was not translated', 'drafts/translate', () => app.commands.translateDraft()],
+]
+test.for(lateFailures)(
+  'why %s is told with the name of the slideshow, once another one is open',
+  async ([, path, begin]) => {
+    await render(<ToastHost />)
+    const answer = Promise.withResolvers<Response>()
+    service[path] = () => answer.promise
+    const left = { ...aDraft(`Left ${path}`, ['One']), pendingTranslation: { from: 'en', to: 'es' } }
+    app.commands.placeDrafts([left])
+    app.commands.loadDraft(left)
+    const work = begin()
+    app.commands.loadDraft(aDraft('d2', ['Other']))
+    answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+    await work
+    await expect.element(page.getByText(`Guthaben aufgebraucht. · Left ${path}`)).toBeVisible()
+  },
+)
 
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})

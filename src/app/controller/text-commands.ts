@@ -1,17 +1,19 @@
 import { wishesLeftAlone } from '../../clients/ask-once.ts'
 import type { PlanWish } from '../../clients/lasting-plans.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { showToast } from '../../kit/toast-stack.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome } from '../open-draft/late-answer.ts'
-import { changeDraft } from '../open-draft/open-draft.ts'
+import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, TextCommands } from './app-types.ts'
 
@@ -27,6 +29,7 @@ export function createTextCommands(app: AppController): TextCommands {
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
     const { editor, slides } = app.get().draft
     if (editor.rewrite) return false
+    const name = draftDisplayTitle({ ...draftPayload(app.get()) })
     const handle = new AbortController()
     editor.rewrite = handle
     app.update({ error: '' })
@@ -36,7 +39,10 @@ export function createTextCommands(app: AppController): TextCommands {
       if (done && slides.length === 0) await bringHome(app)
       return done
     } catch (error) {
-      if (!handle.signal.aborted && app.get().draft.editor === editor) commands.fail(error)
+      if (handle.signal.aborted) return false
+      if (app.get().draft.editor === editor) commands.fail(error)
+      // Whoever comes back to it would find the old texts, and no word why.
+      else showToast({ name, message: messageOf(error), tone: 'error' })
       return false
     } finally {
       editor.rewrite = null

@@ -3,12 +3,14 @@ import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { keepSame } from '../../models/core/deep-values.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
@@ -135,6 +137,12 @@ export function createDraftCommands(app: AppController): DraftCommands {
     } catch (error) {
       const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
       showTranslation(draftId, { status: 'failed', error: message, recovery: recoveryOf(error) })
+      const { brandState, draft } = app.get()
+      const card = brandState?.drafts.find(({ id }) => id === draftId)
+      // Whoever comes back to it would only find it untranslated.
+      if (card && draft.draftId !== draftId) {
+        showToast({ name: draftDisplayTitle({ ...card }), message, tone: 'error' })
+      }
     }
   }
 

@@ -36,6 +36,8 @@ interface AutomationCardProps {
   isBusy: boolean
   /** German: why the last change of this one failed. */
   problem: string | undefined
+  /** Some of its posts go out whatever becomes of it. */
+  hasPlannedPosts: boolean
   onEdit: () => void
   onRun: () => void
   onToggle: () => void
@@ -92,6 +94,12 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
                   ? 'Die gewählten Postingzeiten gibt es nicht mehr. Wähle unter „Bearbeiten“ neue.'
                   : 'Für diese Kanäle gibt es noch keine Postingzeiten.',
               )}
+            </p>
+          )}
+          {asksToDelete && props.hasPlannedPosts && (
+            <p className="automation-line" data-tone="warn" role="status">
+              <Icon icon={TriangleAlert} size={14} />
+              {t('Ihre geplanten Beiträge bleiben im Kalender und gehen zu ihrem Termin raus.')}
             </p>
           )}
           {problem && (

@@ -133,6 +133,7 @@ export function AutomationsSection({
             automation={automation}
             isBusy={automations.busy !== ''}
             problem={automations.cardProblems[automation.id]}
+            hasPlannedPosts={automations.hasPlannedPosts(automation)}
             onEdit={() => {
               void collections.reload()
               void formats.reload()
