@@ -105,7 +105,7 @@ export function createPublicationRoutes({
   }
 
   const actions: Readonly<Record<string, Action>> = {
-    'youtube-start': { status: 202, admit: admitYoutube, run: video.startWaiting },
+    'youtube-start': { status: 202, admit: admitYoutube, run: publisher.startShort },
     'youtube-recreate': { status: 202, admit: admitYoutube, run: video.recreateDeleted },
     'channel-recreate': {
       status: 201,

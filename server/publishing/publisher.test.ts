@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
 import { postSteps } from '../../src/models/publishing/post-steps.ts'
@@ -552,11 +552,12 @@ test.each([
     goes: true,
   },
 ])(
-  'a planned post keeps its Short: $goes, where that of a newer post $short',
+  'a planned post keeps its Short, which may also be sent by itself: $goes, where that of a newer post $short',
   async ({ work, startedAt, goes }) => {
     const works: VideoWorkRecord[] = []
+    const startWaiting = vi.fn()
     await room.close()
-    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    room = await openPublishingRoom({ video: { ...withoutVideo, startWaiting, history: () => works } })
     const { id } = await prepare()
     const planned = room.store.get('publication', id)
     const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456' }
@@ -571,6 +572,8 @@ test.each([
       channels: { tiktok: { status: 'published' } },
     })
     works.push({ publicationId: 'newer', ...work })
+    await room.publisher.startShort(id, {}).catch(() => {})
+    expect(startWaiting).toHaveBeenCalledTimes(goes ? 1 : 0)
     room.publisher.leaveOutPosted(id)
     expect(room.store.get('publication', id)).toMatchObject({
       channels: { instagram: { status: 'ready' } },

@@ -231,6 +231,17 @@ export function createPublisher({
     abandonDesktop: offered('stop', abandonDesktop),
     linkPost: offered('link', linkPost),
 
+    /** The person sends a Short that was left waiting by itself. */
+    async startShort(id: string, input: JsonRecord): Promise<unknown> {
+      const publication = publications.find(id)
+      if (publication && hasShortSince(publication, publications.all(), video.history)) {
+        throw new AppError(
+          'Ein neuerer Beitrag hat dieses Short schon zu YouTube gebracht. Es wurde nicht noch einmal gesendet.',
+        )
+      }
+      return video.startWaiting(id, input)
+    },
+
     /** Finds the files of every publication again after the library was moved or copied to another folder. */
     followMove(): void {
       store.transaction(() => {

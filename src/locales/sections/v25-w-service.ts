@@ -33,6 +33,7 @@ export default {
   // Publications
   'Der gewählte YouTube-Kanal ist noch nicht per OAuth verbunden. Es wurde nichts gesendet.': "The selected YouTube channel isn't connected via OAuth yet. Nothing was sent.",
   'Dieser Entwurf liegt im Papierkorb und kann nicht vorbereitet werden.': "This draft is in the trash and can't be prepared.",
+  'Ein neuerer Beitrag hat dieses Short schon zu YouTube gebracht. Es wurde nicht noch einmal gesendet.': 'A newer post has taken this Short to YouTube already. It was not sent again.',
   'Eine Veröffentlichung läuft noch. Bitte ihren Abschluss abwarten.': 'A post is still publishing. Wait for it to finish.',
   'YouTube OAuth ist für diese Installation nicht verfügbar.': "YouTube sign-in isn't available for this installation.",
   'Bitte konkrete Veröffentlichungen auswählen.': 'Select specific posts.',
