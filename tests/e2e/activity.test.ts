@@ -99,3 +99,20 @@ test('of two slideshows in the making, one that is stopped without a connection 
   await expect.poll(() => statusOf(boats)).toBe('cancelled')
   expect(await statusOf(water)).not.toBe('cancelled')
 })
+
+test('a stop whose answer is lost is not refused when it is asked for again', async () => {
+  putWork('mobile-command', 'second', { status: 'queued', method: 'publishPublication' })
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'Activity' }).click()
+  const panel = page.getByRole('dialog', { name: 'Activity' })
+  const row = panel.getByRole('listitem').filter({ hasText: 'From your phone' }).first()
+  const answers: number[] = []
+  await page.route('**/api/activity/stop', async (route) => {
+    const response = await route.fetch()
+    answers.push(response.status())
+    return answers.length === 1 ? route.abort() : route.fulfill({ response })
+  })
+  await row.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(() => answers).toEqual([200, 200])
+  expect(await panel.getByRole('alert').count()).toBe(0)
+})
