@@ -100,19 +100,28 @@ test('of two slideshows in the making, one that is stopped without a connection 
   expect(await statusOf(water)).not.toBe('cancelled')
 })
 
-test('a stop whose answer is lost is not refused when it is asked for again', async () => {
+test('a stop whose answer is lost is asked for again, and nothing says that it failed', async () => {
+  const headers = { Origin: service.url }
+  await service.request('/api/public-research', { body: { keyword: 'slow evenings' }, headers })
   putWork('mobile-command', 'second', { status: 'queued', method: 'publishPublication' })
   const { page } = await openPage(service.url)
   await page.getByRole('button', { name: 'Activity' }).click()
   const panel = page.getByRole('dialog', { name: 'Activity' })
-  const row = panel.getByRole('listitem').filter({ hasText: 'From your phone' }).first()
-  const answers: number[] = []
-  await page.route('**/api/activity/stop', async (route) => {
-    const response = await route.fetch()
-    answers.push(response.status())
-    return answers.length === 1 ? route.abort() : route.fulfill({ response })
-  })
-  await row.getByRole('button', { name: 'Cancel' }).click()
-  await expect.poll(() => answers).toEqual([200, 200])
-  expect(await panel.getByRole('alert').count()).toBe(0)
+  const stops = [
+    { path: 'activity/stop', title: 'From your phone', expected: [200, 200] },
+    { path: 'public-research', title: 'slow evenings', expected: [200, 409] },
+  ]
+  for (const { path, title, expected } of stops) {
+    const answers: number[] = []
+    await page.route(`**/api/${path}`, async (route) => {
+      const response = await route.fetch()
+      answers.push(response.status())
+      return answers.length === 1 ? route.abort() : route.fulfill({ response })
+    })
+    const row = panel.getByRole('listitem').filter({ hasText: title }).first()
+    await row.getByRole('button', { name: 'Cancel' }).click()
+    await expect.poll(() => answers).toEqual(expected)
+    await row.getByRole('button', { name: 'Cancel' }).waitFor({ state: 'detached' })
+    expect(await panel.getByRole('alert').count()).toBe(0)
+  }
 })
