@@ -49,6 +49,8 @@ export function createActivityRoutes({
   }
 
   function stopCommand(command: StoredJob): JsonRecord {
+    // Asked once more, because the answer was lost.
+    if (command.status === 'cancelled') return command
     if (command.status !== 'preparing' && command.status !== 'queued') {
       throw new AppError('Der Mac führt diesen Auftrag schon aus.', { status: 409 })
     }

@@ -90,7 +90,8 @@ export async function stopJob(
   } catch (error) {
     if (!(error instanceof AppError && error.status)) throw new AppError(STOPS_LATER, { cause: error })
     dropStop(jobId)
-    throw error
+    // It has ended meanwhile, be it with a stop whose answer was lost. That shows by itself.
+    if (error.status !== 409) throw error
   }
   dropStop(jobId)
 }

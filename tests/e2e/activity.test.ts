@@ -99,3 +99,29 @@ test('of two slideshows in the making, one that is stopped without a connection 
   await expect.poll(() => statusOf(boats)).toBe('cancelled')
   expect(await statusOf(water)).not.toBe('cancelled')
 })
+
+test('a stop whose answer is lost is asked for again, and nothing says that it failed', async () => {
+  const headers = { Origin: service.url }
+  await service.request('/api/public-research', { body: { keyword: 'slow evenings' }, headers })
+  putWork('mobile-command', 'second', { status: 'queued', method: 'publishPublication' })
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: 'Activity' }).click()
+  const panel = page.getByRole('dialog', { name: 'Activity' })
+  const stops = [
+    { path: 'activity/stop', title: 'From your phone', expected: [200, 200] },
+    { path: 'public-research', title: 'slow evenings', expected: [200, 409] },
+  ]
+  for (const { path, title, expected } of stops) {
+    const answers: number[] = []
+    await page.route(`**/api/${path}`, async (route) => {
+      const response = await route.fetch()
+      answers.push(response.status())
+      return answers.length === 1 ? route.abort() : route.fulfill({ response })
+    })
+    const row = panel.getByRole('listitem').filter({ hasText: title }).first()
+    await row.getByRole('button', { name: 'Cancel' }).click()
+    await expect.poll(() => answers).toEqual(expected)
+    await row.getByRole('button', { name: 'Cancel' }).waitFor({ state: 'detached' })
+    expect(await panel.getByRole('alert').count()).toBe(0)
+  }
+})

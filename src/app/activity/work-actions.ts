@@ -3,6 +3,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { localRequest, stopJob } from '../../clients/local-jobs.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { dropStop } from '../../clients/unheard-stops.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 
 // How each kind of work is stopped and started again, through whoever owns it.
@@ -62,10 +63,9 @@ export async function stopWork(row: ActivityRow): Promise<void> {
       return stopChecking(row)
     default: {
       const { kind, objectId: id } = row
-      const stopped = await apiRequest<{ pendingJobId?: string | null }>(
-        'activity/stop',
-        { kind, id },
-        { failure: NOT_DONE },
+      // After a lost answer, a run would have stopped, and its slideshow not.
+      const stopped = await untilAnswered(() =>
+        apiRequest<{ pendingJobId?: string | null }>('activity/stop', { kind, id }, { failure: NOT_DONE }),
       )
       // An automation had already handed its slideshow over to be made.
       if (stopped.pendingJobId) await stopJob('public-adapt', { jobId: stopped.pendingJobId })
