@@ -186,6 +186,27 @@ test('an automation is changed on the phone', async () => {
   await automations.getByRole('heading', { name: 'Every evening' }).waitFor()
 })
 
+test('a draft that an automation could not make is asked for again on the phone, as often as it fails', async () => {
+  const run = store.list('automation-run').find(({ state }) => state === 'ready')!
+  const failed = { ...run, id: `${run.automationId}:${Date.parse(slotAt) + 60_000}`, draftId: null }
+  const readRun = () => store.get<{ state: string }>('automation-run', failed.id)
+  const { page: phone } = await openPhone()
+  for (const attempts of [3, 6]) {
+    store.put('automation-run', {
+      ...failed,
+      attempts,
+      state: 'failed',
+      reason: 'creation-failed',
+      updatedAt: new Date().toISOString(),
+    })
+    await phone.reload()
+    await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+    const automations = phone.getByRole('region', { name: 'Automations' })
+    await automations.getByRole('button', { name: 'Try again' }).click()
+    await expect.poll(() => readRun()?.state).not.toBe('failed')
+  }
+})
+
 test('an idea from the way waits on the computer, with all that was chosen for it', async () => {
   const { page: phone } = await openPhone()
   await phone.getByRole('button', { name: 'New slideshow' }).click()
@@ -319,7 +340,8 @@ test('whoever sends a post from the phone and goes on hears that the computer co
   await phone.getByRole('button', { name: 'Continue on TikTok' }).click()
   await phone.getByRole('button', { name: 'Send now' }).waitFor()
   await phone.getByRole('button', { name: 'Plan', exact: true }).click()
-  await phone.getByText('The app was closed. Nothing was sent.').waitFor()
+  const notice = phone.getByRole('alert').filter({ hasText: 'The app was closed. Nothing was sent.' })
+  await notice.getByText('How to tell good bread').waitFor()
 })
 
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
