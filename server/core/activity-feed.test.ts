@@ -37,8 +37,15 @@ test('one piece of work is one ticket, and only what a person waits for is shown
     ],
     'mobile-command': [
       { id: 'm1', method: 'openAccount', status: 'running', createdAt: now },
-      { id: 'm2', method: 'publishPublication', status: 'queued', createdAt: now - 120_000 },
+      {
+        id: 'm2',
+        method: 'publishPublication',
+        payload: { publicationId: 'p1' },
+        status: 'queued',
+        createdAt: now - 120_000,
+      },
     ],
+    publication: [{ id: 'p1', title: 'Tee', tiktokTitle: 'Tee am Morgen' }],
     draft: [{ id: 'd1', title: 'Tee', updatedAt: minutesAgo(0) }],
     'channel-post': ['sending', 'uncertain', 'published'].map((status, index) => ({
       id: status,
@@ -56,6 +63,7 @@ test('one piece of work is one ticket, and only what a person waits for is shown
     ['channel-post:sending', 'running'],
     ['channel-post:uncertain', 'failed'],
   ])
+  expect(items[1]).toMatchObject({ label: 'Vom Handy', title: 'Tee am Morgen' })
   expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: { state: 'uncertain' } })
 })
 

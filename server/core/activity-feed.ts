@@ -109,6 +109,11 @@ const workKinds: readonly WorkKind[] = [
     route: 'published-library',
     status: mobileCommandStatus,
     shows: (command) => publishingMethods.includes(String(command.method)),
+    read: (command, _readers, list) => {
+      const { publicationId } = recordOf(command.payload)
+      const post = list('publication').find(({ id }) => id === publicationId)
+      return { ...command, title: plainText(post?.tiktokTitle || post?.title) }
+    },
   },
   {
     kind: 'channel-post',
@@ -255,7 +260,6 @@ function runStatus(state: string, errorCode: string): StatusRecord {
   if (state === 'ready') return makeStatus('succeeded', { label: 'Entwurf bereit' })
   if (state === 'generating') return makeStatus('running', { detail: 'Entwurf wird erstellt' })
   const needsPerson = ['ai-key', 'topics-exhausted', 'no-photos'].includes(errorCode)
-  return makeStatus(needsPerson ? 'needs-you' : 'failed', {
-    reason: 'Automation konnte keinen Entwurf erstellen.',
-  })
+  const why = 'Automation konnte keinen Entwurf erstellen.'
+  return needsPerson ? makeStatus('needs-you', { detail: why }) : makeStatus('failed', { reason: why })
 }

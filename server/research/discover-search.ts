@@ -112,6 +112,7 @@ export function computeDiscoverySearch({
   const [previewFound, missingFound] = byPreview(final)
   const [emergingPreview, emergingMissing] = byPreview(emergingRows)
   const counts: DiscoveryCounts = {
+    stored: slideshows(posts).length,
     matches: matches.length,
     eligible: eligible.length,
     found: final.length,

@@ -125,3 +125,32 @@ test('a stop whose answer is lost is asked for again, and nothing says that it f
     expect(await panel.getByRole('alert').count()).toBe(0)
   }
 })
+
+test('on a small screen, too, what an automation could not make leads to the automation, which says why', async () => {
+  const { body: automation } = await service.request('/api/automations', {
+    body: {
+      name: 'Every morning',
+      channels: ['tiktok'],
+      topics: { mode: 'list', list: ['Tea'] },
+      images: 'ai',
+      schedule: { source: 'own', times: ['09:00'], timezone: 'UTC' },
+    },
+  })
+  await service.request(`/api/automations/${automation.id}/pause`, { body: {} })
+  putWork('automation-run', `${automation.id}:1`, {
+    automationId: automation.id,
+    slotAt: new Date().toISOString(),
+    state: 'failed',
+    topic: 'Tea',
+    attempts: 1,
+    error: { code: 'ai-key', message: '' },
+    events: [],
+  })
+  const { page } = await openPage(service.url, { width: 390, height: 844 })
+  await page.getByRole('button', { name: /^Activity/ }).click()
+  const panel = page.getByRole('dialog', { name: 'Activity' })
+  await panel.getByText("The automation couldn't create a draft.").waitFor()
+  await panel.getByRole('button', { name: /^Automation: Tea/ }).click()
+  const reason = page.getByText('Last run failed: Check your AI provider')
+  await expect.poll(async () => (await reason.boundingBox())?.y).toBeLessThan(800)
+})

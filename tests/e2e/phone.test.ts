@@ -4,6 +4,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { saveCapturedPosts } from '../support/captured-posts.ts'
@@ -186,6 +187,27 @@ test('an automation is changed on the phone', async () => {
   await automations.getByRole('heading', { name: 'Every evening' }).waitFor()
 })
 
+test('a draft that an automation could not make is asked for again on the phone, as often as it fails', async () => {
+  const run = store.list('automation-run').find(({ state }) => state === 'ready')!
+  const failed = { ...run, id: `${run.automationId}:${Date.parse(slotAt) + 60_000}`, draftId: null }
+  const readRun = () => store.get<{ state: string }>('automation-run', failed.id)
+  const { page: phone } = await openPhone()
+  for (const attempts of [3, 6]) {
+    store.put('automation-run', {
+      ...failed,
+      attempts,
+      state: 'failed',
+      reason: 'creation-failed',
+      updatedAt: new Date().toISOString(),
+    })
+    await phone.reload()
+    await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+    const automations = phone.getByRole('region', { name: 'Automations' })
+    await automations.getByRole('button', { name: 'Try again' }).click()
+    await expect.poll(() => readRun()?.state).not.toBe('failed')
+  }
+})
+
 test('an idea from the way waits on the computer, with all that was chosen for it', async () => {
   const { page: phone } = await openPhone()
   await phone.getByRole('button', { name: 'New slideshow' }).click()
@@ -319,7 +341,8 @@ test('whoever sends a post from the phone and goes on hears that the computer co
   await phone.getByRole('button', { name: 'Continue on TikTok' }).click()
   await phone.getByRole('button', { name: 'Send now' }).waitFor()
   await phone.getByRole('button', { name: 'Plan', exact: true }).click()
-  await phone.getByText('The app was closed. Nothing was sent.').waitFor()
+  const notice = phone.getByRole('alert').filter({ hasText: 'The app was closed. Nothing was sent.' })
+  await notice.getByText('How to tell good bread').waitFor()
 })
 
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
@@ -462,4 +485,27 @@ test('an address that is opened anew shows its page, whatever this tab showed be
   await atPlan.waitFor()
   await phone.reload()
   await atPlan.waitFor()
+})
+
+test('whoever sends a missed post from the phone hears at once that the computer has to be opened for it', async () => {
+  const { page: phone } = await openPhone()
+  await makePost(service, 'How to tell good rice', { channels: ['instagram'] })
+  const posts = store.list<StoredPublication>('publication')
+  const { id, reviewToken } = posts.find(({ tiktokTitle }) => tiktokTitle === 'How to tell good rice')!
+  const ownSlot = new Date(Date.parse(slotAt) + 3_600_000).toISOString()
+  const wish = { publicationId: id, reviewToken, slotAt: ownSlot, idempotencyKey: 'plan-good-rice' }
+  const { job } = (await service.request('/api/schedule/jobs', { body: wish })).body
+  const missedAt = new Date(Date.now() - 7_200_000).toISOString()
+  const planned = store.get<ScheduleJob>('schedule-job', job.id)!
+  store.put<ScheduleJob>('schedule-job', { ...planned, slotAt: missedAt })
+  const post = store.get<StoredPublication>('publication', id)!
+  store.put<StoredPublication>('publication', { ...post, scheduledAt: missedAt })
+  // As half a minute after its program was closed.
+  const session = { mobile: true, workspaceId: 'main', desktopConnected: false }
+  await phone.route('**/api/mobile-session', (route) => route.fulfill({ json: session }))
+  await phone.reload()
+  await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+  const row = phone.locator('.plan-row', { hasText: 'How to tell good rice' })
+  await row.getByRole('button', { name: 'Send now' }).click()
+  await phone.getByText(/^Open Radarez on your .* Then the post is sent\.$/).waitFor()
 })

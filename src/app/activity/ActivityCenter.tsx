@@ -11,7 +11,7 @@ import { Tooltip } from '../../kit/Tooltip.tsx'
 import { showToast, type ToastTone } from '../../kit/toast-stack.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
 import { lazyScreen } from '../navigation/lazy-screen.ts'
-import { activityDisplayTitle, FINISH_TOAST } from './activity-texts.ts'
+import { FINISH_TOAST, isPlaceholder } from './activity-texts.ts'
 
 const { Screen: ActivityPanel } = lazyScreen(() => import('./ActivityPanel.tsx'))
 
@@ -102,17 +102,17 @@ const FINISHED_TONES: Partial<Record<StatusState, ToastTone>> = {
 
 /** Tells when work has ended, where the top bar is in sight. */
 function useFinishToast(isShown: boolean): void {
-  const { t } = useLocale()
   const activity = useActivityCenter()
   const finished = activity?.finished
   const tell = useEffectEvent(() => {
     if (!activity || !finished || !isShown) return
-    const { status } = finished
+    const { status, title } = finished
     showToast({
       id: FINISH_TOAST,
       message: status.label || 'Fertig',
       values: status.values,
-      name: activityDisplayTitle(finished, t),
+      // Its translation may still be on its way.
+      ...(isPlaceholder(finished) ? { title } : { name: title }),
       tone: FINISHED_TONES[status.state] ?? 'warn',
       duration: 7000,
       action: { label: 'Ansehen', onClick: () => activity.open(finished) },

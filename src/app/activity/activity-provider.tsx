@@ -157,6 +157,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       else if (!(await openDraft(draftId)) && route) {
         // The page may show another search.
         if (kind === 'job' && objectId) wishFor('discover', { follow: objectId })
+        if (kind === 'automation-run') wishFor('plan', { show: 'automations' })
         app.commands.changePage(route)
       }
     },

@@ -10,10 +10,13 @@ export const FINISH_TOAST = 'activity'
 
 const PLACEHOLDER_TITLES = ['Gespeicherter Beitrag', 'Deine Slideshow']
 
+/** Whether the product gave the title, which is German then. */
+export const isPlaceholder = ({ title, label }: ActivityRow): boolean =>
+  title === label || PLACEHOLDER_TITLES.includes(title)
+
 /** The user's own words stay as they are; a title that the product gave is translated. */
-export function activityDisplayTitle({ title, label }: ActivityRow, t: Translate): string {
-  return title === label || PLACEHOLDER_TITLES.includes(title) ? t(title) : title
-}
+export const activityDisplayTitle = (row: ActivityRow, t: Translate): string =>
+  isPlaceholder(row) ? t(row.title) : row.title
 
 export function statusLabel(status: StatusRecord, t: Translate): string {
   return t(status.label || STATUS_META[status.state].label, status.values as TextValues)

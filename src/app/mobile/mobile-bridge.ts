@@ -6,6 +6,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { FORWARDED_METHODS, type ForwardedMethod } from '../../models/bridge/forwarded-methods.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { startDispatcher } from './command-dispatcher.ts'
 import { hindranceIsOver, tellNewHindrance } from './connection-notice.ts'
@@ -105,7 +106,7 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
   const outcomeOf = async (command: CommandState) => {
     if (!command.id) throw new AppError(NOT_TAKEN)
     const outcome = (isComposite && command.accepted) || (await resultOf(command.id, isComposite))
-    if (isComposite) tellUnsent(command.id)
+    if (isComposite) tellUnsent(command.id, recordOf(outcome))
     return outcome
   }
   // A post may be on its way although no answer came.
@@ -114,7 +115,8 @@ async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<
 }
 
 /** Whoever has sent a post does something else by the time the computer takes it, or doesn't. */
-function tellUnsent(id: string): void {
+function tellUnsent(id: string, { tiktokTitle, title }: JsonRecord): void {
+  const name = textForm(tiktokTitle) || textForm(title)
   followWork({
     read: () => mobileRequest<CommandState>(`mobile-commands/${encodeURIComponent(id)}`),
     everyMs: START_CHECK_MS,
@@ -122,7 +124,7 @@ function tellUnsent(id: string): void {
     take({ status, error, isUnheard }) {
       if (status === 'failed') {
         const message = isUnheard ? COMPUTER_WAS_CLOSED : error || NOT_DONE
-        showToast({ tone: 'error', message, duration: Number.POSITIVE_INFINITY })
+        showToast({ tone: 'error', name, message, duration: Number.POSITIVE_INFINITY })
       }
       return /^(completed|failed|cancelled)$/.test(status ?? '') ? 'over' : 'again'
     },

@@ -60,6 +60,8 @@ export interface EmergingPost {
 }
 
 export interface DiscoveryCounts {
+  /** All that the brand has collected, on whatever topic. */
+  stored?: number
   /** Posts of the scope, for a topic its best hundred. */
   matches: number
   /** Those that also pass bounds, tab, facets and concept. */

@@ -77,7 +77,8 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
         </p>
       )}
       {linkError && <ErrorBanner title={t(linkError)} />}
-      {research.failure && <ResearchError research={research} />}
+      {/* One lost connection is told of once. */}
+      {research.failure && !(found.error && isOffline(research)) && <ResearchError research={research} />}
       {scope === 'search' && !(isRunningHere && tabs.tabs.length === 1) && (
         <SearchTabsRow
           tabs={tabs.tabs}
@@ -209,15 +210,18 @@ function QuickStart({ keyword, page, research, found, searches }: QuickStartProp
   )
 }
 
+const isOffline = ({ failure }: Research): boolean =>
+  /fetch|network|nicht erreichbar|verbindung/i.test(failure)
+
 function ResearchError({ research }: { research: Research }): JSX.Element {
   const { t } = useLocale()
   const { task, failure, appliedQuery } = research
-  const isOffline = /fetch|network|nicht erreichbar|verbindung/i.test(failure)
-  const canStart = !isOffline && !task.job && appliedQuery.trim() !== ''
+  const isAway = isOffline(research)
+  const canStart = !isAway && !task.job && appliedQuery.trim() !== ''
   return (
     <ErrorBanner
       title={t(
-        isOffline
+        isAway
           ? 'Verbindung zur App unterbrochen. Bereits gefundene Slideshows bleiben erhalten.'
           : 'Bei der Suche ist ein Problem aufgetreten.',
       )}

@@ -155,7 +155,7 @@ function SearchOffer({ page: { state, change }, research, answer }: NothingFound
               {t('Ähnliche Themen einbeziehen')}
             </Button>
           )}
-          {scope !== 'all' && (
+          {scope !== 'all' && answer.counts.stored !== 0 && (
             <LinkButton onClick={() => change({ scope: 'all' })}>
               {t('Alle gespeicherten Themen öffnen')}
             </LinkButton>

@@ -6,7 +6,8 @@ import {
   requestAutopilotCheck,
   setAutomationAutopilot,
 } from '../../clients/autopilot-client.ts'
-import { runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { runsInDesktop, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { apiRequest } from '../../clients/json-request.ts'
 import {
   type PublicationHistory,
   readPublicationHistory,
@@ -53,6 +54,12 @@ export const AUTOPILOT_ON = 'Automatisch posten ist an. Fertige Entwürfe werden
 const ALIVE_MS = 3 * 60_000
 export const isProgramOpen = (schedule: Schedule | null): boolean =>
   Math.abs(Date.now() - Date.parse(schedule?.heartbeat?.at ?? '')) < ALIVE_MS
+
+/** A phone's door hears much sooner than the calendar that the program was closed. */
+async function sendsAtOnce(schedule: Schedule | null): Promise<boolean> {
+  const session = runsOnPhone() ? await apiRequest('mobile-session').catch(() => null) : null
+  return session ? session.desktopConnected === true : isProgramOpen(schedule)
+}
 
 interface Notice {
   message: string
@@ -219,9 +226,12 @@ export function usePlan(onResult: ShowResult) {
     sendNow: ({ id }: ScheduleJob) =>
       run(
         `job:${id}`,
-        () => confirmMissedJob(id),
-        () => ({
-          message: isProgramOpen(schedule)
+        async () => {
+          await confirmMissedJob(id)
+          return sendsAtOnce(schedule)
+        },
+        (isOpen) => ({
+          message: isOpen
             ? 'Wird jetzt gesendet.'
             : 'Öffne Radarez auf deinem Mac. Dann wird der Beitrag gesendet.',
         }),
