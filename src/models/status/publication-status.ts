@@ -11,7 +11,7 @@ import {
 } from '../publishing/publication-evidence.ts'
 import { publicationBlockReason, publicationIssue } from '../publishing/publication-issues.ts'
 import type { ChannelRecord, PublicationRecord } from '../publishing/publication-types.ts'
-import { makeStatus, type StatusExtra } from './status.ts'
+import { makeStatus, needsAttention, type StatusExtra } from './status.ts'
 import type { StatusRecord, StatusState } from './status-types.ts'
 
 type Publication = PublicationRecord | null | undefined
@@ -362,6 +362,12 @@ export function publicationStatus(
     status: { ...leadingStatus(channels, live), summary: total > 0 ? { live, total } : null },
     channels,
   }
+}
+
+/** The only one of several channels that needs its owner: what is said of the post holds for it alone. */
+export function soleTroubled(channels: readonly ChannelStatusRecord[]): string | undefined {
+  const [first, ...others] = channels.filter(({ status }) => needsAttention(status))
+  return channels.length > 1 && others.length === 0 ? first?.channel : undefined
 }
 
 interface ChannelPostFields {

@@ -17,8 +17,7 @@ import { slotTime } from '../../models/planning/slot-time.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
-import { publicationStatus } from '../../models/status/publication-status.ts'
-import { needsAttention } from '../../models/status/status.ts'
+import { publicationStatus, soleTroubled } from '../../models/status/publication-status.ts'
 import { AutopilotConsentDialog } from './automations/AutopilotConsentDialog.tsx'
 import { autopilotAvailable } from './automations/shared-pieces.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
@@ -212,10 +211,9 @@ interface Reason {
 function reasonOf({ job, post }: PostRowProps['item']): Reason {
   const { status, channels } = publicationStatus(post)
   if (!post || status.state === 'uncertain') return { reason: whyUnsent(job) }
-  const [first, ...others] = channels.filter((each) => needsAttention(each.status))
   return {
     reason: status.reason || status.detail,
     values: status.values as TextValues,
-    channel: channels.length > 1 && others.length === 0 ? first?.channel : undefined,
+    channel: soleTroubled(channels),
   }
 }

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { publicationActivityRow } from '../../kit/status/activity-rows.ts'
+import { metaLine } from './activity-texts.ts'
+
+const live = { status: 'published', url: 'https://www.instagram.com/p/Cx1/', receipt: { confirmed: true } }
+const stopped = { status: 'blocked' }
+
+test.each([
+  [{ instagram: live, tiktok: stopped }, /^TikTok: Dieser Kanal wurde/],
+  [{ instagram: stopped, tiktok: stopped }, /^Dieser Kanal wurde/],
+])('what holds for one channel of a post names it: %o', (channels, line) => {
+  const row = publicationActivityRow({ id: 'walk', status: 'blocked', channels } as never)
+  expect(metaLine(row, 0, (text) => text)).toMatch(line)
+})
