@@ -345,6 +345,45 @@ test('whoever sends a post from the phone and goes on hears that the computer co
   await notice.getByText('How to tell good bread').waitFor()
 })
 
+test('the computer gets no post from a phone whose owner is asked whether to discard it', async () => {
+  const title = 'How to tell good jam'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Turn the jar' }] },
+  })
+  const { page: phone } = await openPhone()
+  const button = (name: string) => phone.getByRole('button', { name, exact: true })
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await button('Publish…').click()
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  const asked = Promise.withResolvers<void>()
+  const held = Promise.withResolvers<void>()
+  await phone.route(
+    '**/api/publications*',
+    async (route) => {
+      asked.resolve()
+      await held.promise
+      await route.continue()
+    },
+    { times: 1 },
+  )
+  let sent = 0
+  await phone.route('**/api/mobile-publications', (route) => {
+    sent += 1
+    return route.abort()
+  })
+  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click()
+  await asked.promise
+  await button('Close').click()
+  await button('Discard').waitFor()
+  held.resolve()
+  // Long enough for a post to leave.
+  await phone.waitForTimeout(2500)
+  await button('Discard').click()
+  await phone.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(sent).toBe(0)
+})
+
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
   const title = 'How to tell good butter'
   await service.request('/api/drafts', {

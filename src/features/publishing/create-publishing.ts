@@ -189,7 +189,12 @@ export function createPublishing(options: PublishingOptions): Publishing {
       planAt: slotAt ?? null,
       names: publishedNames(channels, video.youtube).join(', '),
     }
-    const input = await whileUnsent(workspaceId, unsent, () => drawnRequest(operation))
+    const input = await whileUnsent(workspaceId, unsent, async () => {
+      const request = await drawnRequest(operation)
+      // The computer sends what it gets at once.
+      if (onPhone && !slotAt) await operation.step(question.answered())
+      return request
+    })
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       post(input, slotAt),
     )
