@@ -1,7 +1,5 @@
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { CLOCK_TIME, getFormattingLocale, type TextValues } from '../../locales/translate.ts'
-import { platformName } from '../../models/publishing/channel-capabilities.ts'
-import { soleTroubled } from '../../models/status/publication-status.ts'
 import { STATUS_META } from '../../models/status/status.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 
@@ -38,7 +36,6 @@ export function headline({ status, label }: ActivityRow, t: Translate): string {
 /** The small line under a row: how far it is or why it stopped, and when that was. */
 export function metaLine(row: ActivityRow, now: number, t: Translate): string {
   const { state, step, steps, count, total, reason } = row.status
-  const channel = soleTroubled(row.channels ?? [])
   const why = state === 'failed' && reason ? t(reason) : statusDetail(row.status, t)
   const parts =
     state === 'running'
@@ -46,7 +43,7 @@ export function metaLine(row: ActivityRow, now: number, t: Translate): string {
           step !== null && steps !== null && t('Schritt {step} von {steps}', { step, steps }),
           count !== null && total !== null && t('{count} von {total}', { count, total }),
         ]
-      : [channel && why ? `${platformName(channel)}: ${why}` : why]
+      : [row.troubled && why ? `${row.troubled}: ${why}` : why]
   // The age stays in one piece where the line breaks.
   const age = ageText(row.updatedAt, now, t).replaceAll(' ', '\u00a0')
   return [...parts, age].filter(Boolean).join('\u00a0· ')

@@ -8,7 +8,11 @@ import { isSettledSince, postSteps } from '../../models/publishing/post-steps.ts
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
-import { type ChannelStatusRecord, publicationStatus } from '../../models/status/publication-status.ts'
+import {
+  type ChannelStatusRecord,
+  publicationStatus,
+  soleTroubled,
+} from '../../models/status/publication-status.ts'
 import {
   activitySection,
   type CreationJobFields,
@@ -76,6 +80,8 @@ export interface ActivityRow {
   message?: string
   pauseReason?: string
   channels?: ChannelStatusRecord[]
+  /** The platform that the status speaks of, where it isn't all. */
+  troubled?: string
   /** Channels whose post is being looked for automatically. */
   checkingChannels?: string[]
   fingerprint?: string
@@ -170,6 +176,7 @@ export function creationActivityRow(job: FollowedCreation | null | undefined): A
 
 export function publicationActivityRow(publication: ListedPublication): ActivityRow {
   const { status, channels } = publicationStatus(publication)
+  const troubled = soleTroubled(channels)
   const states = Object.entries(publication.channels ?? {}) as [string, ChannelRecord | null | undefined][]
   const isUnclear = (state?: string) => state === 'uncertain' || state === 'upload-ambiguous'
   const signature = [
@@ -188,6 +195,7 @@ export function publicationActivityRow(publication: ListedPublication): Activity
     post: publication,
     draftId: publication.draftId ?? undefined,
     channels,
+    troubled: troubled && platformName(troubled),
     checkingChannels: states
       .filter(([channel]) => channel === 'tiktok' || channel === 'instagram')
       .filter(([, state]) => isUnclear(state?.status) && state?.autoConfirm?.status === 'checking')
