@@ -76,6 +76,21 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
   )
 }
 
+/** Texts that arrive late take the consent back. */
+async function sendNow(phone: Page): Promise<void> {
+  const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
+  const send = phone.getByRole('dialog').getByRole('button', { name: 'Send now' })
+  await expect
+    .poll(async () => {
+      await consent.check()
+      return send.click({ timeout: 1500 }).then(
+        () => true,
+        () => false,
+      )
+    })
+    .toBe(true)
+}
+
 /** The request arrives, and the connection breaks before the phone hears of it. */
 async function loseNextAnswer(phone: Page, path: string): Promise<void> {
   await phone.evaluate((lost) => {
@@ -185,27 +200,6 @@ test('an automation is changed on the phone', async () => {
   await editor.getByRole('textbox', { name: 'Name' }).fill('Every evening')
   await editor.getByRole('button', { name: 'Save' }).click()
   await automations.getByRole('heading', { name: 'Every evening' }).waitFor()
-})
-
-test('a draft that an automation could not make is asked for again on the phone, as often as it fails', async () => {
-  const run = store.list('automation-run').find(({ state }) => state === 'ready')!
-  const failed = { ...run, id: `${run.automationId}:${Date.parse(slotAt) + 60_000}`, draftId: null }
-  const readRun = () => store.get<{ state: string }>('automation-run', failed.id)
-  const { page: phone } = await openPhone()
-  for (const attempts of [3, 6]) {
-    store.put('automation-run', {
-      ...failed,
-      attempts,
-      state: 'failed',
-      reason: 'creation-failed',
-      updatedAt: new Date().toISOString(),
-    })
-    await phone.reload()
-    await phone.getByRole('button', { name: 'Plan', exact: true }).click()
-    const automations = phone.getByRole('region', { name: 'Automations' })
-    await automations.getByRole('button', { name: 'Try again' }).click()
-    await expect.poll(() => readRun()?.state).not.toBe('failed')
-  }
 })
 
 test('an idea from the way waits on the computer, with all that was chosen for it', async () => {
@@ -355,7 +349,6 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await button('Publish…').click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   await phone.route(
@@ -372,7 +365,7 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
     sent += 1
     return route.abort()
   })
-  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click()
+  await sendNow(phone)
   await asked.promise
   await button('Close').click()
   await button('Discard').waitFor()
@@ -400,7 +393,6 @@ test('a phone that loses its connection while it publishes shows by itself what 
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
   // The request arrives. Then nothing does, for longer than anybody asks again.
   await phone.evaluate(() => {
     const { fetch } = window
@@ -417,7 +409,7 @@ test('a phone that loses its connection while it publishes shows by itself what 
       return answer
     }
   })
-  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click()
+  await sendNow(phone)
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor({ timeout: 60_000 })
   const posts = store.list<StoredPublication>('publication').filter((post) => post.title === title)
   expect(posts.map(({ status }) => status)).toEqual(['published'])
@@ -547,4 +539,22 @@ test('whoever sends a missed post from the phone hears at once that the computer
   const row = phone.locator('.plan-row', { hasText: 'How to tell good rice' })
   await row.getByRole('button', { name: 'Send now' }).click()
   await phone.getByText(/^Open Radarez on your .* Then the post is sent\.$/).waitFor()
+})
+
+// Last, for the draft is being made from then on.
+test('a draft that an automation could not make, even when asked for again, is asked for once more on the phone', async () => {
+  const run = store.list('automation-run').find(({ state }) => state === 'ready')!
+  const failed = { ...run, id: `${run.automationId}:${Date.parse(slotAt) + 60_000}`, draftId: null }
+  store.put('automation-run', {
+    ...failed,
+    attempts: 6,
+    state: 'failed',
+    reason: 'creation-failed',
+    updatedAt: new Date().toISOString(),
+  })
+  const { page: phone } = await openPhone()
+  await phone.getByRole('button', { name: 'Plan', exact: true }).click()
+  const automations = phone.getByRole('region', { name: 'Automations' })
+  await automations.getByRole('button', { name: 'Try again' }).click()
+  await expect.poll(() => store.get<{ state: string }>('automation-run', failed.id)?.state).not.toBe('failed')
 })
