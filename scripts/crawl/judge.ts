@@ -6,7 +6,7 @@ import { textFaults } from '../../tests/support/crawler/text-faults.ts'
 import type { Visit } from '../../tests/support/crawler/visit.ts'
 import { isBarred } from '../../tests/support/phone-door.ts'
 import type { Findings } from './findings.ts'
-import { nameTask, type Task } from './tasks.ts'
+import type { Task } from './tasks.ts'
 
 /** Words that promise success. */
 const CLAIMS =
@@ -81,7 +81,6 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const barred = refused.filter(isBarred)
       if (barred.length > 0) return note('refused-at-the-door', barred.join(' ; '))
       const isFull = refused.some((reply) => reply.includes(' 507'))
-      if (isFull && process.env.LOUD) console.log('SAID', refused.join(), nameTask(task), isTold, fresh)
       if (isFull && !isTold && !fresh.some((text) => ADMITS.test(text))) {
         const stands = (await ask(page, 'texts')).some(
           (text) => ADMITS.test(text) && refused.join().includes(text),
