@@ -34,6 +34,7 @@ export function useEditorHistory<Meta = string>({
   slides,
   theme,
   studioImage,
+  sourceImageRights,
   contextKey,
   onRestore,
 }: EditorHistoryInput<Meta>): EditorHistoryBinding<Meta> {
@@ -71,12 +72,13 @@ export function useEditorHistory<Meta = string>({
     }
   }, [history])
   useEffect(() => {
-    if (isJoined.current) history.join({ slides, theme, studioImage })
+    const state = { slides, theme, studioImage, sourceImageRights }
+    if (isJoined.current) history.join(state)
     isJoined.current = false
-    history.observe({ slides, theme, studioImage }, contextKey)
+    history.observe(state, contextKey)
     // Also when nothing was recorded: with another draft the history starts anew.
     setView((shown) => (sameView(shown, viewOf(history)) ? shown : viewOf(history)))
-  }, [history, slides, theme, studioImage, contextKey])
+  }, [history, slides, theme, studioImage, sourceImageRights, contextKey])
 
   return { ...view, ...commands }
 }

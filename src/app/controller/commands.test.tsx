@@ -109,6 +109,18 @@ test('a save whose answer was lost is repeated for the same draft', async () => 
   expect(app.commands.hasUnsavedEdits()).toBe(false)
 })
 
+test('a new slideshow keeps the name it was made under when its brand is renamed', async () => {
+  service.drafts = (body) => ({ ...body, updatedAt: 'saved' })
+  app.update({
+    brandForm: { brand: 'Loma' },
+    draft: { ...app.get().draft, slides: aDraft('new', ['Tea']).slides },
+  })
+  expect((await app.commands.saveDraft()).brand).toBe('Loma')
+  // Another name on its slides would stop a post that is planned of it.
+  app.update({ brandForm: { brand: 'Loma Skin' } })
+  expect(app.commands.hasUnsavedEdits()).toBe(false)
+})
+
 test('edits whose answer was lost no longer wait on the device once another window shows that they arrived', async () => {
   app.commands.loadDraft(aDraft('d1', ['One']))
   type('Mine')

@@ -237,7 +237,7 @@ export function storedFields(app: AppController, stored: Draft): Partial<OpenDra
   }
 }
 
-const KEPT_FIELDS = [...EDITED_FIELDS, 'creatorOptions', 'sourceImageRightsConfirmed']
+const KEPT_FIELDS = [...EDITED_FIELDS, 'creatorOptions']
 
 /** What the editor shows of a stored draft with edits that never reached the service. */
 export function editedFields(app: AppController, stored: Draft, edits: DraftPayload): Partial<OpenDraft> {

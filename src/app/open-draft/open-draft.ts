@@ -104,8 +104,8 @@ export function receive(
 }
 
 function snapshotOf(app: AppController): EditorSnapshot {
-  const { slides, theme, studioImage } = app.get().draft
-  return { slides, theme, studioImage }
+  const { slides, theme, studioImage, sourceImageRights } = app.get().draft
+  return { slides, theme, studioImage, sourceImageRights }
 }
 
 const BRIEF_FIELDS = [

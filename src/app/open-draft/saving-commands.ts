@@ -3,6 +3,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { textForm } from '../../models/core/text.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { queueDraftSave } from '../../models/editor/slide-operations.ts'
@@ -57,7 +58,9 @@ export function createSavingCommands(app: AppController): SavingCommands {
           }))
           return sendDraft({ ...payload, id }, workspaceId)
         })
-        changeDraft(app, editor, ({ unanswered }) => ({
+        changeDraft(app, editor, ({ brand, unanswered }) => ({
+          // It keeps the name that it was made under: a brand renamed later changes no slideshow.
+          brand: brand || textForm(payload.brand),
           // Of what was sent: whatever was typed since then is still to be saved.
           savedSignature: draftSignature(payload),
           stored: saved,

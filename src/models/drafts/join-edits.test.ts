@@ -26,6 +26,18 @@ const joined = [
     gives: { caption: 'Mine', slides: [...base.slides, slide('Three')] },
   },
   {
+    name: 'words, and an original picture with the right to use it',
+    mine: { slides: [slide('One', 'Mine'), slide('Two')] },
+    theirs: {
+      slides: [slide('One'), slide('Two', '', { image: '/media/7-2.jpg' })],
+      sourceImageRightsConfirmed: true,
+    },
+    gives: {
+      slides: [slide('One', 'Mine'), slide('Two', '', { image: '/media/7-2.jpg' })],
+      sourceImageRightsConfirmed: true,
+    },
+  },
+  {
     name: 'words, and slides in another order around a new one',
     mine: { slides: [slide('One', 'Mine'), slide('Two')] },
     theirs: { slides: [slide('Two'), slide('New'), slide('One')] },

@@ -17,6 +17,8 @@ export const EDITED_FIELDS = [
   'musicMood',
   'carouselLexicon',
   'videoMusicSelection',
+  // Originals on the slides can't be saved without it.
+  'sourceImageRightsConfirmed',
 ] as const
 
 /** A stored draft also knows the photos that a creation has put into it. */

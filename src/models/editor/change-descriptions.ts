@@ -93,6 +93,7 @@ export function describeEditorChange(before: EditorSnapshot, after: EditorSnapsh
   const changed = now.flatMap((slide, index) => (deepEqual(slide, old[index]) ? [] : [index]))
   const [slideIndex] = changed
   if (slideIndex === undefined) {
+    if (before.sourceImageRights !== after.sourceImageRights) return { action: 'image' }
     const isTheme = before.theme !== after.theme || before.studioImage !== after.studioImage
     return { action: isTheme ? 'theme' : 'change' }
   }

@@ -48,6 +48,16 @@ test('a step is undone and done again, and named', () => {
   expect([history.size, history.canRedo, history.undoMeta]).toEqual([3, false, 'B→D'])
 })
 
+test('original pictures come back together with the right to use them', () => {
+  const { history } = editor
+  const { slides, ...look } = history.current!
+  const original = { ...slides[0]!, image: '/media/7-1.jpg' }
+  history.observe({ ...look, slides: [original], sourceImageRights: true }, 'draft', 1000)
+  history.observe({ ...look, slides, sourceImageRights: false }, 'draft', 2000)
+  history.undo()
+  expect(history.current).toMatchObject({ slides: [original], sourceImageRights: true })
+})
+
 test('what came from elsewhere is no step, and stays when others are undone', () => {
   const { history } = editor
   editor.type('B')

@@ -14,6 +14,8 @@ export interface EditorSnapshot {
   slides: Slide[]
   theme?: string
   studioImage?: string
+  /** Slides with original pictures are saved only with it, so both come and go together. */
+  sourceImageRights?: boolean
 }
 
 export type RestoreCallback<Meta> = (state: EditorSnapshot, meta: Meta | null) => void
@@ -112,7 +114,12 @@ export function createEditorHistory<Meta = string>({
     })
   }
 
-  function takeSnapshot({ slides = [], theme, studioImage }: EditorSnapshot): EditorSnapshot {
+  function takeSnapshot({
+    slides = [],
+    theme,
+    studioImage,
+    sourceImageRights,
+  }: EditorSnapshot): EditorSnapshot {
     const copied = slides.map(copySlide)
     const keys = slideKeys.follow(slides)
     known.set(copied, new Map(copied.map((slide, index) => [keys[index]!, slide])))
@@ -120,6 +127,7 @@ export function createEditorHistory<Meta = string>({
       slides: copied,
       theme: deepCopy(theme),
       studioImage: deepCopy(studioImage),
+      sourceImageRights,
     }
   }
 
@@ -139,9 +147,14 @@ export function createEditorHistory<Meta = string>({
     const changed = changeKnownSlides({ before: from!, after: to!, shown: current! })
     const slides = [...changed.values()]
     known.set(slides, changed)
-    const chosen = <Key extends 'theme' | 'studioImage'>(key: Key) =>
+    const chosen = <Key extends 'theme' | 'studioImage' | 'sourceImageRights'>(key: Key) =>
       (after[key] === before[key] ? shown : after)[key]
-    return { slides, theme: chosen('theme'), studioImage: chosen('studioImage') }
+    return {
+      slides,
+      theme: chosen('theme'),
+      studioImage: chosen('studioImage'),
+      sourceImageRights: chosen('sourceImageRights'),
+    }
   }
 
   /** The step between the state that is shown and the one beside it, and where it leads. */

@@ -84,12 +84,13 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
       deck.seal()
       return host.props().answerSlide(asked, (slide, index) => storable(slide, change(slide, index)))
     },
-    restore({ slides, theme, studioImage }) {
+    restore({ slides, theme, studioImage, sourceImageRights }) {
       // What is the same stays the same object, so that only the rest is drawn again.
       deck.changeSlides((shown) => keepSame(slides, shown))
-      const { setTheme, setStudioImage } = host.props()
+      const { setTheme, setStudioImage, setSourceImageRights } = host.props()
       setTheme((current) => (theme as typeof current | undefined) ?? current)
       setStudioImage(studioImage ?? '')
+      setSourceImageRights(sourceImageRights ?? false)
     },
     goTo(index, selectedId = null) {
       written.index = index

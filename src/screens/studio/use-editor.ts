@@ -64,7 +64,7 @@ export function useEditorOf(
   props: StudioEditorProps,
   viewport: RefObject<ViewportCommands | null>,
 ): Editor & { slideKeys: readonly number[] } {
-  const { editor: context, slides, slideIndex, theme, studioImage, draftId } = props
+  const { editor: context, slides, slideIndex, theme, studioImage, sourceImageRights, draftId } = props
   const { t, locale } = useLocale()
   const [state, setState] = useState(initialState)
   const newest = useRef({ props, state })
@@ -88,6 +88,7 @@ export function useEditorOf(
     slides,
     theme,
     studioImage,
+    sourceImageRights,
     contextKey: context.key,
     onRestore: restore,
   })
