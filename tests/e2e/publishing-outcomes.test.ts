@@ -228,6 +228,67 @@ test('while a post is being prepared, another text or slide takes its place, and
   ])
 })
 
+test('texts that come late join, replace and lose nothing that somebody types', async () => {
+  const title = 'How to tell good butter'
+  const slides = [{ title }, { title: 'Smell it first' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const copy = `/api/drafts/${id}/publish-copy`
+  const stored = async () => (await service.request(copy)).body.publishCopy.tiktok
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+  const open = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  const close = async () => {
+    await page.keyboard.press('Escape')
+    await button('Discard').click()
+  }
+  const holdUp = async (isHeld: (body: { force?: boolean } | null) => boolean) => {
+    const held = Promise.withResolvers<void>()
+    await page.route('**/publish-copy*', async (route) => {
+      if (isHeld(route.request().postDataJSON())) await held.promise
+      await route.fallback()
+    })
+    return held.resolve
+  }
+
+  // They arrive while the cursor stands in an empty field.
+  const letFirstIn = await holdUp(() => true)
+  await openDraft(title)
+  await open()
+  await field('Description').click()
+  letFirstIn()
+  await expect.poll(() => field('Title').inputValue()).toBe(title)
+  await page.keyboard.type('My own words')
+  expect(await field('Description').inputValue()).toBe('My own words')
+
+  // New ones were asked for, but their person has closed the dialog and goes on writing.
+  const letNewIn = await holdUp((body) => body?.force === true)
+  await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+  await close()
+  await open()
+  await field('Description').fill('My second thoughts')
+  await expect.poll(stored).toBe('My second thoughts')
+  const answered = page.waitForResponse((reply) => reply.request().postDataJSON()?.force === true)
+  letNewIn()
+  await answered
+  await button('AI is writing').waitFor({ state: 'detached' })
+  expect(await field('Description').inputValue()).toBe('My second thoughts')
+  expect(await stored()).toBe('My second thoughts')
+  await close()
+
+  // Another device has written since.
+  await service.request(copy, { body: { edit: { tiktok: 'From my phone' } } })
+  await open()
+  await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
+
+  // The line is down when the dialog closes.
+  await page.route('**/publish-copy*', (route) => route.abort(), { times: 2 })
+  await field('Description').fill('Written in a tunnel')
+  await close()
+  await expect.poll(stored).toBe('Written in a tunnel')
+})
+
 /** All attempts with a slideshow, the newest first. */
 async function attempts(draftId: string): Promise<string[]> {
   const { body } = await service.request('/api/publications')

@@ -24,7 +24,7 @@ test('a platform that stays silent is given up on', async () => {
 
 test('a large upload on a slow line arrives whole, and one that stands still is given up on', async () => {
   const pdf = new Uint8Array(640_000).map((_, index) => index % 251)
-  const upload = (stopsAfter: number) => {
+  const upload = (stopsAfter: number, arrivesAfterMs = 0) => {
     const taken: Uint8Array[] = []
     const line: FetchImpl = async (_address, { body, signal }) => {
       const ended = new Promise<never>((_, reject) => signal?.addEventListener('abort', reject))
@@ -33,6 +33,7 @@ test('a large upload on a slow line arrives whole, and one that stands still is 
         const next = taken.length < stopsAfter ? setTimeout(80) : ended
         await Promise.race([next, ended])
       }
+      await Promise.race([setTimeout(arrivesAfterMs), ended])
       return Response.json({ taken: Buffer.concat(taken).equals(pdf) })
     }
     const client = createApiClient({ channel: 'linkedin', fetchImpl: line, timeoutMs: 400 })
@@ -40,6 +41,8 @@ test('a large upload on a slow line arrives whole, and one that stands still is 
     return client.request('upload', { method: 'PUT', url, body: pdf, bodyKind: 'bytes' })
   }
   expect(await upload(Number.POSITIVE_INFINITY)).toMatchObject({ json: { taken: true } })
+  // The system has all of it before the line does.
+  expect(await upload(Number.POSITIVE_INFINITY, 1000)).toMatchObject({ json: { taken: true } })
   await expect(upload(3)).rejects.toThrow('network error (timeout)')
 })
 

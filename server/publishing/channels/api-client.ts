@@ -58,6 +58,11 @@ export interface ApiClient {
   plan(): PlanEntry[]
 }
 
+/** What the system takes of a body before the line has: over a slow one, it is still on its way for a while. */
+const MOST_HELD_BYTES = 4_194_304
+/** 0.25 Mbit/s. */
+const SLOWEST_BYTES_PER_MS = 32
+
 const DRY_RUN = 'Testlauf: alles bis vor dem Senden geprüft. Es wurde nichts gesendet.'
 const SECRET_KEYS: ReadonlySet<string> = new Set([
   'password',
@@ -125,11 +130,16 @@ export function createApiClient({
 
   async function exchange(step: string, url: string, init: RequestInit, readsBody: boolean) {
     const limit = new AbortController()
-    const timer = setTimeout(() => limit.abort(), timeoutMs).unref()
-    const body = watched(init.body, () => timer.refresh())
+    let timer: NodeJS.Timeout | undefined
+    const wait = (heldBytes = 0) => {
+      clearTimeout(timer)
+      timer = setTimeout(() => limit.abort(), timeoutMs + heldBytes / SLOWEST_BYTES_PER_MS).unref()
+    }
+    wait()
+    const body = watched(init.body, wait)
     try {
       const response = await fetchImpl(url, { ...init, body, redirect: 'error', signal: limit.signal })
-      timer.refresh()
+      wait()
       // The status is known, so a body that breaks off counts as an empty one.
       const text = readsBody ? await response.text().catch(() => '') : ''
       if (!readsBody) void response.body?.cancel().catch(() => {})
@@ -188,11 +198,14 @@ function encodedBody(body: unknown, kind: BodyKind): RequestInit['body'] {
 
 const PART_BYTES = 65_536
 
-/** Tells of every part that the line has taken. As a blob it has a length, which platforms want to know. */
+/**
+ * Tells of every part that the system takes, and in the end how much of it may still wait for the line. As a blob it
+ * has a length, which platforms want to know.
+ */
 class WatchedBody extends Blob {
-  readonly #onPart: () => void
+  readonly #onPart: (heldBytes?: number) => void
 
-  constructor(body: string | Uint8Array<ArrayBuffer>, onPart: () => void) {
+  constructor(body: string | Uint8Array<ArrayBuffer>, onPart: (heldBytes?: number) => void) {
     super([body])
     this.#onPart = onPart
   }
@@ -201,9 +214,9 @@ class WatchedBody extends Blob {
     let sent = 0
     return new ReadableStream({
       pull: async (controller) => {
-        this.#onPart()
         const part = this.slice(sent, sent + PART_BYTES)
         sent += part.size
+        this.#onPart(part.size > 0 ? 0 : Math.min(sent, MOST_HELD_BYTES))
         if (part.size > 0) controller.enqueue(new Uint8Array(await part.arrayBuffer()))
         else controller.close()
       },
@@ -211,7 +224,7 @@ class WatchedBody extends Blob {
   }
 }
 
-function watched(body: RequestInit['body'], onPart: () => void): RequestInit['body'] {
+function watched(body: RequestInit['body'], onPart: (heldBytes?: number) => void): RequestInit['body'] {
   const isLarge = (typeof body === 'string' || body instanceof Uint8Array) && body.length > PART_BYTES
   return isLarge ? new WatchedBody(body as string | Uint8Array<ArrayBuffer>, onPart) : body
 }

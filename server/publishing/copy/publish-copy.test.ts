@@ -102,6 +102,16 @@ test('what a person typed stays, unless they ask for that very field anew', asyn
   expect(stored()).toMatchObject({ title: ' Meine Suppen ', tiktok: expect.stringContaining('Brote') })
   await copy.regenerate('d', ['title'])
   expect(stored()).toMatchObject({ title: 'Fünf Brote ganz ohne Hefe', source: 'auto' })
+
+  // It is typed while the new ones are written.
+  const answer = Promise.withResolvers<JsonRecord>()
+  write = () => answer.promise
+  const asked = copy.regenerate('d')
+  await pass(10)
+  copy.edit(draft(), { title: 'Meine Brote' })
+  answer.resolve(written('Sieben Brote für jeden Tag'))
+  await asked
+  expect(stored()).toMatchObject({ title: 'Meine Brote', tiktok: expect.stringContaining('Sieben') })
 })
 
 test.each([

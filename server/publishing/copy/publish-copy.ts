@@ -278,8 +278,12 @@ export function createPublishCopyService({
 
       const latest = draftOf(id)
       if (!isEligible(latest)) return null
-      const copy = mergePublishCopy(copyOf(latest), texts, {
-        fields,
+      const present = copyOf(latest)
+      const copy = mergePublishCopy(present, texts, {
+        // What was typed since stays, also when new texts were asked for.
+        fields: fields.filter(
+          (field) => !present?.edited[field] || String(present[field]) === String(current?.[field] ?? ''),
+        ),
         force,
         language,
         fingerprint,

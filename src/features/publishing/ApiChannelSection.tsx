@@ -300,6 +300,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       {chosen.map(({ id, validation }) => validation.note && <p key={id}>{t(validation.note)}</p>)}
       {onTitle && titled.length > 0 && (
         <TextField
+          data-copy="title"
           label={t('Titel')}
           counter={{ used: title.trim().length, limit: TITLE_MAX_LENGTH }}
           value={title}

@@ -85,7 +85,7 @@ export function ComposeView({
   const [overrideRequest, setOverrideRequest] = useState(0)
   const musicSection = useRef<HTMLDetailsElement>(null)
 
-  const write = () => operations.run(({ step }) => step(copy.write(panel.saveDraft)))
+  const write = () => operations.run(({ step, isCurrent }) => step(copy.write(panel.saveDraft, isCurrent)))
   const manage = () => {
     onClose()
     location.hash = 'settings?section=accounts'

@@ -23,7 +23,7 @@ function incomingValue(copy: NonNullable<PublishCopyView['publishCopy']>, field:
 
 /**
  * Takes over texts from the service, but never what the user typed and never nothing for something. `replace` takes
- * everything: the user asked for new texts.
+ * nothing, too: the user asked for new texts.
  */
 export function applyCopyView(
   values: CopyValues,
@@ -33,7 +33,7 @@ export function applyCopyView(
   const copy = view?.publishCopy
   if (!copy) return values
   const changes = COPY_FIELDS.map((field) => [field, incomingValue(copy, field)] as const).filter(
-    ([field, value]) => value !== values[field] && (replace || (value !== '' && !edited.has(field))),
+    ([field, value]) => value !== values[field] && !edited.has(field) && (replace || value !== ''),
   )
   return changes.length > 0 ? { ...values, ...Object.fromEntries(changes) } : values
 }

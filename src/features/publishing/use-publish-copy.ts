@@ -1,5 +1,9 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { askOnce } from '../../clients/ask-once.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
+import { AppError } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import {
   legacyPublishCopyView,
@@ -8,6 +12,7 @@ import {
 } from '../../models/publishing/publication-copy.ts'
 import {
   applyCopyView,
+  COPY_FIELDS,
   type CopyField,
   type CopyValues,
   isWrittenForUser,
@@ -17,7 +22,17 @@ import {
 import { isRefusedRoute, panelRequest, publicationRequest } from './panel-requests.ts'
 
 const SAVE_AFTER_MS = 700
+const SAVE_AGAIN_MS = 10_000
+const SAVE_TIMEOUT_MS = 15_000
 const ASK_AGAIN_MS = 2500
+/** The press that leaves a field still counts for what stood there. */
+const LEFT_MS = 400
+
+/** Nobody's text changes while they stand in it: what they type next would be joined to it. */
+function fieldsUnderHand(): readonly CopyField[] {
+  const names = document.activeElement?.getAttribute('data-copy')?.split(' ') ?? []
+  return COPY_FIELDS.filter((field) => names.includes(field))
+}
 
 const copyPath = (draftId: string) => `drafts/${encodeURIComponent(draftId)}/publish-copy`
 
@@ -73,8 +88,8 @@ export interface PublishCopy {
   normalizeHashtags: () => void
   /** Sends what was typed and not yet saved. */
   flush: () => Promise<void>
-  /** New texts from the AI, in place of all that is there. */
-  write: (saveFirst: () => Promise<Draft>) => Promise<void>
+  /** New texts from the AI, in place of all that is there when they are asked for. */
+  write: (saveFirst: () => Promise<Draft>, isCurrent: () => boolean) => Promise<void>
   /** The texts of an earlier attempt come back as if typed. */
   restore: (values: CopyValues) => void
 }
@@ -96,6 +111,12 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     values: NO_COPY,
     edited: new Set<CopyField>(),
     unsaved: {} as Partial<Record<CopyField, string>>,
+    /** The service has them, and says from the next opening on how they read. */
+    saved: new Set<CopyField>(),
+    saving: Promise.resolve(),
+    /** Came for a field that somebody stood in. */
+    late: null as PublishCopyView | null,
+    workspaceId: activeWorkspaceId(),
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     preparedFor: null as string | null,
     mounted: true,
@@ -116,22 +137,44 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       auto: isWrittenForUser(view),
       musicPreference: musicPreference || last.musicPreference,
     }))
-    show(applyCopyView(own.values, view, { edited: own.edited, replace }))
+    const underHand = fieldsUnderHand()
+    own.late = underHand.length > 0 ? view : null
+    const edited = new Set([...own.edited, ...underHand])
+    show(applyCopyView(own.values, view, { edited, replace }))
   })
 
-  async function flush(): Promise<void> {
+  /** One after the other: an older text must not arrive last. */
+  function flush(): Promise<void> {
     clearTimeout(own.timer)
-    const { hashtags, ...texts } = own.unsaved
+    own.saving = own.saving.then(save)
+    return own.saving
+  }
+  async function save(): Promise<void> {
+    const typed = own.unsaved
+    if (!draftId || Object.keys(typed).length === 0) return
     own.unsaved = {}
+    const { hashtags, ...texts } = typed
     const edit = { ...texts, ...(hashtags !== undefined && { hashtags: parseHashtags(hashtags) }) }
-    if (!draftId || Object.keys(edit).length === 0) return
-    // What could not be kept is still sent with the publication.
-    await panelRequest(copyPath(draftId), { edit }).catch(() => {})
+    const { workspaceId } = own
+    const road = { workspaceId, fetchImpl: lastingFetch, keepalive: true, timeoutMs: SAVE_TIMEOUT_MS }
+    try {
+      await untilAnswered(() => apiRequest(copyPath(draftId), { edit }, road))
+      for (const field of COPY_FIELDS) {
+        if (field in typed && !(field in own.unsaved)) own.saved.add(field)
+      }
+    } catch (error) {
+      // What could not be kept is still sent with the publication.
+      if (error instanceof AppError && error.status !== undefined) return
+      own.unsaved = { ...typed, ...own.unsaved }
+      own.timer = setTimeout(() => void flush(), SAVE_AGAIN_MS)
+    }
   }
 
   useEffect(() => {
     if (!open || !draftId) return
     let current = true
+    for (const field of own.saved) own.edited.delete(field)
+    own.saved.clear()
     setLoading(true)
     loadCopy(draftId)
       .then((view) => current && take(view))
@@ -140,7 +183,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     return () => {
       current = false
     }
-  }, [open, draftId])
+  }, [open, draftId, own])
 
   const saveDraft = useEffectEvent(() => options.saveDraft())
   useEffect(() => {
@@ -173,6 +216,16 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   }, [open, draftId, flags.pending])
 
   const flushLatest = useEffectEvent(flush)
+  const takeLate = useEffectEvent(() => own.late && take(own.late))
+  useEffect(() => {
+    if (!open) return
+    const leave = () => {
+      void flushLatest()
+      setTimeout(() => takeLate(), LEFT_MS)
+    }
+    document.addEventListener('focusout', leave)
+    return () => document.removeEventListener('focusout', leave)
+  }, [open])
   useEffect(() => {
     if (!open) return
     return () => {
@@ -198,6 +251,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     editedNow,
     edit(field, text) {
       own.edited.add(field)
+      own.saved.delete(field)
       own.unsaved[field] = text
       setEditedNow(true)
       show({ ...own.values, [field]: text })
@@ -209,21 +263,28 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       if (hashtags !== own.values.hashtags) show({ ...own.values, hashtags })
     },
     flush,
-    async write(saveFirst) {
+    async write(saveFirst, isCurrent) {
       setWriting(true)
+      const before = own.values
       try {
         await flush()
         const { id } = await saveFirst()
         const view = await writeCopy(id)
-        own.edited.clear()
+        // Whoever has closed the dialog and opened it again may have written on.
+        for (const field of COPY_FIELDS) {
+          if (own.values[field] === before[field]) own.edited.delete(field)
+          else own.unsaved[field] = own.values[field]
+        }
+        void flush()
         own.preparedFor = id
-        take(view, true)
+        take(view, isCurrent())
       } finally {
         setWriting(false)
       }
     },
     restore(texts) {
-      own.edited = new Set<CopyField>(['title', 'instagram', 'tiktok', 'hashtags'])
+      own.edited = new Set(COPY_FIELDS)
+      own.saved.clear()
       show(texts)
     },
   }

@@ -84,6 +84,7 @@ export function CaptionEditor({
       {needsTitle && (
         <TextField
           ref={fields.title}
+          data-copy="title"
           label={t('Titel')}
           counter={{ used: title.trim().length, limit: TITLE_MAX_LENGTH }}
           value={title}
@@ -94,6 +95,7 @@ export function CaptionEditor({
       )}
       <TextArea
         ref={fields.main}
+        data-copy={instagramOverride && !showsOverride ? 'tiktok instagram' : main}
         label={t('Beschreibung')}
         counter={{ used: shown[main].length, limit: CAPTION_LIMITS[main] }}
         rows={4}
@@ -130,6 +132,7 @@ export function CaptionEditor({
             <li>
               <TextArea
                 ref={fields.instagram}
+                data-copy="instagram"
                 label={t('Instagram-Beschreibung')}
                 counter={{ used: shown.instagram.length, limit: CAPTION_LIMITS.instagram }}
                 rows={3}
@@ -154,6 +157,7 @@ export function CaptionEditor({
         </ul>
       )}
       <TextField
+        data-copy="hashtags"
         label={t('Hashtags')}
         value={hashtags}
         placeholder={writing && !hashtags.trim() ? t('Hashtags werden recherchiert …') : t('#thema #nische')}
