@@ -19,6 +19,8 @@ export interface EditorGuard {
   isClean(): boolean
   /** Whether the service sends something that would end with the program. */
   isSending(): boolean
+  /** The interface has crashed for good. It has nothing left to lose, and never tells when something has ended. */
+  forgetPage(): void
   /** Without the service, nothing that keeps the editor busy comes to an end, so it keeps nobody any more. */
   setStranded(stranded: boolean): void
   /** Whether what the editor holds may be thrown away. */
@@ -74,6 +76,9 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     },
     isClean,
     isSending,
+    forgetPage() {
+      state = clean
+    },
     setStranded(stranded) {
       isStranded = stranded
     },

@@ -1,13 +1,15 @@
+import { EventEmitter } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { app, BaseWindow } from 'electron'
+import { app, BaseWindow, type WebContents } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { isPublishing, type NativePublisher, type Parts } from '../parts.ts'
 import type { Program } from '../program.ts'
 import { createEditorGuard } from './close-guards.ts'
 import { guardProgram } from './close-program.ts'
+import { reloadAfterCrash } from './page-tools.ts'
 import { followWindowState, readWindowState } from './window-state.ts'
 
 openStandin()
@@ -52,4 +54,21 @@ test('nothing ends the program while it publishes, and then it leaves its window
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
   const place = { x: 0, y: 0, width: 800, height: 600 }
   expect(await readWindowState(file)).toEqual({ ...place, maximized: true })
+})
+
+test('an interface that keeps crashing keeps nobody in the program', async () => {
+  const showDialog = vi.fn(async () => 0)
+  const editor = createEditorGuard({ showDialog, isPublishing: () => false })
+  const window = new BaseWindow({ show: false })
+  guardProgram({ parts: {}, editor, showDialog } as Partial<Program> as Program, window)
+  const page = Object.assign(new EventEmitter(), { isDestroyed: () => true }) as unknown as WebContents
+  reloadAfterCrash(page, () => {}, editor.forgetPage)
+  editor.setState({ dirty: true, busy: true, elsewhere: true, sends: true })
+  for (const isLast of [false, false, false, true]) {
+    window.close()
+    expect(window.isDestroyed()).toBe(false)
+    page.emit('render-process-gone')
+    if (isLast) window.close()
+  }
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
 })

@@ -42,7 +42,8 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
     },
   })
   followLoads(appPage)
-  reloadAfterCrash(appPage, () => void appPage.loadURL(interfaceAddress(program)).catch(() => {}))
+  const reload = () => void appPage.loadURL(interfaceAddress(program)).catch(() => {})
+  reloadAfterCrash(appPage, reload, program.editor.forgetPage)
   followWindow(window, stack, commands)
   guardProgram(program, window)
 

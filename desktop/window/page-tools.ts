@@ -131,11 +131,15 @@ export function forgiveOvertaken(error: unknown): void {
 }
 
 /** A page that keeps crashing is left alone. */
-export function reloadAfterCrash(page: WebContents, reload: () => void = () => page.reload()): void {
+export function reloadAfterCrash(
+  page: WebContents,
+  reload: () => void = () => page.reload(),
+  giveUp: () => void = () => {},
+): void {
   const nextDelay = createCrashRule()
   page.on('render-process-gone', () => {
     const delayMs = nextDelay()
-    if (delayMs === undefined) return
+    if (delayMs === undefined) return giveUp()
     setTimeout(() => {
       if (!page.isDestroyed()) reload()
     }, delayMs).unref()

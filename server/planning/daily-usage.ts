@@ -43,12 +43,13 @@ export function plannedChannels(publication: StoredPublication | null | undefine
 
 /** Those to which it has yet to go. */
 export function unsentChannels(publication: StoredPublication | null): AutomationChannel[] {
-  const { channels, resumeChannels } = publication ?? {}
-  return plannedChannels(publication).filter(
-    (channel) =>
-      channel === 'youtube' ||
-      (channels?.[channel]?.status === 'ready' &&
-        (!resumeChannels?.length || resumeChannels.includes(channel))),
+  const { channels, resumeChannels, startedAt } = publication ?? {}
+  return plannedChannels(publication).filter((channel) =>
+    channel === 'youtube'
+      ? // It goes with the first start, and may be out since.
+        !startedAt
+      : channels?.[channel]?.status === 'ready' &&
+        (!resumeChannels?.length || resumeChannels.includes(channel)),
   )
 }
 

@@ -511,3 +511,48 @@ test('a publisher that is just finishing ends no plan, however often it is asked
   }
   expect(claim().send).toMatchObject({ publicationId: 'a' })
 })
+
+test('a Short that is out stays with its post, whose other channel is planned again', async () => {
+  const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+  try {
+    const { publisher, store: library } = room
+    const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+    const planned = async (post: { id: string; reviewToken?: string | null }, minutes: number) => {
+      const { id, reviewToken } = post
+      const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+      return planning.create({ ...wish, slotAt: inMinutes(minutes) })
+    }
+    const first = await publisher.prepare(await aReviewedRequest())
+    const { desktopToken } = room.claim(first)
+    library.put('publication', {
+      ...library.get('publication', first.id),
+      id: first.id,
+      youtubeEnabled: true,
+    })
+    const { profileId } = accounts.tiktok
+    const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
+    for (const status of ['submitting', 'published']) {
+      publisher.desktopProgress(first.id, { desktopToken, platform: 'tiktok', status, receipt })
+    }
+    publisher.desktopProgress(first.id, {
+      desktopToken,
+      platform: 'instagram',
+      status: 'blocked',
+      error: 'Weg',
+    })
+    const { job } = await planned({ id: first.id }, 20)
+
+    library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+    const { tiktok } = accounts
+    const images = [await aSlidePicture(3), await aSlidePicture(4)]
+    const next = await publisher.prepare(
+      await aReviewedRequest({ images, channels: ['tiktok'], accountTargets: { tiktok } }),
+    )
+    library.put('publication', { ...library.get('publication', next.id), id: next.id, youtubeEnabled: true })
+    expect(await planned(next, 30)).not.toHaveProperty('unplanned')
+    expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'scheduled' })
+    expect(library.get('publication', first.id)).toMatchObject({ youtubeEnabled: true })
+  } finally {
+    await room.close()
+  }
+})

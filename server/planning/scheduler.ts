@@ -166,16 +166,17 @@ export function createScheduler({
 
   /** Its other channels keep their time. A Short has none alone: then answers its post, for its owner to send it. */
   function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): string[] {
-    const post = publicationOf(job.publicationId)
-    const left = unsentChannels(post).filter((channel) => !taken.includes(channel))
+    const left = unsentChannels(publicationOf(job.publicationId)).filter(
+      (channel) => !taken.includes(channel),
+    )
     if (left.some((channel) => channel !== 'youtube')) {
       publisher.leaveOut(job.publicationId, taken)
       followChannels(job)
       return []
     }
     move(job, 'cancelled', { note: 'lifted' })
-    // What has begun remembers where it is out, and the Short of an earlier version goes with that.
-    const isOver = left.length === 0 || post?.startedAt || !publisher.isStillReviewed(job.publicationId)
+    // The Short of an earlier version goes with that.
+    const isOver = left.length === 0 || !publisher.isStillReviewed(job.publicationId)
     if (isOver) publisher.cancel(job.publicationId)
     else publisher.leaveShort(job.publicationId)
     return left.length === 0 ? [] : [job.publicationId]
