@@ -85,6 +85,7 @@ export function compose(core: ServiceCore) {
       isSignedOut: (channelId, brand) => youtube.isSignedOut(channelId, brand),
       prefetchMusic: (trackId) => video.prefetchMusic(trackId),
       resolveMusic: (selection) => video.resolveMusic(selection),
+      postedFilm: (draft) => video.postedFilm(draft),
       freezeUpload: (exportId, slideCount) => video.freezeUpload(exportId, slideCount),
     },
   })

@@ -63,6 +63,8 @@ export function hashOf(value: unknown): string {
   return createHash('sha256').update(JSON.stringify(value)).digest('hex')
 }
 
+type ReviewedState = Pick<StoredPublication, 'draftHash' | 'drawnHash' | 'filmName'>
+
 /** Everything that a preparation has checked before it writes the first file. */
 interface Prepared {
   draft: Draft
@@ -180,6 +182,16 @@ export function createPreparation(parts: PublisherParts) {
     return undefined
   }
 
+  /** Tells later whether the slideshow is still the one that was reviewed. */
+  function reviewedState(draft: Draft): ReviewedState {
+    const filmName = video.postedFilm(draft)
+    return {
+      draftHash: draftDigest(draft),
+      drawnHash: drawnContentHash(draft),
+      ...(filmName && { filmName }),
+    }
+  }
+
   function retry(same: StoredPublication, prepared: Prepared, commit: CommitPrepared): StoredPublication {
     const states = Object.values(same.channels ?? {})
     const isUnsent =
@@ -196,8 +208,7 @@ export function createPreparation(parts: PublisherParts) {
       ...same,
       status: 'ready',
       reviewToken: newReviewToken(),
-      draftHash: draftDigest(prepared.draft),
-      drawnHash: drawnContentHash(prepared.draft),
+      ...reviewedState(prepared.draft),
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,
       retryablePreUpload: false,
@@ -214,8 +225,11 @@ export function createPreparation(parts: PublisherParts) {
     draft: Draft,
     { commit, automationRunId }: { commit: CommitPrepared; automationRunId: string },
   ): StoredPublication {
-    const present = { draftHash: draftDigest(draft), drawnHash: drawnContentHash(draft) }
-    const isSame = same.draftHash === present.draftHash && same.drawnHash === present.drawnHash
+    const present = reviewedState(draft)
+    const isSame =
+      same.draftHash === present.draftHash &&
+      same.drawnHash === present.drawnHash &&
+      same.filmName === present.filmName
     const isOutdated = same.status === 'ready' && !isSame
     // What an automation has prepared is its owner's once they reviewed it: it is not taken back any more.
     const isTheirs = same.status === 'ready' && Boolean(same.automationRunId) && !automationRunId
@@ -271,7 +285,7 @@ export function createPreparation(parts: PublisherParts) {
       isDesktop ? optimizeTiktokSlides(folder, imageHashes) : undefined,
       isDesktop ? resolveNativeMediaProvenance({ draft, data }) : [],
     ])
-    const record = newPublication(id, prepared, publications.now())
+    const record = newPublication(id, prepared, { now: publications.now(), reviewed: reviewedState(draft) })
     return {
       ...record,
       imagePaths,
@@ -383,7 +397,11 @@ export function postKeyOf(id: string): string {
   return `vazuved-research:${id}:ugc-slideshow-photo-v1`
 }
 
-function newPublication(id: string, prepared: Prepared, now: string): StoredPublication {
+function newPublication(
+  id: string,
+  prepared: Prepared,
+  facts: { now: string; reviewed: ReviewedState },
+): StoredPublication {
   const { draft, workspaceId, reviewed, needsVideo, video, accountTargets, youtubeOnly } = prepared
   const { timeline, ...videoFields } = video
   const manifest: DraftSnapshot = {
@@ -401,12 +419,12 @@ function newPublication(id: string, prepared: Prepared, now: string): StoredPubl
     id,
     workspaceId,
     draftId: draft.id,
-    draftHash: draftDigest(draft),
+    ...facts.reviewed,
     fingerprint: prepared.fingerprint,
     reviewToken: newReviewToken(),
     postKey: postKeyOf(id),
     status: youtubeOnly ? 'youtube-only' : 'ready',
-    createdAt: now,
+    createdAt: facts.now,
     // Plan, history and results name it so. A slideshow may never have got a name of its own.
     title: plainText(draftTopic({ ...draft })) || draft.title,
     captions: reviewed.captions,
@@ -416,7 +434,6 @@ function newPublication(id: string, prepared: Prepared, now: string): StoredPubl
     images: reviewed.slides.map((_slide, index) => `/publication-media/${id}/${index + 1}.png`),
     imagePaths: [],
     imageHashes: reviewed.slides.map(({ hash }) => hash),
-    drawnHash: drawnContentHash(draft),
     channels: readyChannels(reviewed.channels),
     youtubeEnabled: prepared.youtubeEnabled,
     instagramMediaType: prepared.instagramMediaType,

@@ -1,5 +1,7 @@
 import { rename, rm } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
+import type { VideoProject } from '../../src/models/video/video-project.ts'
 import { accounts, aDraft, aReviewedRequest } from '../../tests/support/publishing.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
@@ -77,6 +79,34 @@ test('a planned post whose slideshow is edited says so, and goes nowhere until i
   })
   expect((await service.request(`/api/schedule/jobs/${job.id}/cancel`, { body: {} })).status).toBe(200)
   expect(await post()).toMatchObject({ status: 'ready', scheduledAt: null })
+})
+
+test('a planned reel whose film is changed says so; whoever only looks at the film changes nothing', async () => {
+  const draftId = 'filmed'
+  await service.request('/api/drafts', { body: aDraft({ id: draftId }) })
+  const request = await aReviewedRequest({ draftId, instagramMediaType: 'reel' })
+  const { id, reviewToken } = (await service.request('/api/publications', { body: request })).body
+  const slotAt = new Date(Date.now() + 3_600_000).toISOString()
+  const wish = { publicationId: id, reviewToken, slotAt, timezone: 'UTC', idempotencyKey: `plan-${id}` }
+  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+  const slideshow = async () => (await listed()).find((one: { id: string }) => one.id === id).slideshow
+
+  const film = projectFromSlides(aDraft().slides)
+  const save = async (change: Partial<VideoProject>) => {
+    const path = `/api/video-studio/project/${draftId}`
+    const baseRevision = (await service.request(path)).body.project?.revision ?? 0
+    const answer = await service.request(path, { body: { project: { ...film, ...change }, baseRevision } })
+    expect(answer.status).toBe(200)
+  }
+  // The studio chooses the music for a film that has none yet, and measures its beats.
+  const music = { trackId: 'late-coffee', excerptStartMs: 0 }
+  const beats = { bpm: 88, sourceKey: 'late-coffee:0', markersMs: [586] }
+  await save({ audio: { ...film.audio, music, beats } })
+  expect(await slideshow()).toBeUndefined()
+  await save({ fades: { ...film.fades, videoOutMs: 1000 } })
+  expect(await slideshow()).toBe('edited')
+  await save({})
+  expect(await slideshow()).toBeUndefined()
 })
 
 test('another brand sees nothing of a publication', async () => {

@@ -6,8 +6,11 @@ import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { isSamePostedFilm } from '../../src/models/video/posted-film.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { hasVideo } from './publication-glue.ts'
+import type { VideoServices } from './video-services.ts'
 
 /**
  * What stays of a publication that was removed for good: enough to know its posts again. Missing where the person
@@ -64,7 +67,11 @@ export interface PublicationStore {
   now(): string
 }
 
-export function createPublicationStore(store: DocumentStore, now: () => string): PublicationStore {
+export function createPublicationStore(
+  store: DocumentStore,
+  now: () => string,
+  postedFilm: VideoServices['postedFilm'],
+): PublicationStore {
   const find = (id: unknown) => store.get<StoredPublication>('publication', String(id ?? ''))
   const all = () => store.cachedList<StoredPublication>('publication')
   const draft = (id: string) => store.get<Draft>('draft', String(id ?? ''))
@@ -82,7 +89,12 @@ export function createPublicationStore(store: DocumentStore, now: () => string):
     // Posts of earlier versions know the whole record alone.
     const isSame =
       publication.drawnHash === drawnHashOf(current) || publication.draftHash === digestOf(current)
-    return isSame ? undefined : 'edited'
+    return isSame && hasSameFilm(publication, current) ? undefined : 'edited'
+  }
+
+  function hasSameFilm(publication: StoredPublication, current: Draft): boolean {
+    if (!publication.filmName || !hasVideo(publication)) return true
+    return isSamePostedFilm(publication.filmName, postedFilm(current) ?? publication.filmName)
   }
 
   return {

@@ -57,7 +57,7 @@ export function createPublisher({
   video = withoutVideo,
   limits,
 }: PublisherOptions) {
-  const publications = createPublicationStore(store, now)
+  const publications = createPublicationStore(store, now, video.postedFilm)
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
 

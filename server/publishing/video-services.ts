@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { FrozenVideo, LicensedMusic } from '../../src/models/publishing/publication-record.ts'
 
 /** One Short, or the video of one reel, as its workflow stores it. */
@@ -56,6 +57,8 @@ export interface VideoServices {
   /** Fetches and checks a track once. */
   prefetchMusic(trackId: string): Promise<unknown>
   resolveMusic(selection: { trackId: string; excerptStart?: number }): Promise<LicensedMusic | null>
+  /** Names what a post of this draft shows and plays as its film; nothing where films aren't known. */
+  postedFilm(draft: Draft): string | undefined
   /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
   freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo>
 }
@@ -82,6 +85,7 @@ export const withoutVideo: VideoServices = {
   resolveChannel: () => ({ connectionState: 'missing', credentialConfigured: false }),
   prefetchMusic: notSetUp,
   resolveMusic: notSetUp,
+  postedFilm: () => undefined,
   freezeUpload: notSetUp,
 }
 

@@ -51,6 +51,7 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
       await fetchMissing(request.music)
       return renderProjectVideo(request)
     },
+    postedFilm: projects.postedFilm,
     /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
     async freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo> {
       const upload = await exports.claim(exportId)

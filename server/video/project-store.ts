@@ -1,7 +1,9 @@
+import { readFileSync } from 'node:fs'
 import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { postedFilm } from '../../src/models/video/posted-film.ts'
 import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
 import { VIDEO_PROJECT_SCHEMA, type VideoProject } from '../../src/models/video/video-project.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
@@ -17,6 +19,8 @@ export interface ProjectSave {
 export interface VideoProjectStore {
   read(draftId: string): Promise<VideoProject | null>
   save(draftId: string, project: unknown, baseRevision: unknown): Promise<ProjectSave>
+  /** Names what a post of this draft shows and plays as its film. Lists ask for it again and again. */
+  postedFilm(draft: { id: string; slides: readonly object[] }): string
   /** Where the projects lie. */
   dir: string
 }
@@ -49,6 +53,22 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
     return normalizeProject(stored)
   }
 
+  const latest = new Map<string, VideoProject | null>()
+  const names = new WeakMap<object, { project: VideoProject | null; name: string }>()
+
+  function latestOf(draftId: string): VideoProject | null {
+    let project = latest.get(draftId)
+    if (project === undefined) {
+      try {
+        project = normalizeProject(JSON.parse(readFileSync(fileOf(draftId), 'utf8')))
+      } catch {
+        project = null
+      }
+      latest.set(draftId, project)
+    }
+    return project
+  }
+
   async function save(draftId: string, sent: JsonRecord, baseRevision: unknown): Promise<ProjectSave> {
     const stored = await read(draftId)
     const revision = stored?.revision ?? 0
@@ -58,12 +78,21 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
     const next = Math.max(revision + 1, Number(sent.revision) || 0)
     const project = normalizeProject({ ...sent, revision: next })
     await writeFileAtomically(fileOf(draftId), JSON.stringify(project), { flush: true })
+    latest.set(draftId, project)
     return { project }
   }
 
   return {
     dir,
     read,
+    postedFilm(draft) {
+      const project = latestOf(draft.id)
+      const known = names.get(draft)
+      if (known?.project === project) return known.name
+      const name = postedFilm(project, draft.slides)
+      names.set(draft, { project, name })
+      return name
+    },
     save: (draftId, project, baseRevision) =>
       inTurn(() => {
         // It would become an empty project, in place of the user's own.

@@ -4,6 +4,7 @@ import type { ExportPlan } from '../models/video/export-plan.ts'
 import type { VideoProject } from '../models/video/video-project.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
+import { invalidatePublicationHistory, peekPublicationHistory } from './publication-history-client.ts'
 import { lastingFetch } from './workspace-scope.ts'
 
 // One function for each route of the video studio. Projects belong to a draft, whatever brand is open: a save
@@ -43,6 +44,8 @@ export async function saveProject(
       keepalive: outlives,
       timeoutMs: SAVE_TIMEOUT_MS,
     })
+    // A post that waits may have been reviewed with another film.
+    if (peekPublicationHistory()?.some((post) => post.draftId === draftId)) invalidatePublicationHistory()
     return { project: saved.project, conflict: false }
   } catch (error) {
     const stored = error instanceof AppError && error.status === 409 ? error.details.project : undefined
@@ -64,6 +67,14 @@ export async function uploadVoiceOver(file: File): Promise<UploadedVoiceOver> {
 }
 
 export const voiceOverUrl = (fileId: string): string => `/api/video-studio/voiceover/${fileId}`
+
+/** False when its file is gone from this computer. */
+export async function hasVoiceOver(fileId: string): Promise<boolean> {
+  const answer = await lastingFetch(voiceOverUrl(fileId), { headers: { Range: 'bytes=0-0' } })
+  void answer.body?.cancel()
+  if (!answer.ok && answer.status !== 404) throw new AppError('Voice-over nicht gefunden.')
+  return answer.ok
+}
 
 export interface BeatSource {
   trackId?: string

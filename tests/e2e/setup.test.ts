@@ -128,3 +128,34 @@ test('how the AI works is set in two windows, and neither takes back what the ot
     .poll(async () => (await service.request('/api/ai/providers')).body.preferences)
     .toMatchObject({ aiSpeed: 'thorough', aiSpeedOverrides: { captions: { model: 'gpt-6-luna' } } })
 })
+
+test('a paid voice waits for whoever leaves the settings meanwhile, or loads the page anew', async () => {
+  await service.request('/api/ai/credentials', { body: { provider: 'elevenlabs', apiKey: FAKE_KEY } })
+  const { page } = await openPage(service.url)
+  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  const openVoices = async () => {
+    await page.goto(`${service.url}/#settings?section=ai`)
+    await page
+      .locator('section', { hasText: 'ElevenLabs' })
+      .last()
+      .getByRole('button', { name: 'Change' })
+      .click()
+  }
+  const spoken = () => providers.requests.filter(({ path }) => path.includes('text-to-speech')).length
+  await openVoices()
+  await button('Load voices').click()
+  await page.getByLabel('Voice', { exact: true }).selectOption('anna')
+  await page.getByRole('textbox', { name: 'Script' }).fill('Good morning')
+  for (const [index, leave] of [() => page.goto(`${service.url}/#library`), () => page.reload()].entries()) {
+    const { promise: until, resolve: answer } = Promise.withResolvers<void>()
+    providers.behave = () => ({ status: 200, until })
+    await button('Create voice track').click()
+    await expect.poll(spoken).toBe(index + 1)
+    await leave()
+    answer()
+    await openVoices()
+    await page.getByRole('link', { name: 'Download audio' }).waitFor()
+  }
+  expect(spoken()).toBe(2)
+  providers.behave = () => 'good'
+})

@@ -232,7 +232,7 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
     .click()
   await openCaptions()
   // What is changed from here on is not in the post that waits for its time.
-  await page.getByText(/^Dein vorbereiteter Beitrag behält das Video/).waitFor()
+  await page.getByText(/^Dein vorbereiteter Beitrag nutzt dieses Video/).waitFor()
   await page.getByRole('button', { name: 'Untertitel aus Slide-Text' }).click()
   await caption.fill('Vor dem Zurück')
   await page.goBack()
@@ -281,6 +281,19 @@ test('two windows show one film, and neither takes back the music of the other',
     .poll(() => one.getByRole('button', { name: 'Hereingleiten', exact: true }).getAttribute('aria-pressed'))
     .toBe('true')
   expect(await trackOf()).toBe(chosen)
+
+  // Its film names a recording whose file was lost.
+  const project = await stored()
+  const fileId = '00000000-0000-4000-8000-000000000000'
+  const voiceOver = { fileId, name: 'Stimme.wav', durationMs: 1000, offsetMs: 0, media: null }
+  await service.request(`/api/video-studio/project/${draft.id}`, {
+    body: {
+      project: { ...project, audio: { ...project.audio, voiceOver } },
+      baseRevision: project.revision,
+    },
+  })
+  await one.getByRole('button', { name: 'Zur Aufnahme' }).click()
+  await one.getByText('Voice-over fehlt.').waitFor()
 }, 120_000)
 
 test('the desktop program hears that a video is being made, which would end with it', async () => {

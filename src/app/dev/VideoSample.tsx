@@ -74,6 +74,7 @@ export function VideoSample() {
     project,
     slides,
     playhead,
+    isVoiceMissing: false,
     language: 'en',
     change: setProject,
     gesture: undefined,

@@ -133,7 +133,13 @@ export function useCompose(options: ComposeOptions): Compose {
     if (confirmedFor.current !== shown) withdraw()
     confirmedFor.current = shown
   }, [shown, withdraw])
-  const video = usePublishVideo({ panel, workspaceId, open, onChanged: withdraw })
+  const video = usePublishVideo({
+    panel,
+    workspaceId,
+    open,
+    publications: history.publications,
+    onChanged: withdraw,
+  })
   const { youtube } = video
   const [further, setFurther] = useState(NOTHING_FURTHER)
   const isFurtherAlone = channels.length === 0 && !youtube && further.names !== ''

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
 const NOTICE = 'edited-plan'
 
@@ -8,14 +9,22 @@ interface EditedPlanOptions {
   draftId: string | null
   /** Something is not saved yet. */
   dirty: boolean
+  /** The video studio stands in front, and says it itself. */
+  isCovered: boolean
   /** Rises each time that somebody opens the publishing panel. */
   panelRequest: number
   /** Opens the publishing panel. */
-  onReview: () => void
+  onReview: (planned: ListedPublication) => void
 }
 
 /** Tells whoever edits a slideshow that its planned post still shows the version before. */
-export function useEditedPlan({ draftId, dirty, panelRequest, onReview }: EditedPlanOptions): void {
+export function useEditedPlan({
+  draftId,
+  dirty,
+  isCovered,
+  panelRequest,
+  onReview,
+}: EditedPlanOptions): void {
   const { publications, refresh } = usePublicationHistory()
   const planned = publications.find((post) => post.draftId === draftId && post.planned && !post.trashedAt)
   const isEdited = planned?.slideshow === 'edited'
@@ -33,12 +42,12 @@ export function useEditedPlan({ draftId, dirty, panelRequest, onReview }: Edited
   const [isThere, setThere] = useState(false)
   useEffect(() => setThere(panelRequest > 0), [panelRequest])
   useEffect(() => {
-    if (dirty) setThere(false)
-  }, [dirty])
+    if (dirty || isCovered) setThere(false)
+  }, [dirty, isCovered])
 
-  const review = useEffectEvent(onReview)
+  const review = useEffectEvent(() => planned && onReview(planned))
   useEffect(() => {
-    if (!isEdited || isThere) return
+    if (!isEdited || isThere || isCovered) return
     showToast({
       id: NOTICE,
       tone: 'warn',
@@ -48,5 +57,5 @@ export function useEditedPlan({ draftId, dirty, panelRequest, onReview }: Edited
       action: { label: 'Neue Version prüfen', onClick: () => review() },
     })
     return () => closeToast(NOTICE)
-  }, [isEdited, isThere])
+  }, [isEdited, isThere, isCovered])
 }

@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { findOwnVideo, type OwnVideo } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
@@ -20,6 +21,7 @@ interface PublishVideoOptions {
   panel: PublishingPanelProps
   workspaceId: string
   open: boolean
+  publications: PublicationHistory
   /** The content is another one than the user has confirmed. */
   onChanged: () => void
 }
@@ -70,7 +72,13 @@ function timingOf(slides: readonly Slide[], ownMs: number | null): { seconds: nu
 }
 
 /** What a post needs as a video: a Short, or a reel. */
-export function usePublishVideo({ panel, workspaceId, open, onChanged }: PublishVideoOptions): PublishVideo {
+export function usePublishVideo({
+  panel,
+  workspaceId,
+  open,
+  publications,
+  onChanged,
+}: PublishVideoOptions): PublishVideo {
   const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
   const isNative = desktopBridge() !== undefined
   const accounts = useYouTubeAccounts(workspaceId, open && isNative)
@@ -78,7 +86,10 @@ export function usePublishVideo({ panel, workspaceId, open, onChanged }: Publish
   // Chosen by default, but nobody who never connected a channel has to switch it off first.
   const isThere = accounts.known === undefined || accounts.known.accounts.length > 0
   const youtube = isNative && selectedChannels.includes('youtube') && (isThere || isAsked)
-  const [instagramMediaType, setInstagramMediaType] = useState<InstagramMediaType>('carousel')
+  const [chosenType, setInstagramMediaType] = useState<InstagramMediaType | null>(null)
+  // Whoever looks at the new version of a reel wants a reel.
+  const last = publications.find((post) => post.draftId === draftId && post.channels?.instagram)
+  const instagramMediaType = chosenType ?? last?.instagramMediaType ?? 'carousel'
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.

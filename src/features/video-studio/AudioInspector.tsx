@@ -42,11 +42,14 @@ const secondsText = (ms: number): string =>
 
 /** What is heard, and how the cuts follow it. */
 export function AudioInspector({ children }: { children: ReactNode }): JSX.Element {
+  const { isVoiceMissing } = useStudio()
   return (
     <>
+      {/* First what has to be put right. */}
+      {isVoiceMissing && <Recording />}
       <section className="video-section">{children}</section>
       <Beats />
-      <Recording />
+      {!isVoiceMissing && <Recording />}
       <section className="video-section">
         <Mix />
       </section>
@@ -120,18 +123,20 @@ function Beats(): JSX.Element {
 
 function Recording(): JSX.Element {
   const { t } = useLocale()
-  const { voiceOver } = useStudio().project.audio
+  const { project, isVoiceMissing } = useStudio()
+  const { voiceOver } = project.audio
   return (
     <section className="video-section">
       <h3>{t('Eigene Aufnahme oder Musik')}</h3>
-      {voiceOver ? <VoiceOverFields voiceOver={voiceOver} /> : <VoiceOverDrop />}
+      {voiceOver && <VoiceOverFields voiceOver={voiceOver} />}
+      {(!voiceOver || isVoiceMissing) && <VoiceOverDrop />}
     </section>
   )
 }
 
 function VoiceOverFields({ voiceOver }: { voiceOver: ProjectVoiceOver }): JSX.Element {
   const { t } = useLocale()
-  const { project, change, gesture } = useStudio()
+  const { project, isVoiceMissing, change, gesture } = useStudio()
   const { name, durationMs, offsetMs } = voiceOver
   return (
     <>
@@ -139,7 +144,7 @@ function VoiceOverFields({ voiceOver }: { voiceOver: ProjectVoiceOver }): JSX.El
         <Icon icon={Mic} size={16} />
         <span>
           <b>{name}</b>
-          <small>{secondsText(durationMs)} s</small>
+          <small>{isVoiceMissing ? t('Voice-over fehlt.') : `${secondsText(durationMs)} s`}</small>
         </span>
         <IconButton
           size="compact"
@@ -182,7 +187,11 @@ function VoiceOverDrop(): JSX.Element {
     try {
       if (file.size === 0) throw new AppError('Bitte eine Audiodatei wählen.')
       const { fileId, name, durationMs, media } = await uploadVoiceOver(file)
-      change((now) => withAudio(now, { voiceOver: { fileId, name, durationMs, media, offsetMs: 0 } }))
+      change((now) => {
+        // It takes the place of one that was lost.
+        const offsetMs = now.audio.voiceOver?.offsetMs ?? 0
+        return withAudio(now, { voiceOver: { fileId, name, durationMs, media, offsetMs } })
+      })
     } catch (error) {
       showToast({ message: messageOf(error), tone: 'warn' })
     } finally {

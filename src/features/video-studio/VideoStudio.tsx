@@ -2,6 +2,7 @@ import { type JSX, useState } from 'react'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { Setter } from '../frame/screen-props.ts'
 import { MusicLibrary } from '../music/MusicLibrary.tsx'
@@ -25,6 +26,8 @@ export interface VideoStudioProps {
   image: string
   language: string
   onBack: () => void
+  /** Opens the publishing panel for the new version of a planned post. */
+  onReview: (planned: ListedPublication) => void
 }
 
 /** Makes a video from the open slideshow, in place of the editor. */
@@ -38,7 +41,7 @@ export default function VideoGeneratorDialog(props: VideoStudioProps): JSX.Eleme
 
 function VideoStudio(props: VideoStudioProps): JSX.Element {
   const { slides, topic, musicMood, draftId, videoMusicSelection, setVideoMusicSelection } = props
-  const { theme, brand, image, language, setSlides, setTimes, saveDraft, onBack } = props
+  const { theme, brand, image, language, setSlides, setTimes, saveDraft, onBack, onReview } = props
   const [music, setMusic] = useState<(MusicPick & { isByUser: boolean }) | null>(null)
   const [isMusicReady, setIsMusicReady] = useState(false)
 
@@ -71,6 +74,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
         />
       )}
       onBack={onBack}
+      onReview={onReview}
     />
   )
 }

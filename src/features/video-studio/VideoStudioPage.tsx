@@ -11,6 +11,7 @@ import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
@@ -37,6 +38,7 @@ import { TimelineView } from './TimelineView.tsx'
 import { Transport } from './Transport.tsx'
 import { useAudioAnalysis } from './use-audio-analysis.ts'
 import { useChoicePreview } from './use-choice-preview.ts'
+import { useMissingVoice } from './use-missing-voice.ts'
 import { usePlayback } from './use-playback.ts'
 import { useProjectSession } from './use-project-session.ts'
 import { useStills } from './use-stills.ts'
@@ -56,6 +58,7 @@ interface VideoStudioPageProps {
   isMusicReady: boolean
   musicLibrary: (isUnused: boolean) => ReactNode
   onBack: () => void
+  onReview: (planned: ListedPublication) => void
 }
 
 export function VideoStudioPage(props: VideoStudioPageProps): JSX.Element {
@@ -111,7 +114,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const hover = useChoicePreview(playhead, () => playback.setRate(0))
   const shown = hover.choice?.project ?? project
   const stills = useStills(shown, look)
-  const isPostWaiting = useIsPostWaiting(draftId)
+  const isVoiceMissing = useMissingVoice(voiceOver)
   const waveform = useAudioAnalysis(project, session)
   usePickedMusic(session, music, project)
   useSpaceBar(playback.toggle)
@@ -146,6 +149,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     project,
     slides,
     playhead,
+    isVoiceMissing,
     language: look.language,
     change: (next) => session.change(typeof next === 'function' ? next(session.state().present) : next),
     gesture: session.gesture,
@@ -220,14 +224,16 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
             {t('{v0} Hinweise zur Lesbarkeit', { v0: warnings })}
           </p>
         )}
-        {isPostWaiting && (
-          <p role="status" className="video-readability video-kept">
-            <Icon icon={Info} size={14} />
-            {t(
-              'Dein vorbereiteter Beitrag behält das Video, das du dafür bestätigt hast. Wenn du es änderst, plane oder sende ihn neu.',
-            )}
+        {isVoiceMissing && (
+          <p role="status" className="video-readability">
+            <Icon icon={TriangleAlert} size={14} />
+            {t('Die Datei deiner Aufnahme ist nicht mehr da. Lade sie noch einmal hoch oder entferne sie.')}
+            <Button size="compact" onClick={showMusic}>
+              {t('Zur Aufnahme')}
+            </Button>
           </p>
         )}
+        <WaitingPost draftId={draftId} onReview={props.onReview} />
         <TimelineView
           project={project}
           slides={slides}
@@ -262,15 +268,34 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   )
 }
 
-/** Whether a post that is still to go out has taken the film along, as it was then. */
-function useIsPostWaiting(draftId: string | null): boolean {
-  return usePublicationHistory().publications.some(
+/** What becomes of a post that is still to go out when its film is changed. */
+function WaitingPost({
+  draftId,
+  onReview,
+}: Pick<VideoStudioPageProps, 'draftId' | 'onReview'>): JSX.Element | null {
+  const { t } = useLocale()
+  const own = usePublicationHistory().publications.filter(
     (post) =>
-      post.draftId === draftId &&
-      (post.status === 'ready' || post.status === 'scheduled') &&
-      !post.trashedAt &&
-      Boolean(post.videoProject) &&
-      !isOutdated(post),
+      post.draftId === draftId && (post.status === 'ready' || post.status === 'scheduled') && !post.trashedAt,
+  )
+  const edited = own.find((post) => post.planned && post.slideshow === 'edited')
+  if (edited) {
+    return (
+      <p role="status" className="video-readability">
+        <Icon icon={TriangleAlert} size={14} />
+        {t('Dein geplanter Beitrag zeigt noch die frühere Version.')}
+        <Button size="compact" onClick={() => onReview(edited)}>
+          {t('Neue Version prüfen')}
+        </Button>
+      </p>
+    )
+  }
+  if (!own.some((post) => post.videoProject && !isOutdated(post))) return null
+  return (
+    <p role="status" className="video-readability video-kept">
+      <Icon icon={Info} size={14} />
+      {t('Dein vorbereiteter Beitrag nutzt dieses Video. Wenn du es änderst, prüfe ihn danach noch einmal.')}
+    </p>
   )
 }
 

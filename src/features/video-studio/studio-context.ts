@@ -16,6 +16,8 @@ export interface Studio {
   project: VideoProject
   slides: readonly Slide[]
   playhead: Playhead
+  /** The file of the recording is gone. */
+  isVoiceMissing: boolean
   /** Of the slides, not of the interface. */
   language: string
   /** A function gets the project as it is by then, for what took a while. */

@@ -91,6 +91,8 @@ export interface StoredPublication extends Omit<Publication, 'accountTargets' | 
   videoImagePaths?: string[]
   videoImageHashes?: string[]
   videoProject?: FrozenVideo
+  /** Names the film that its slideshow had. */
+  filmName?: string
   manifest: DraftSnapshot
   youtubeStartPolicy?: 'after-social-attempts' | null
   youtubeMusic?: LicensedMusic

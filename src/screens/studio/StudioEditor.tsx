@@ -21,6 +21,8 @@ import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { renewal } from '../../models/publishing/post-steps.ts'
 import { speakLanguage } from '../../models/slide/hyphenation.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
@@ -57,11 +59,22 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const sizes = usePanelSizes()
   const isSettled = useSettled()
   usePartsWhenIdle()
+  const reviewAnew = (planned: ListedPublication) => {
+    const { scheduledAt } = planned
+    const { channels } = renewal(planned)
+    if (props.videoOpen) props.onCloseVideo()
+    commands.update({
+      publishRequest: state.publishRequest + 1,
+      planAt: scheduledAt && Date.parse(scheduledAt) > Date.now() ? scheduledAt : null,
+      ...(channels && { publishChannels: knownChannels(channels) }),
+    })
+  }
   useEditedPlan({
     draftId,
     dirty: props.dirty,
+    isCovered: props.videoOpen,
     panelRequest: state.publishRequest,
-    onReview: () => commands.update({ publishRequest: state.publishRequest + 1 }),
+    onReview: reviewAnew,
   })
 
   const sheet = useRef<HTMLElement>(null)
@@ -106,7 +119,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const panels = { '--ed-film-w': `${sizes.film}px`, '--ed-insp-w': `${sizes.inspector}px` } as CSSProperties
   return (
     <EditorContext value={editor}>
-      {props.videoOpen && <VideoPage />}
+      {props.videoOpen && <VideoPage onReview={reviewAnew} />}
       <div
         className="editor"
         style={panels}
@@ -176,7 +189,7 @@ function useSettled(): boolean {
   return isDrawn || isDue
 }
 
-function VideoPage(): JSX.Element {
+function VideoPage({ onReview }: { onReview: (planned: ListedPublication) => void }): JSX.Element {
   const { t } = useLocale()
   const { props } = useEditor()
   const { brand, studioImage, draftTitle, topic, onCloseVideo, answerSlides } = props
@@ -195,6 +208,7 @@ function VideoPage(): JSX.Element {
         setTimes={(timed) => void answerSlides(() => timed, { isStep: false }).catch(props.fail)}
         saveDraft={() => void props.saveDraft().catch(props.fail)}
         onBack={onCloseVideo}
+        onReview={onReview}
       />
     </Suspense>
   )

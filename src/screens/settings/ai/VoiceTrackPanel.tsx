@@ -1,19 +1,14 @@
 import { Volume2 } from 'lucide'
-import { type FormEvent, type JSX, useState } from 'react'
+import { type FormEvent, type JSX, useEffect, useEffectEvent, useState } from 'react'
 import { useAiSetup } from '../../../clients/ai-setup.ts'
-import { askOnce } from '../../../clients/ask-once.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { lastSpoken, speak, type VoiceTrack } from '../../../clients/voice-tracks.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
 import { messageOf } from '../../../models/core/app-error.ts'
-
-interface VoiceTrack {
-  url: string
-  name: string
-}
 
 /** Tries out a voice of the user's own ElevenLabs account. */
 export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.Element {
@@ -22,8 +17,9 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
     | { voiceId?: string; voiceModel?: string }
     | undefined
   const [voices, setVoices] = useState<readonly { id: string; name: string }[]>([])
-  const [voiceId, setVoiceId] = useState(preferences?.voiceId ?? '')
-  const [text, setText] = useState('')
+  const [last] = useState(lastSpoken)
+  const [voiceId, setVoiceId] = useState(last?.wish.voiceId ?? preferences?.voiceId ?? '')
+  const [text, setText] = useState(last?.wish.text ?? '')
   const [track, setTrack] = useState<VoiceTrack | null>(null)
   const [busy, setBusy] = useState('')
   const [error, setError] = useState('')
@@ -44,18 +40,16 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
       const answer = await apiRequest<{ voices?: { id: string; name: string }[] }>('ai/voices')
       setVoices(answer.voices ?? [])
     })
+  const awaitTrack = (spoken: Promise<VoiceTrack>) => {
+    setTrack(null)
+    return run('track', async () => setTrack(await spoken))
+  }
+  const takeUp = useEffectEvent(() => last && awaitTrack(last.track))
+  useEffect(() => void takeUp(), [])
   const create = (event: FormEvent) => {
     event.preventDefault()
-    if (!text.trim() || !voiceId) return
-    setTrack(null)
-    void run('track', async () => {
-      const { asset } = await askOnce<{ asset: VoiceTrack }>('ai/voice', {
-        text,
-        voiceId,
-        model: preferences?.voiceModel ?? '',
-      })
-      setTrack(asset)
-    })
+    if (!text.trim() || !voiceId || busy) return
+    void awaitTrack(speak({ text, voiceId, model: preferences?.voiceModel ?? '' }))
   }
   const isKnown = voices.some(({ id }) => id === voiceId)
   return (

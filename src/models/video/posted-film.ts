@@ -1,0 +1,46 @@
+import { sha256Hex } from '../core/sha256.ts'
+import { sortedJson } from '../core/sorted-json.ts'
+import { exportPlan, publicationProject } from './export-plan.ts'
+import { normalizeProject } from './project-normalizer.ts'
+import type { VideoProject } from './video-project.ts'
+
+/**
+ * Names what a post shows and plays of a draft's film. Stored with posts: another form of it would hold back every
+ * planned one.
+ */
+export function postedFilm(stored: VideoProject | null, slides: readonly object[]): string {
+  const project = publicationProject(normalizeProject(stored, slides))
+  const { shots, fades, audio } = exportPlan(project)
+  const { music, voiceOver, mix } = audio
+  const film = {
+    shots,
+    fades,
+    voiceOver,
+    mix: { musicDb: mix.musicDb, voiceDb: mix.voiceDb },
+    texts: project.shots.map(({ slideKey }) => project.textAnimations[slideKey] ?? {}),
+    captions: project.captions.enabled && shownCaptions(project),
+  }
+  // Whoever only looks at the film of a slideshow that has none yet gets one with the music that suits it.
+  return `${sha256Hex(sortedJson(film))}:${stored ? sha256Hex(sortedJson(music)) : ''}`
+}
+
+function shownCaptions({ captions, shots, styles }: VideoProject) {
+  const { items, styleId, mode, highlightKeywords, animation } = captions
+  return {
+    items: items.map(({ text, startMs, endMs, words, style = {}, ...place }) => ({
+      shot: place.anchor === 'shot' ? shots.findIndex(({ id }) => id === place.shotId) : null,
+      text,
+      startMs,
+      endMs,
+      words,
+      style,
+    })),
+    look: { styleId, mode, highlightKeywords, animation, own: styles.caption[styleId] ?? {} },
+  }
+}
+
+export function isSamePostedFilm(one: string, other: string): boolean {
+  const [film, music] = one.split(':')
+  const [otherFilm, otherMusic] = other.split(':')
+  return film === otherFilm && (!music || !otherMusic || music === otherMusic)
+}
