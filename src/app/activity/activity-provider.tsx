@@ -153,7 +153,10 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         wishFor('studio', { stickersFor: null })
         return app.commands.changePage('studio')
       }
-      if (kind === 'channel-post') return app.commands.changePage('published-library')
+      if (kind === 'channel-post') {
+        wishFor('published-library', { channelPost: objectId ?? '' })
+        return app.commands.changePage('published-library')
+      }
       if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
