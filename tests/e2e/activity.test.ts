@@ -78,6 +78,34 @@ test('finished ideas lead to the brief, and a sticker to the stickers beside its
   await page.getByRole('button', { name: 'Ideas for my brand' }).waitFor()
 })
 
+test('a row leads to its very own thing, or says where that has gone', async () => {
+  const make = async (title: string): Promise<string> => {
+    const slides = [title, 'And then'].map((text) => ({ title: text, body: '' }))
+    return (await service.request('/api/drafts', { body: { title, slides } })).body.id
+  }
+  const [gone, sky] = [await make('Thrown away'), await make('Clear sky')]
+  putWork('copy-job', gone, { status: 'failed', title: 'Thrown away' })
+  putWork('automation-run', 'every-morning:1', { state: 'ready', draftId: gone, topic: 'Mornings' })
+  putWork('channel-post', 'sky', { status: 'uncertain', channel: 'bluesky', draftId: sky })
+  await service.request('/api/drafts/trash', { body: { id: gone, trashed: true } })
+
+  const { page } = await openPage(`${service.url}/#published-library`)
+  await page.getByRole('button', { name: /^Live/ }).click()
+  await page.getByRole('button', { name: 'Home' }).click()
+  for (const name of [/^Post copy: Thrown away/, /^Automation: Mornings/]) {
+    await page.getByRole('button', { name: /^Activity/ }).click()
+    await page.getByRole('dialog', { name: 'Activity' }).getByRole('button', { name }).click()
+    const notice = page.getByText('This draft is in the trash. Restore it to open it.')
+    await notice.waitFor()
+    await page.getByRole('heading', { name: 'Continue' }).waitFor()
+    await page.getByRole('button', { name: 'Dismiss notice' }).click()
+    await notice.waitFor({ state: 'detached' })
+  }
+  // What the page was narrowed to gives way.
+  await page.getByRole('listitem').filter({ hasText: 'Clear sky' }).getByText('Open post').click()
+  await page.getByRole('heading', { name: 'Clear sky' }).waitFor()
+})
+
 test('of two slideshows in the making, one that is stopped without a connection stops once it is back', async () => {
   const headers = { Origin: service.url }
   const begin = async (idea: string) => {

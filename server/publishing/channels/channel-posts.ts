@@ -419,7 +419,9 @@ export function createApiChannelPosts({
       }
       const published = posts()
         .filter((post) => post.workspaceId === workspaceId && post.channel === channel)
-        .filter(({ status, receipt }) => status === 'published' && receipt?.postId)
+        .filter(({ status, receipt, deletionReport }) => {
+          return status === 'published' && !deletionReport && receipt?.postId
+        })
         .map(({ receipt, createdAt }) => ({ postId: receipt?.postId, createdAt }))
       const access = await connections.access(workspaceId, channel)
       const request = { ...access, fetchImpl, posts: published, now }

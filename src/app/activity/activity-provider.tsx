@@ -94,7 +94,10 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   }
 
   async function openDraft(draftId: string | undefined, opening?: DraftOpening): Promise<boolean> {
+    const { page } = app.get()
     const draft = draftId ? await app.commands.readDraft(draftId).catch(() => null) : null
+    // Whoever went elsewhere meanwhile stays there.
+    if (app.get().page !== page) return true
     if (!draft || draft.trashedAt) return false
     void app.commands.openDraft(draft, opening)
     return true
@@ -150,11 +153,16 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
         wishFor('studio', { stickersFor: null })
         return app.commands.changePage('studio')
       }
-      if (kind === 'channel-post') return app.commands.changePage('published-library')
+      if (kind === 'channel-post') {
+        wishFor('published-library', { channelPost: objectId ?? '' })
+        return app.commands.changePage('published-library')
+      }
       if (status.state === 'succeeded' && (await openDraft(draftId))) return
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
-      else if (!(await openDraft(draftId)) && route) {
+      // Where it is gone, the page would show another slideshow.
+      else if (draftId) void app.commands.openDraftById(draftId)
+      else if (route) {
         // The page may show another search.
         if (kind === 'job' && objectId) wishFor('discover', { follow: objectId })
         if (kind === 'automation-run') wishFor('plan', { show: 'automations' })

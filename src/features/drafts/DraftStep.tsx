@@ -1,6 +1,8 @@
 import { type JSX, useEffect, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { loadPatiently } from '../../clients/load-patiently.ts'
 import { scopedStorage } from '../../clients/workspace-scope.ts'
+import { Button } from '../../kit/Button.tsx'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useActivityCenter } from '../activity/activity-context.ts'
 
@@ -47,6 +49,7 @@ export function DraftStep({
 
 function NextStep({ draftId }: { draftId: string }) {
   const activity = useActivityCenter()
+  const { t } = useLocale()
   const row = activity?.draftRow(draftId)
   const [PostStepButtons, setButtons] = useState(() => loaded)
   useEffect(() => {
@@ -61,7 +64,17 @@ function NextStep({ draftId }: { draftId: string }) {
       },
     )
   }, [])
-  if (!activity || !row?.post) return null
+  if (!activity || !row) return null
+  if (row.kind === 'channel-post') {
+    return (
+      <div className="draft-step">
+        <Button size="compact" onClick={() => activity.open(row)}>
+          {t('Beitrag öffnen')}
+        </Button>
+      </div>
+    )
+  }
+  if (!row.post) return null
   return (
     <div className="draft-step">
       {PostStepButtons && (

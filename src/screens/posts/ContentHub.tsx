@@ -102,7 +102,7 @@ export default function ContentHub(props: ContentHubProps) {
         )}
       </div>
       {isSent ? (
-        <PublishedLibrary drafts={active} onDraft={onDraft} onResult={props.onResult} />
+        <PublishedLibrary drafts={drafts} onDraft={onDraft} onResult={props.onResult} />
       ) : (
         <>
           <p className="visually-hidden" role="status">

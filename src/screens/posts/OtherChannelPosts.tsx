@@ -31,6 +31,9 @@ export function useOtherChannelPosts(workspaceId: string) {
   return { posts, read }
 }
 
+/** Where the page shows a post. */
+export const channelPostPlace = (id: string): string => `channel-post-${id}`
+
 /** What went to Bluesky, Pinterest and LinkedIn. */
 export function OtherChannelPosts({
   posts,
@@ -70,7 +73,7 @@ export function OtherChannelPosts({
           const address = (!deletionReport && receipt?.url) || ownPosts
           const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
           return (
-            <li key={id} className="sent-row">
+            <li key={id} id={channelPostPlace(id)} className="sent-row">
               <div className="sent-main">
                 <ChannelLogo id={channel as ApiChannel} small />
                 <div className="sent-text">

@@ -3,6 +3,7 @@ import { RotateCw, Trash2 } from 'lucide'
 import { type JSX, useEffect, useEffectEvent } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { usePageWish } from '../../clients/page-wishes.ts'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
@@ -31,7 +32,7 @@ import {
   publicationGroupMatchesQuery,
 } from '../../models/publishing/publication-groups.ts'
 import { type HistoryGroup, publicationChannels } from '../../models/publishing/publication-history.ts'
-import { OtherChannelPosts, useOtherChannelPosts } from './OtherChannelPosts.tsx'
+import { channelPostPlace, OtherChannelPosts, useOtherChannelPosts } from './OtherChannelPosts.tsx'
 import { PublicationGroupRow } from './PublicationGroupRow.tsx'
 import { isActiveAttempt, useLibraryTrash } from './use-library-trash.ts'
 
@@ -81,7 +82,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   // biome-ignore lint/correctness/useExhaustiveDependencies: another search shows other rows
   useEffect(() => startAnew(), [query])
 
-  const draftsById = new Map(drafts.map((draft) => [draft.id, draft]))
+  const draftsById = new Map(drafts.filter(({ trashedAt }) => !trashedAt).map((draft) => [draft.id, draft]))
   const draftOf = ({ draftId }: { draftId?: string | null }) => draftsById.get(draftId ?? '')
   const titleOf = (publication: ListedPublication) => {
     const draft = draftOf(publication)
@@ -125,6 +126,18 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const total = shownSections.reduce((sum, { groups }) => sum + groups.length, 0)
   const showsOthers = others.posts.length > 0 && view === 'active' && filter === 'all' && !search.trim()
   const isFiltered = search.trim() !== '' || filter !== 'all'
+
+  usePageWish('published-library', ({ channelPost }) => {
+    if (!others.posts.some(({ id }) => id === channelPost)) return false
+    if (showsOthers) {
+      document.getElementById(channelPostPlace(channelPost))?.scrollIntoView({ block: 'center' })
+      return true
+    }
+    // What was narrowed before hides it.
+    show('active', 'all')
+    setSearch('')
+    return false
+  })
 
   return (
     <div className="sent">
@@ -224,7 +237,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           <OtherChannelPosts
             posts={others.posts}
             titleOf={(id) => {
-              const draft = draftsById.get(id)
+              const draft = drafts.find((each) => each.id === id)
               return draft ? draftDisplayTitle({ ...draft }) : ''
             }}
             toDraft={(id) => {

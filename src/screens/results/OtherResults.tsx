@@ -22,6 +22,7 @@ import {
 } from '../../models/publishing/channel-capabilities.ts'
 import { PLATFORM_NAMES } from '../../models/results/result-types.ts'
 import type { AttemptedPost } from '../../models/results/results-state.ts'
+import { CHANNEL_SETTINGS } from './ResultsNotes.tsx'
 
 const SHOWN_ATTEMPTS = 3
 const ATTEMPT_STATES: Readonly<Record<string, string>> = {
@@ -89,7 +90,7 @@ interface ApiChannelsRead {
 export function ApiChannelNumbers(): JSX.Element | null {
   const { t } = useLocale()
   const [read, setRead] = useState<ApiChannelsRead | null>(null)
-  const [numbers, setNumbers] = useState<Partial<Record<ApiChannelId, JsonRecord>>>({})
+  const [numbers, setNumbers] = useState<Partial<Record<string, JsonRecord>>>({})
   const [loading, setLoading] = useState<ApiChannelId | null>(null)
   const [error, setError] = useState('')
 
@@ -104,11 +105,12 @@ export function ApiChannelNumbers(): JSX.Element | null {
   useChangesOf(['api-channel-connection', 'channel-post'], readAll)
 
   async function load(channel: ApiChannelId): Promise<void> {
+    const asked = askedOf(channel)
     setLoading(channel)
     setError('')
     try {
       const answer = await readChannelMetrics(channel)
-      setNumbers((known) => ({ ...known, [channel]: answer }))
+      setNumbers((known) => ({ ...known, [asked]: answer }))
     } catch (failure) {
       setError(t(messageOf(failure)))
     } finally {
@@ -117,7 +119,12 @@ export function ApiChannelNumbers(): JSX.Element | null {
   }
 
   const countOf = (channel: ApiChannelId) =>
-    (read?.posts ?? []).filter((post) => post.channel === channel && post.status === 'published').length
+    (read?.posts ?? []).filter(
+      (post) => post.channel === channel && post.status === 'published' && !post.deletionReport,
+    ).length
+  /** Another account or a further post has other numbers. */
+  const askedOf = (channel: ApiChannelId) =>
+    `${channel} ${read?.connections[channel]?.accountId} ${countOf(channel)}`
   const shown = API_CHANNELS.filter((id) => read?.connections[id]?.status === 'connected' || countOf(id) > 0)
   if (shown.length === 0) return null
   return (
@@ -127,7 +134,8 @@ export function ApiChannelNumbers(): JSX.Element | null {
         {shown.map((channel) => {
           const { label, metrics } = CHANNEL_CAPABILITIES[channel]
           const posts = countOf(channel)
-          const known = numbers[channel]
+          const known = numbers[askedOf(channel)]
+          const status = read?.connections[channel]?.status
           return (
             <li key={channel}>
               <ChannelLogo id={channel} />
@@ -137,6 +145,10 @@ export function ApiChannelNumbers(): JSX.Element | null {
               </div>
               {metrics.length === 0 ? (
                 <p>{t('Zahlen für diesen Kanal gibt es noch nicht')}</p>
+              ) : status !== 'connected' ? (
+                <a className="button button-neutral button-compact" href={CHANNEL_SETTINGS}>
+                  {t(status === 'reauth' ? 'Neu verbinden' : 'Verbinden')}
+                </a>
               ) : known ? (
                 <ChannelNumbers metrics={metrics} answer={known} />
               ) : (
