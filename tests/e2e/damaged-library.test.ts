@@ -129,10 +129,11 @@ test('a library that was put back from a backup knows what was sent since, and s
 test.each([
   { copied: 'the library', what: 'library.sqlite' },
   { copied: 'the whole data folder', what: '' },
-])('from an older copy of $copied, nothing goes out before its owner was asked', async ({ what }) => {
+])('from an older copy of $copied, nothing goes out or is made before its owner was asked', async ({ what }) => {
   const home = await mkdtemp(join(tmpdir(), 'radarez-older-copy-'))
   const [data, backup] = [join(home, 'data'), join(home, 'backup')]
-  const start = () => startService({ data, env: { RADAREZ_LIBRARY_AGE: join(home, 'age.json') } })
+  const env = { RADAREZ_LIBRARY_AGE: join(home, 'age.json'), RADAREZ_REMIX_STUB_DELAY_MS: '2000' }
+  const start = () => startService({ data, env })
   const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
   const jobsOf = async (service: RunningService): Promise<JsonRecord[]> =>
     (await service.request('/api/schedule')).body.jobs
@@ -158,6 +159,8 @@ test.each([
     autopilotConsent: true,
   }
   expect((await first.request('/api/automations', { body: automation })).status).toBe(201)
+  const idea = { idea: 'Tides', generateImages: true, slideCount: 4 }
+  const begun = await first.request('/api/public-adapt', { body: idea, headers: { Origin: first.url } })
   await end(first)
   await cp(data, backup, { recursive: true })
 
@@ -175,6 +178,9 @@ test.each([
     { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
     { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
   ])
+  const ofIdea = `/api/public-adapt?jobId=${begun.body.job.id}`
+  const { job } = (await third.request(ofIdea, { headers: { Origin: third.url } })).body
+  expect(job).toMatchObject({ status: 'blocked', errorDetail: expect.stringContaining('älteren Kopie') })
   const { automations } = (await third.request('/api/automations')).body
   expect(automations).toMatchObject([{ status: 'active', delivery: 'approval', autopilot: null }])
   const { page, complaints } = await openPage(`${third.url}/#plan`)

@@ -171,7 +171,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     facts: [
       templateMode ? templateName : formatLabel,
       slidesLabel,
-      shownLanguageName(props.runLanguage || brand.brandLanguage, locale),
+      shownLanguageName(brand.language, locale),
     ]
       .filter(Boolean)
       .join(' · '),
