@@ -14,12 +14,17 @@ interface Recovery {
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
   { data, libraryAge, store, now }: ServiceCore,
-  { media, mobile, planning, publishing, research, video }: Domains,
+  { creation, media, mobile, planning, publishing, research, stickers, video }: Domains,
 ): Recovery[] {
   return [
     {
-      failure: 'Plans of an older copy of the library not held back:',
-      run: () => (libraryAge.isOlderCopy() ? planning.holdBack() : undefined),
+      failure: 'Plans and work of an older copy of the library not held back:',
+      run() {
+        if (!libraryAge.isOlderCopy()) return undefined
+        creation.holdBack()
+        stickers.holdBack()
+        return planning.holdBack()
+      },
     },
     { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },

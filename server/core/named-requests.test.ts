@@ -104,7 +104,13 @@ test('after the end of the service, what was answered is told, and what was cut 
   road = newRoad()
 
   expect(await ask(answered)).toMatchObject({ status: 200, text: 'paid words' })
-  expect(await ask(cutOff)).toMatchObject({ status: 409, code: 'cut-off', recovery: 'retry' })
+  expect(await ask(cutOff)).toMatchObject({
+    ...{ status: 409, code: 'cut-off', recovery: 'retry' },
+    error: expect.stringContaining('charged'),
+  })
+  // A picture of one's own costs nothing.
+  const free = await ask(cutOff, { path: '/api/vault' })
+  expect(free).toMatchObject({ code: 'cut-off', error: expect.not.stringContaining('charged') })
   expect(write).not.toHaveBeenCalled()
   // Its person wants it all the same.
   write.mockResolvedValueOnce('new words')

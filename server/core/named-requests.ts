@@ -19,15 +19,24 @@ interface Asked extends JsonRecord {
   reply?: Reply
 }
 
-const CUT_OFF: Reply = {
+/** They ask nobody outside, and so cost nothing. */
+const FREE: ReadonlySet<string> = new Set([
+  '/api/drafts',
+  '/api/starter-templates/use',
+  '/api/stickers/cutout',
+  '/api/vault',
+])
+
+const cutOff = (path: string): Reply => ({
   status: 409,
   value: {
-    error:
-      'Radarez wurde beendet, bevor das fertig war. Ob es schon berechnet wurde, ist unklar. Versuche es noch einmal, wenn du es noch brauchst.',
+    error: FREE.has(path)
+      ? 'Radarez wurde beendet, bevor das fertig war. Versuche es noch einmal, wenn du es noch brauchst.'
+      : 'Radarez wurde beendet, bevor das fertig war. Ob es schon berechnet wurde, ist unklar. Versuche es noch einmal, wenn du es noch brauchst.',
     code: 'cut-off',
     recovery: 'retry',
   },
-}
+})
 
 interface Work {
   /** Null when it came to none. */
@@ -85,7 +94,7 @@ export function createNamedRequests(store?: Pick<DocumentStore, 'get' | 'put' | 
     const earlier = store?.get<Asked>(KIND, key)
     if (earlier) {
       request.resume()
-      const { status, value } = isRecord(earlier.reply) ? earlier.reply : CUT_OFF
+      const { status, value } = isRecord(earlier.reply) ? earlier.reply : cutOff(path)
       return json(response, status, value)
     }
     const at = Date.now()

@@ -20,7 +20,7 @@ import { createOriginals, type OriginalsOptions } from './originals-capture.ts'
 import { partialRemixDraft } from './partial-draft.ts'
 import { createPreparationQueue } from './preparation-queue.ts'
 import { withItsDraft } from './public-creation.ts'
-import { recoverCreations } from './recover-creations.ts'
+import { holdBackCreations, recoverCreations } from './recover-creations.ts'
 import type { RemixServices } from './remix-services.ts'
 import { createStarts, type StoryboardGate } from './start-creation.ts'
 import { type AiRoute, prepareTemplate } from './template-preparation.ts'
@@ -134,6 +134,8 @@ export function createCreation(options: CreationOptions) {
       await writeFileAtomically(file, JSON.stringify(report, null, 2))
       return report
     },
+    /** Nothing in the making goes on before its owner says so. */
+    holdBack: () => holdBackCreations(records, createLateImages(services).clear),
     /** Goes on with what was being made when the service ended. */
     recover(): void {
       recoverCreations(records, createLateImages(services).clear)

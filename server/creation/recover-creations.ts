@@ -1,4 +1,4 @@
-import { type CreationJob, DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
+import { type CreationJob, DRAWING_CUT_OFF, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import type { CreationFields, CreationRecords } from './creation-records.ts'
 
 /** Whether to ask again for pictures that may have been paid for is their owner's decision. */
@@ -14,6 +14,19 @@ export const cutOff = {
     imagesRunning: 0,
     isDrawing: false,
   } satisfies CreationFields,
+}
+
+/** In an older copy of the library: what it has yet to make may have been finished, and paid for, since. */
+export function holdBackCreations(
+  records: CreationRecords,
+  clearOwed: (draftId: string, jobId: string) => void,
+): void {
+  const errorDetail =
+    'Aus einer älteren Kopie der Bibliothek. Vielleicht wurde diese Slideshow schon fertig und berechnet.'
+  for (const job of records.list().filter(isOpenCreation)) {
+    records.write(job.id, errorDetail, { ...cutOff.fields, errorDetail })
+    if (job.draftId) clearOwed(job.draftId, job.id)
+  }
 }
 
 /** Where only stickers are left, the slideshow is worth more than the price of one. */

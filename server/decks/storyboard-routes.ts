@@ -57,7 +57,9 @@ export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteH
       case 'approve':
         return storyboards.approve(id, workspaceId, input.basedOn)
       case 'discard':
-        return storyboards.discard(id, workspaceId)
+        return input.takeBack === true
+          ? storyboards.restore(id, workspaceId)
+          : storyboards.discard(id, workspaceId)
       default:
         return storyboards.update(id, workspaceId, {
           slides: input.slides,

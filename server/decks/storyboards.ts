@@ -64,6 +64,8 @@ export interface Storyboards {
   /** With the time of what a person looks at, nothing else can be approved. */
   approve(id: string, workspaceId: string, basedOn?: unknown): Storyboard
   discard(id: string, workspaceId: string): Storyboard
+  /** Takes a discard back. */
+  restore(id: string, workspaceId: string): Storyboard
   /** The gate of every build: refuses what nobody has approved. */
   approvedFor(id: string, workspaceId: string, kind: StoryboardKind): Storyboard
   markBuilding(storyboard: Storyboard, jobId: string): Storyboard
@@ -283,6 +285,12 @@ export function createStoryboards({
     },
 
     discard: (id, workspaceId) => save(find(id, workspaceId), { status: 'discarded' }),
+
+    restore(id, workspaceId) {
+      const storyboard = find(id, workspaceId)
+      if (storyboard.status !== 'discarded') return storyboard
+      return save(storyboard, { status: storyboard.approvedAt ? 'approved' : 'draft' })
+    },
 
     approvedFor(id, workspaceId, kind) {
       const storyboard = settle(find(id, workspaceId))

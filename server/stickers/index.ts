@@ -27,6 +27,7 @@ interface StickersOptions {
 }
 
 export interface Stickers extends PictureStickers {
+  holdBack(): void
   /** Takes up the waiting jobs once requests are answered. */
   recover(): void
   routes: RouteHandler
@@ -65,6 +66,7 @@ export function createStickers({
   const cutOutPhoto = createStickerCutout({ cutout, importAsset })
   return {
     ...createPictureStickers({ cutout, importAsset }),
+    holdBack: jobs.holdBack,
     recover: jobs.recover,
     routes: createStickerRoutes({ data, store, media, jobs, cutOutPhoto, ...others }),
   }

@@ -72,6 +72,8 @@ export interface StickerJobs {
   getPublic(id: string): JsonRecord | null
   /** The id of the last one that was wished for in a slideshow. */
   lastOf(draftId: string, workspaceId: string): string | null
+  /** Ends what waits, too: in an older copy of the library it may have been made since. */
+  holdBack(): void
   /** Ends what an earlier process left running, and goes on with what waits. */
   recover(): void
 }
@@ -197,6 +199,17 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
     }
   }
 
+  function endLeft(isLeft: (job: StickerJob) => boolean): void {
+    for (const job of store.list<StickerJob>('sticker-job').filter(isLeft)) {
+      save(job, {
+        status: 'failed',
+        token: null,
+        error: 'worker-restarted',
+        errorDetail: 'Der Sticker-Worker wurde neu gestartet; bitte ausdrücklich erneut anfordern.',
+      })
+    }
+  }
+
   return {
     start(wish, workspaceId, draftId) {
       const prompt = wish.trim()
@@ -265,16 +278,10 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       return isNews ? last.id : null
     },
 
+    holdBack: () => endLeft(isOpen),
+
     recover() {
-      for (const job of store.list<StickerJob>('sticker-job')) {
-        if (job.status !== 'running') continue
-        save(job, {
-          status: 'failed',
-          token: null,
-          error: 'worker-restarted',
-          errorDetail: 'Der Sticker-Worker wurde neu gestartet; bitte ausdrücklich erneut anfordern.',
-        })
-      }
+      endLeft(({ status }) => status === 'running')
       pumpSoon()
     },
   }

@@ -20,13 +20,17 @@ import { type ChatMessage, turnMessages } from './chat-messages.ts'
 
 const SUMMARY_FRESH_MS = 60_000
 
-/** Sends the chat with what is on screen, and returns the assistant's answer. Nothing is done yet. */
+/**
+ * Sends the chat with what is on screen, and returns the assistant's answer. Nothing is done yet. `onLook` is called at
+ * the moment that it describes.
+ */
 export async function askAssistant(
   messages: readonly ChatMessage[],
   workspaces: readonly ActiveWorkspace[],
   signal: AbortSignal,
+  onLook: () => void,
 ): Promise<AssistantTurn> {
-  const context = await describeScreen(workspaces)
+  const context = await describeScreen(workspaces, onLook)
   // Its answer counts the slides as they were, so it holds as long as they say the same.
   const wish = [messages.at(-1)?.id, sha256Hex(sortedJson([context.draft, context.storyboard]))]
   const answer = await askOnce<Partial<AssistantTurn>>(
@@ -56,7 +60,10 @@ function newest(messages: readonly AssistantMessage[]): AssistantMessage[] {
   return read
 }
 
-async function describeScreen(workspaces: readonly ActiveWorkspace[]): Promise<JsonRecord> {
+async function describeScreen(
+  workspaces: readonly ActiveWorkspace[],
+  onLook: () => void,
+): Promise<JsonRecord> {
   const [results, automations] = await Promise.all([
     freshResultsSummary(),
     readAutomations().then(
@@ -64,6 +71,7 @@ async function describeScreen(workspaces: readonly ActiveWorkspace[]): Promise<J
       () => [],
     ),
   ])
+  onLook()
   const storyboard = agentSurface('storyboard')?.snapshot()
   return {
     ...agentSurface('app')?.snapshot(),

@@ -31,8 +31,11 @@ export function assistantChat(): ChatSession {
       isMac ? t(german, values) : nameComputer(t(german, values), getCurrentLocale()),
     ask(messages, signal) {
       slideshow = openSlideshow()
-      slideKeys = openSlideKeys()
-      return askAssistant(messages, brands.workspaces ?? [], signal)
+      // By now another window may have removed one.
+      const numberSlides = () => {
+        slideKeys = openSlideKeys()
+      }
+      return askAssistant(messages, brands.workspaces ?? [], signal, numberSlides)
     },
     runActions: (actions, ui, meant = { slideshow, slideKeys }) =>
       runAgentActions(actions, {

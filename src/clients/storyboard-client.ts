@@ -83,6 +83,10 @@ export function discardStoryboard(id: string): Promise<PublicStoryboard | null> 
   return storyboardRequest(`${pathOf(id)}/discard`, {})
 }
 
+export function takeBackDiscard(id: string): Promise<PublicStoryboard | null> {
+  return storyboardRequest(`${pathOf(id)}/discard`, { takeBack: true })
+}
+
 export function requestCriticReview(
   body: { slides: { title: string; body: string }[]; brand: string; topic: string; language: string },
   options: CallOptions = {},

@@ -1,4 +1,5 @@
 export default {
+  'Radarez wurde beendet, bevor das fertig war. Versuche es noch einmal, wenn du es noch brauchst.': 'Radarez was closed before this was finished. Try again if you still need it.',
   'Radarez wurde beendet, bevor das fertig war. Ob es schon berechnet wurde, ist unklar. Versuche es noch einmal, wenn du es noch brauchst.': 'Radarez was closed before this was finished. It is unclear whether it was already charged. Try again if you still need it.',
   // Template originals and preparation
   'Die Vorbereitung wurde abgebrochen.': 'Preparation was canceled.',

@@ -8,6 +8,7 @@ export default {
   'KI-Meinung holen': 'Ask the AI for a review',
   // Storyboard notices
   'Dein Storyboard „{topic}“ ist freigegeben. Starte jetzt den Bau.': 'Your storyboard “{topic}” is approved. Start the build now.',
+  'Storyboard „{topic}“ verworfen.': 'Storyboard “{topic}” discarded.',
   'Dein Storyboard „{topic}“ wartet auf deine Freigabe.': 'Your storyboard “{topic}” is waiting for your approval.',
   'Weiter planen': 'Continue planning',
   // Brief fields

@@ -3,6 +3,7 @@ export default {
   'Das ist eine ältere Kopie deiner Bibliothek.': 'This is an earlier copy of your library.',
   'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was seit dieser Kopie schon rausgegangen ist.': 'Planned posts and autopilots wait for you in the plan. First check what has gone out since this copy.',
   'Aus einer älteren Kopie der Bibliothek. Prüfe, ob der Beitrag schon raus ist.': 'From an earlier copy of the library. Check whether the post is out already.',
+  'Aus einer älteren Kopie der Bibliothek. Vielleicht wurde diese Slideshow schon fertig und berechnet.': 'From an earlier copy of the library. This slideshow may have been finished and billed already.',
   'Deine Bibliothek war beschädigt und wurde gerettet.': 'Your library was damaged and has been rescued.',
   '{count} Slideshows waren nicht mehr lesbar, alle anderen sind da.': 'Slideshows that could no longer be read: {count}. All others are here.',
   'Alle Slideshows sind da.': 'All slideshows are here.',

@@ -74,6 +74,36 @@ test('whoever asks the assistant again after a lost answer gets the same one, an
   expect(await drafts()).toHaveLength(2)
 })
 
+test('the assistant means the slides that it was shown, though another window removed one while it looked', async () => {
+  const slides = ['Eins', 'Zwei', 'Drei'].map((title) => ({ title }))
+  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Mittag', slides } })
+  const titles = async () =>
+    (await service.request(`/api/drafts/${draft.id}`)).body.slides.map(
+      ({ title }: { title: string }) => title,
+    )
+  const { page } = await openPage(`${service.url}/#studio?draft=${draft.id}`, { locale: 'de' })
+  const second = page.getByRole('button', { name: 'Slide 2', exact: false }).first()
+  await second.waitFor()
+  const looked = Promise.withResolvers<void>()
+  const isLooking = page.waitForRequest('**/api/automations')
+  await page.route('**/api/automations', async (route) => {
+    await looked.promise
+    await route.continue()
+  })
+  const changes = [{ slide: 1, title: 'Neu' }]
+  const actions = [{ type: 'editor.setTexts', label: 'Texte', args: { changes } }]
+  await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Gern.', actions } }))
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await page.getByRole('dialog', { name: 'Assistent' }).getByRole('textbox').fill('Ändere die erste')
+  await page.keyboard.press('Enter')
+  await isLooking
+  const fewer = { ...draft, basedOn: draft.updatedAt, slides: draft.slides.slice(1) }
+  expect((await service.request('/api/drafts', { body: fewer })).status).toBe(200)
+  await page.getByRole('button', { name: 'Slide 3 bearbeiten' }).waitFor({ state: 'detached' })
+  looked.resolve()
+  await expect.poll(titles).toEqual(['Neu', 'Drei'])
+})
+
 test('variants that are being written go on after a reload, each written once', async () => {
   const before = await drafts()
   const { page } = await openPage(service.url, { locale: 'de' })

@@ -1,6 +1,7 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Route } from 'playwright'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { installFakeCodex, storyboardAnswer } from '../support/fake-codex.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
@@ -25,7 +26,13 @@ test('an approved storyboard is built as it reads, though the service dies and t
   const words =
     'Das Handy bleibt über Nacht im Flur, damit ich morgens zuerst ans Fenster gehe und nicht an die Nachrichten'
   await page.getByRole('textbox', { name: 'Text auf Slide 2' }).fill(words)
+  // Loaded anew before it hears that its slideshow was begun.
+  const begun = Promise.withResolvers<void>()
+  const beginUnheard = (route: Route) => route.fetch().then(() => begun.resolve())
+  await page.route('**/api/public-adapt', beginUnheard, { times: 1 })
   await page.getByRole('button', { name: 'Freigeben und bauen' }).click()
+  await begun.promise
+  await page.reload()
   await page.getByRole('heading', { name: /Bilder/ }).waitFor()
 
   await service.kill()

@@ -129,68 +129,82 @@ test('a library that was put back from a backup knows what was sent since, and s
 test.each([
   { copied: 'the library', what: 'library.sqlite' },
   { copied: 'the whole data folder', what: '' },
-])('from an older copy of $copied, nothing goes out before its owner was asked', async ({ what }) => {
-  const home = await mkdtemp(join(tmpdir(), 'radarez-older-copy-'))
-  const [data, backup] = [join(home, 'data'), join(home, 'backup')]
-  const start = () => startService({ data, env: { RADAREZ_LIBRARY_AGE: join(home, 'age.json') } })
-  const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
-  const jobsOf = async (service: RunningService): Promise<JsonRecord[]> =>
-    (await service.request('/api/schedule')).body.jobs
-  async function end(service: RunningService) {
-    process.kill(service.pid, 'SIGTERM')
-    await service.ended
-  }
+])(
+  'from an older copy of $copied, nothing goes out or is made before its owner was asked',
+  async ({ what }) => {
+    const home = await mkdtemp(join(tmpdir(), 'radarez-older-copy-'))
+    const [data, backup] = [join(home, 'data'), join(home, 'backup')]
+    const env = { RADAREZ_LIBRARY_AGE: join(home, 'age.json'), RADAREZ_REMIX_STUB_DELAY_MS: '2000' }
+    const start = () => startService({ data, env })
+    const inHours = (hours: number) => new Date(Date.now() + hours * 3_600_000).toISOString()
+    const jobsOf = async (service: RunningService): Promise<JsonRecord[]> =>
+      (await service.request('/api/schedule')).body.jobs
+    async function end(service: RunningService) {
+      process.kill(service.pid, 'SIGTERM')
+      await service.ended
+    }
 
-  const first = await start()
-  for (const title of ['What low tide leaves', 'What high tide takes']) await makePost(first, title)
-  for (const { id: publicationId, reviewToken } of (await first.request('/api/publications')).body
-    .publications) {
-    const body = { publicationId, reviewToken, slotAt: inHours(30), idempotencyKey: `plan-${publicationId}` }
-    expect((await first.request('/api/schedule/jobs', { body })).status).toBe(201)
-  }
-  const automation = {
-    name: 'Tides',
-    channels: ['tiktok'],
-    topics: { mode: 'list', list: ['Ebb', 'Flood'] },
-    look: { templateIds: ['money-habits'] },
-    schedule: { times: ['09:00'], timezone: 'UTC' },
-    delivery: 'autopilot',
-    autopilotConsent: true,
-  }
-  expect((await first.request('/api/automations', { body: automation })).status).toBe(201)
-  await end(first)
-  await cp(data, backup, { recursive: true })
+    const first = await start()
+    for (const title of ['What low tide leaves', 'What high tide takes']) await makePost(first, title)
+    for (const { id: publicationId, reviewToken } of (await first.request('/api/publications')).body
+      .publications) {
+      const body = {
+        publicationId,
+        reviewToken,
+        slotAt: inHours(30),
+        idempotencyKey: `plan-${publicationId}`,
+      }
+      expect((await first.request('/api/schedule/jobs', { body })).status).toBe(201)
+    }
+    const automation = {
+      name: 'Tides',
+      channels: ['tiktok'],
+      topics: { mode: 'list', list: ['Ebb', 'Flood'] },
+      look: { templateIds: ['money-habits'] },
+      schedule: { times: ['09:00'], timezone: 'UTC' },
+      delivery: 'autopilot',
+      autopilotConsent: true,
+    }
+    expect((await first.request('/api/automations', { body: automation })).status).toBe(201)
+    const idea = { idea: 'Tides', generateImages: true, slideCount: 4 }
+    const begun = await first.request('/api/public-adapt', { body: idea, headers: { Origin: first.url } })
+    await end(first)
+    await cp(data, backup, { recursive: true })
 
-  // A restart alone changes nothing, and neither does a copy that knows all there is.
-  const second = await start()
-  const planned = await jobsOf(second)
-  expect(planned.map(({ state }) => state)).toEqual(['scheduled', 'scheduled'])
-  await second.request(`/api/schedule/jobs/${planned[0]?.id}/cancel`, { body: {} })
-  await end(second)
+    // A restart alone changes nothing, and neither does a copy that knows all there is.
+    const second = await start()
+    const planned = await jobsOf(second)
+    expect(planned.map(({ state }) => state)).toEqual(['scheduled', 'scheduled'])
+    await second.request(`/api/schedule/jobs/${planned[0]?.id}/cancel`, { body: {} })
+    await end(second)
 
-  if (!what) await rm(data, { recursive: true })
-  await cp(join(backup, what), join(data, what), { recursive: true })
-  const third = await start()
-  expect(await jobsOf(third)).toMatchObject([
-    { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
-    { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
-  ])
-  const { automations } = (await third.request('/api/automations')).body
-  expect(automations).toMatchObject([{ status: 'active', delivery: 'approval', autopilot: null }])
-  const { page, complaints } = await openPage(`${third.url}/#plan`)
-  await page.getByRole('alert').filter({ hasText: 'an earlier copy of your library' }).waitFor()
-  expect(complaints).toEqual([])
-  await page.getByRole('button', { name: 'Keep its time' }).first().click()
-  await expect
-    .poll(async () => (await jobsOf(third)).filter(({ state }) => state === 'scheduled'))
-    .toMatchObject([
-      { slotAt: expect.stringMatching(new RegExp(planned.map(({ slotAt }) => slotAt).join('|'))) },
+    if (!what) await rm(data, { recursive: true })
+    await cp(join(backup, what), join(data, what), { recursive: true })
+    const third = await start()
+    expect(await jobsOf(third)).toMatchObject([
+      { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
+      { state: 'failed', lastError: { code: 'older-copy', preUpload: true } },
     ])
-  await end(third)
+    const ofIdea = `/api/public-adapt?jobId=${begun.body.job.id}`
+    const { job } = (await third.request(ofIdea, { headers: { Origin: third.url } })).body
+    expect(job).toMatchObject({ status: 'blocked', errorDetail: expect.stringContaining('älteren Kopie') })
+    const { automations } = (await third.request('/api/automations')).body
+    expect(automations).toMatchObject([{ status: 'active', delivery: 'approval', autopilot: null }])
+    const { page, complaints } = await openPage(`${third.url}/#plan`)
+    await page.getByRole('alert').filter({ hasText: 'an earlier copy of your library' }).waitFor()
+    expect(complaints).toEqual([])
+    await page.getByRole('button', { name: 'Keep its time' }).first().click()
+    await expect
+      .poll(async () => (await jobsOf(third)).filter(({ state }) => state === 'scheduled'))
+      .toMatchObject([
+        { slotAt: expect.stringMatching(new RegExp(planned.map(({ slotAt }) => slotAt).join('|'))) },
+      ])
+    await end(third)
 
-  const last = await start()
-  const states = (await jobsOf(last)).map(({ state }) => state)
-  expect(states.toSorted()).toEqual(['failed', 'scheduled'])
-  await last.stop()
-  await rm(home, { recursive: true, force: true })
-})
+    const last = await start()
+    const states = (await jobsOf(last)).map(({ state }) => state)
+    expect(states.toSorted()).toEqual(['failed', 'scheduled'])
+    await last.stop()
+    await rm(home, { recursive: true, force: true })
+  },
+)

@@ -136,6 +136,8 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
   await page.getByRole('button', { name: 'Slide 3 neu schreiben' }).click()
   await expect.poll(() => paid.size).toBe(2)
   await page.reload()
+  await page.getByRole('button', { name: 'Verwerfen' }).click()
+  await page.getByRole('button', { name: 'Rückgängig' }).click()
   await page.getByRole('button', { name: 'Weiter planen' }).click()
   const card = page.getByRole('listitem', { name: 'Slide 3' })
   await expect.poll(() => card.getAttribute('aria-busy')).toBe('true')

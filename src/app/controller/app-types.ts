@@ -286,6 +286,8 @@ export interface CreationCommands {
   startCreation(input?: JsonRecord): Promise<void>
   /** Goes on with a creation that has stopped: with the one that is followed, unless another is named. */
   retryCreation(jobId?: string): Promise<void>
+  /** What was being begun when the page was loaded anew. The service begins it once. */
+  takeUpCreations(wishes: readonly JsonRecord[]): Promise<void>
   openCreation(jobId: string): Promise<void>
 }
 
@@ -308,7 +310,7 @@ export interface TextCommands {
   /** True when new texts came into the open draft. */
   generate(options?: { ai?: boolean; variants?: number; slideCount?: number }): Promise<boolean>
   applyTemplate(): Promise<boolean>
-  /** Waits for the storyboard, or the texts of the open slideshow, that were being written before a reload. */
+  /** Waits for the creation, the storyboard, or the texts of the open slideshow, that were begun before a reload. */
   takeUpWriting(): Promise<void>
   /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
   stopWriting(): void

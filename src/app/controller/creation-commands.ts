@@ -202,6 +202,26 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
     },
 
+    async takeUpCreations([first, ...variants]) {
+      if (!first) return
+      const { page, draft } = app.get()
+      const isOther = isBriefStarted(draft) && draft.topic.trim() !== textForm(first.idea).trim()
+      if (page !== 'studio' || draft.slides.length > 0 || isOther) {
+        const begun = [first, ...variants].map((body) => beginCreation(body, app.workspace.id))
+        return void (await Promise.all(begun).catch(commands.fail))
+      }
+      changeDraft(app, draft.editor, { step: 'design' })
+      showStudio(app, {
+        studioView: 'progress',
+        storyboard: null,
+        creating: true,
+        remix: Boolean(first.remix),
+        source: null,
+        editor: draft.editor,
+      })
+      await start(first, variants)
+    },
+
     async openCreation(jobId) {
       if (creationJob.getState().job?.id !== jobId) {
         try {

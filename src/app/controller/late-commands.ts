@@ -32,6 +32,7 @@ export function createLateCommands(
     startAdaptation: inCreations('startAdaptation'),
     startCreation: inCreations('startCreation'),
     retryCreation: inCreations('retryCreation'),
+    takeUpCreations: inCreations('takeUpCreations'),
     openCreation: inCreations('openCreation'),
     trashDraft: inTrash('trashDraft'),
     purgeDrafts: inTrash('purgeDrafts'),

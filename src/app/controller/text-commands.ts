@@ -84,6 +84,8 @@ export function createTextCommands(app: AppController): TextCommands {
 
     async takeUpWriting() {
       const { page, draft } = app.get()
+      const creations = wishesLeftAlone('public-adapt')
+      if (creations.length > 0) return commands.takeUpCreations(creations)
       const [plan] = wishesLeftAlone<PlanWish>('storyboards')
       if (plan && page === 'studio') return commands.takeUpPlan(plan)
       const { editor, topic, slides, step } = draft

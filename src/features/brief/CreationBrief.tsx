@@ -252,7 +252,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   </span>
                 ) : (
                   <PostLanguagePicker
-                    value={runLanguage}
+                    value={isFresh ? runLanguage : brand.language}
                     brandLanguage={brand.brandLanguage}
                     disabled={props.studioBusy || !isFresh}
                     align="end"

@@ -168,11 +168,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
       .filter(Boolean)
       .join(' · '),
     /** What becomes of them, beside the preview. */
-    facts: [
-      templateMode ? templateName : formatLabel,
-      slidesLabel,
-      shownLanguageName(props.runLanguage || brand.brandLanguage, locale),
-    ]
+    facts: [templateMode ? templateName : formatLabel, slidesLabel, shownLanguageName(brand.language, locale)]
       .filter(Boolean)
       .join(' · '),
   }

@@ -2,8 +2,10 @@ import './StoryboardResumeBanner.css'
 import { type JSX, useEffect, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { discardStoryboard, readLatestStoryboard } from '../../clients/storyboard-client.ts'
+import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
 import { Button } from '../../kit/Button.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
+import { messageOf } from '../../models/core/app-error.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
@@ -31,7 +33,19 @@ export default function StoryboardResumeBanner({
   const topic = clipAtSentence(found.brief.topic || plainText(found.slides[0]?.title), 60)
   const discard = () => {
     setFound(null)
-    discardStoryboard(found.id).catch(() => {})
+    const discarded = discardStoryboard(found.id).catch(() => {})
+    const takeBack = () =>
+      discarded
+        .then(() => takeBackDiscard(found.id))
+        .then(setFound, (error) => {
+          showToast({ message: messageOf(error), tone: 'error' })
+        })
+    // It may be paid for, and written on.
+    showToast({
+      message: 'Storyboard „{topic}“ verworfen.',
+      values: { topic },
+      action: { label: 'Rückgängig', onClick: () => void takeBack() },
+    })
   }
   return (
     <section className="storyboard-resume" role="status">
