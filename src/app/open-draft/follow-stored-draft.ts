@@ -43,6 +43,8 @@ export function followStoredDraft(app: AppController): () => void {
     seen = brandState
     missed = undefined
     const card = brandState?.drafts.find(isOpen)
+    // Brought back elsewhere, it takes what was written on it meanwhile.
+    if (known?.trashedAt && card && !card.trashedAt) void app.autosaver.flush()
     if (card || !draft.draftId || pendingTrash) tellOfTrash(app, card)
     else if (known && brandState?.allDrafts) tellOfEnd(app, known)
     else if (known) {
