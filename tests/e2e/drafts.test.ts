@@ -194,7 +194,7 @@ test('whoever edits a slideshow that was thrown away elsewhere is told, and lose
   await heading(page).fill('Green tea')
   await page.getByRole('alert').filter({ hasText: 'in the trash' }).waitFor()
 
+  await page.getByRole('button', { name: 'Not saved' }).waitFor()
   await service.request('/api/drafts/trash', { body: { id: draft.id, trashed: false } })
-  await page.getByRole('button', { name: 'Not saved' }).click()
   await expect.poll(() => savedTitles(service)).toContain('Green tea')
 })

@@ -68,7 +68,12 @@ export function createBrandCommands(app: AppController): BrandCommands {
       app.update(({ brandState }) => {
         if (!brandState || ids.size === 0) return {}
         const others = brandState.drafts.filter(({ id }) => !ids.has(id))
-        return { brandState: { ...brandState, drafts: [...drafts.map(draftCard), ...others] } }
+        const placed = drafts.map((draft) => {
+          // Another window may have saved it again before this answer came.
+          const known = brandState.drafts.find(({ id }) => id === draft.id)
+          return known && known.updatedAt > draft.updatedAt ? known : draftCard(draft)
+        })
+        return { brandState: { ...brandState, drafts: [...placed, ...others] } }
       })
     },
     async saveBrand(changes) {

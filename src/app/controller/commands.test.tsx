@@ -15,6 +15,7 @@ import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
+import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
@@ -280,6 +281,24 @@ test('whoever writes on a slide stays on it when another window adds one before 
   type('Mine', 1)
   app.commands.joinStoredDraft({ ...aDraft('d1', ['New', 'One', 'Two']), updatedAt: 'later' })
   expect([titles(), app.get().draft.slideIndex]).toEqual([['New', 'One', 'Mine'], 2])
+})
+
+test('what another window saves while a save waits for its answer shows once that is there', async () => {
+  const answer = Promise.withResolvers<unknown>()
+  service.drafts = () => answer.promise
+  ends.push(followStoredDraft(app))
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  type('Mine')
+  const saving = app.commands.saveDraft()
+  await expect.poll(() => bodiesOf('drafts').length).toBe(1)
+  const theirs = { ...aDraft('d1', ['Mine', 'Theirs']), updatedAt: '2' }
+  service['drafts/d1'] = () => theirs
+  const { brandState } = app.get()
+  app.update({ brandState: { ...brandState!, drafts: [draftCard(theirs)] } })
+  answer.resolve({ ...aDraft('d1', ['Mine', 'Two']), updatedAt: '1' })
+  await saving
+  await expect.poll(titles).toEqual(['Mine', 'Theirs'])
+  expect(app.get().brandState?.drafts).toMatchObject([{ updatedAt: '2' }])
 })
 
 test('edits that stayed on the device are joined with what others changed since', async () => {

@@ -1,5 +1,6 @@
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import { isRefused } from '../../models/core/app-error.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -14,6 +15,8 @@ export function followStoredDraft(app: AppController): () => void {
   let seen = app.get().brandState
   /** It is no longer among those edited last. */
   let missed: DraftCard | undefined
+  /** Saved elsewhere while the open draft was busy: it shows as soon as it can. */
+  let awaited: DraftCard | undefined
 
   /** Edits that can't be joined are told apart by the next save. */
   function canJoin(id: string, updatedAt: string): boolean {
@@ -22,9 +25,16 @@ export function followStoredDraft(app: AppController): () => void {
     return draft.draftId === id && !isBusy && updatedAt > (draft.stored?.updatedAt ?? '')
   }
 
-  async function join(id: string): Promise<void> {
-    const stored = await app.commands.readDraft(id).catch(() => null)
-    if (stored && canJoin(id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
+  async function joinAwaited(): Promise<void> {
+    const card = awaited
+    if (!card || !canJoin(card.id, card.updatedAt)) return
+    awaited = undefined
+    const isRead = await app.commands.readDraft(card.id).then((stored) => {
+      if (canJoin(card.id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
+      return stored.updatedAt >= card.updatedAt
+    }, isRefused)
+    // While the service is away, there is at most an older one that the window remembers.
+    if (!isRead) awaited ??= card
   }
 
   // While pictures are made, the brand's state rests.
@@ -33,6 +43,7 @@ export function followStoredDraft(app: AppController): () => void {
     if (stored && canJoin(stored.id, stored.updatedAt)) app.commands.joinStoredDraft(stored)
   })
   const endState = app.subscribe(() => {
+    void joinAwaited()
     const { brandState, draft, pendingTrash } = app.get()
     // The translation comes with its answer, as a step that can be undone.
     if (brandState === seen || isTranslated(app.get())) return
@@ -43,6 +54,8 @@ export function followStoredDraft(app: AppController): () => void {
     seen = brandState
     missed = undefined
     const card = brandState?.drafts.find(isOpen)
+    // Brought back elsewhere, it takes what was written on it meanwhile.
+    if (known?.trashedAt && card && !card.trashedAt) void app.autosaver.flush()
     if (card || !draft.draftId || pendingTrash) tellOfTrash(app, card)
     else if (known && brandState?.allDrafts) tellOfEnd(app, known)
     else if (known) {
@@ -50,7 +63,9 @@ export function followStoredDraft(app: AppController): () => void {
       missed = known
       app.commands.needPart('allDrafts')
     }
-    if (card && !card.trashedAt && canJoin(card.id, card.updatedAt)) void join(card.id)
+    if (!card || card.trashedAt) return
+    awaited = card
+    void joinAwaited()
   })
   return () => {
     endCreation()
