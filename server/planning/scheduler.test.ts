@@ -295,12 +295,14 @@ test('a post that was missed by a clock ahead of time goes out at its time after
   expect(claim().send).toMatchObject({ publicationId: 'a' })
 })
 
-test('a missed post that its user takes off the plan keeps no time', () => {
+test('a missed post that its user takes off the plan, on computer and phone at once, keeps no time', () => {
   const job = plan('missed')
   clock += 26 * minute
   scheduler.state('main', 'UTC')
   store.put('publication', { ...store.get<{ id: string }>('publication', 'missed')!, status: 'ready' })
-  scheduler.cancel(job.id, brand)
+  for (const _device of ['computer', 'phone']) {
+    expect(scheduler.cancel(job.id, brand)).toMatchObject({ state: 'cancelled' })
+  }
   expect(store.get('publication', 'missed')).toMatchObject({ status: 'ready', scheduledAt: null })
 })
 

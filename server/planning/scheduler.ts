@@ -295,6 +295,9 @@ export function createScheduler({
   function cancel(id: string, { workspaceId }: { workspaceId: string }): ScheduleJob {
     const job = presentJob(id, workspaceId)
     const publication = publicationOf(job.publicationId)
+    // Another window or a phone was faster.
+    const isCalledOff = publication?.status === 'ready' && !publication.scheduledAt
+    if (job.state === 'cancelled' && isCalledOff) return withoutToken(job)
     // Sent by hand a moment ago.
     const isOnItsWay = publication?.status === 'publishing' || publication?.status === 'published'
     if (isOnItsWay || !hasOpenTime(job)) {

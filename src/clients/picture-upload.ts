@@ -6,9 +6,12 @@ import type { BrandRoad } from './workspace-scope.ts'
 /** A picture of the brand, as the service stored it. */
 export type PictureAsset = JsonRecord & { id: string; url: string; name: string }
 
+/** Long enough for a phone. */
+export const UPLOAD_TIMEOUT_MS = 120_000
+
 /** Adds a picture from this device to the brand's own. */
 export async function uploadPicture(file: File, road?: BrandRoad): Promise<PictureAsset> {
   const name = file.name.replace(/\.[a-z\d]+$/i, '').slice(0, 80) || 'Bild'
   const body = { data: await readAsDataUrl(file), name }
-  return askOnce<PictureAsset>('vault', body, { ...road, timeoutMs: 20_000 })
+  return askOnce<PictureAsset>('vault', body, { ...road, timeoutMs: UPLOAD_TIMEOUT_MS })
 }

@@ -1,4 +1,5 @@
 import { recordsOf } from '../models/core/json.ts'
+import { randomUuid } from '../models/core/random-uuid.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { scopedStorage } from './workspace-scope.ts'
 
@@ -6,6 +7,7 @@ const KEY = 'radarez:unsent-posts:v1'
 
 /** A post that a window still draws, or whose turn has yet to come: nobody else knows of it, and it ends with the window. */
 interface UnsentPost {
+  id: string
   /** Empty for one that was never saved. */
   draftId: string
   title: string
@@ -20,12 +22,18 @@ const PAGE_ENDS_MS = 3000
 /** Until this work is done, a post counts as unsent should this window go. */
 export async function whileUnsent<Result>(
   workspaceId: string,
-  post: Omit<UnsentPost, 'keptBy'>,
+  post: Omit<UnsentPost, 'id' | 'keptBy'>,
   work: () => Promise<Result>,
 ): Promise<Result> {
-  const others = () => read(workspaceId).filter(({ keptBy }) => keptBy !== THIS_WINDOW)
-  const forget = () => write(workspaceId, others())
-  write(workspaceId, [...others(), { ...post, keptBy: THIS_WINDOW }])
+  const own: UnsentPost = { ...post, id: randomUuid(), keptBy: THIS_WINDOW }
+  const isEarlierTry = ({ draftId, names, keptBy }: UnsentPost) =>
+    draftId === own.draftId && names === own.names && keptBy === THIS_WINDOW
+  const forget = () =>
+    write(
+      workspaceId,
+      read(workspaceId).filter(({ id }) => id !== own.id),
+    )
+  write(workspaceId, [...read(workspaceId).filter((other) => !isEarlierTry(other)), own])
   try {
     const result = await work()
     forget()

@@ -377,6 +377,37 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   expect(sent).toBe(0)
 })
 
+test('a post that one tab of the phone prepares counts as unsent once that tab has gone, also after a second press', async () => {
+  const title = 'How to tell good salt'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Taste it twice' }] },
+  })
+  const { page: phone } = await openPhone()
+  const { origin } = new URL(phone.url())
+  await phone.goto(`${origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  await phone.route('**/api/publications*', (route) => route.fulfill({ status: 500, json: {} }))
+  await sendNow(phone)
+  await phone.getByText('load publishing status').waitFor()
+  // This press gets no answer.
+  await phone.route('**/api/publications*', () => {})
+  await sendNow(phone)
+  // By then, the first press is forgotten.
+  await phone.waitForTimeout(3500)
+
+  const other = await phone.context().newPage()
+  const notice = other.getByText('Not sent, because you closed the window before')
+  await other.goto(`${origin}/?other#workspace`)
+  await other.getByRole('button', { name: title }).first().waitFor()
+  await other.waitForTimeout(1500)
+  expect(await notice.count()).toBe(0)
+  await phone.close()
+  await other.reload()
+  await notice.waitFor()
+})
+
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
   const title = 'How to tell good butter'
   await service.request('/api/drafts', {

@@ -1,6 +1,7 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { UPLOAD_TIMEOUT_MS } from '../../clients/picture-upload.ts'
 import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
@@ -190,9 +191,6 @@ export async function exportResearchData({ commands, workspace }: AppController)
     'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.',
   )
 }
-
-/** Long enough for a phone. */
-const UPLOAD_TIMEOUT_MS = 120_000
 
 /** Puts a photo into the brand's collection, and on the slide that was open when it was chosen. */
 export async function uploadPhoto(

@@ -15,6 +15,7 @@ export interface PublicationGroup<Item extends PublicationRecord = PublicationRe
   workspaceId: string
   /** Newest first. */
   occurrences: Item[]
+  /** The newest one, unless another took its place: two windows may have prepared the same slides. */
   latest: Item
   latestState: HistoryState
   reviewOccurrences: Item[]
@@ -39,7 +40,9 @@ export function groupPublicationOccurrences<Item extends PublicationRecord>(
   return [...groups]
     .map(([key, { draftId, workspaceId, occurrences }]) => {
       occurrences.sort((a, b) => createdAt(b) - createdAt(a))
-      const [latest] = occurrences as [Item, ...Item[]]
+      const isInPlace = ({ replacedBy }: Item) =>
+        !replacedBy || !occurrences.some(({ id }) => id === replacedBy)
+      const latest = occurrences.find(isInPlace) ?? occurrences[0]!
       return {
         key,
         draftId: draftId || null,

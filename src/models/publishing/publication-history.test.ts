@@ -142,6 +142,12 @@ describe('the attempts of a draft', () => {
     expect(publicationGroupMatchesQuery(group, 'x')).toBe(false)
   })
 
+  test('show the one that went out, not a newer one that was prepared beside it', () => {
+    const beside = { id: '6', draftId: 'a', createdAt: '2026-10-04', status: 'blocked', replacedBy: '2' }
+    const [, group] = groupPublicationOccurrences([...attempts, beside])
+    expect(group).toMatchObject({ latest: { id: '2' }, latestState: { group: 'published' } })
+  })
+
   test('share pictures only when their content is the same', () => {
     const group = groups[1]!
     expect(publicationDisplayMedia(group)).toEqual({ images: ['/1.png'], hashes: [], slideCount: 1 })

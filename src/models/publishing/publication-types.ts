@@ -182,6 +182,7 @@ export interface PublicationRecord {
   youtubeEnabled?: boolean
   youtubeStartPolicy?: string | null
   youtubeOnlyPreparation?: boolean
+  replacedBy?: string | null
   deletionReport?: { reportedAt?: string; channels?: readonly string[] } | null
   youtubeDeletionReport?: { providerVideoId?: string | null } | null
   scheduledAt?: string | null

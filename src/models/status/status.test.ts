@@ -141,10 +141,18 @@ const cases: Case[] = [
     shows: { state: 'failed', next: 'Erneut senden' },
   },
   {
-    name: 'a refused second post is not offered a third time',
+    name: 'a post that the computer had sent before is neither unclear nor offered a third time',
     status: mobileCommandStatus({
       status: 'failed',
       error: 'These slides were already sent or reported. Nothing is sent twice.',
+    }),
+    shows: { state: 'cancelled', label: 'Slides schon gepostet', next: '' },
+  },
+  {
+    name: 'one that may be out is looked at on the Mac',
+    status: mobileCommandStatus({
+      status: 'failed',
+      error: 'Dieser Versuch läuft bereits oder muss geprüft werden. Kein erneuter Versand.',
     }),
     shows: { state: 'uncertain', next: 'Auf dem Mac prüfen' },
   },

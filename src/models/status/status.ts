@@ -399,6 +399,9 @@ export function stickerStatus(job: JobFields | null | undefined): StatusRecord {
 const warnsOfSecondPost =
   /(?:kein|nicht|bevor) (?:erneut|doppelt)|zweiter versand|kanalergebnis|(?:sent|sending|post|post it) again|twice|channel result/i
 
+/** It was faster from elsewhere, such as from the computer's own window. What became of that post, its own row says. */
+const isPostedAlready = /slides (?:wurden|were) .*(?:gesendet|sent)/i
+
 const unclearCommand = (detail: string) => makeStatus('uncertain', { detail, next: 'Auf dem Mac prüfen' })
 
 export interface MobileCommandFields extends JobFields {
@@ -423,6 +426,12 @@ export function mobileCommandStatus(command: MobileCommandFields | null | undefi
   const isLost = Boolean(command?.claimedAt) && /timeout|verbindung wurde getrennt/i.test(error)
   if (isLost || /noch kein ergebnis|no result/i.test(error))
     return unclearCommand('Der Mac hat noch kein Ergebnis gemeldet. Es wird nicht automatisch wiederholt.')
+  if (isPostedAlready.test(error)) {
+    return makeStatus('cancelled', {
+      label: 'Slides schon gepostet',
+      detail: 'Einer der Kanäle hat diese Slides schon.',
+    })
+  }
   if (warnsOfSecondPost.test(error))
     return unclearCommand('Vielleicht gesendet. Prüfe zuerst dein Konto, bevor du es erneut versuchst.')
   return makeStatus('failed', {
