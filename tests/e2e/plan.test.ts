@@ -138,6 +138,28 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
 })
 
+test('a missed post of a channel without posting times leads from home to times that suit it, and gets one', async () => {
+  const title = 'What the tide brings'
+  await makePost(service, title, { channels: ['instagram'] })
+  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
+  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
+  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
+  sleepOver((await service.request('/api/schedule/jobs', { body: wish })).body.job)
+
+  await page.goto(`${service.url}/#workspace`)
+  await page.reload()
+  const card = page.locator('.draft-grid > li', { hasText: title })
+  await card.getByRole('button', { name: 'Reschedule' }).click()
+  await button('Posting times').click()
+  await page.getByRole('radio', { name: 'Instagram', checked: true }).waitFor()
+  await button('Save times').click()
+  await page.getByRole('status').getByText('Posting times saved for Instagram.').waitFor()
+  await button('Close').last().click()
+  await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reschedule' }).click()
+  const isPlanned = async () => (await jobs()).find((job) => job.title === title)?.state
+  await expect.poll(isPlanned).toBe('scheduled')
+})
+
 test('of a planned post that was sent to one channel, the history says that it has yet to go to the other', async () => {
   const title = 'What low tide leaves'
   const { draftId } = await makePost(service, title)
