@@ -183,6 +183,31 @@ test('of a planned post that was sent to one channel, the history says that it h
   await page.setViewportSize(small)
 })
 
+test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {
+  const times = (...times: string[]) =>
+    service.request('/api/schedule/rhythm', {
+      body: { channel: 'youtube', times, weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' },
+    })
+  await times('09:00', '18:00')
+  const automation = {
+    name: 'Late suppers',
+    channels: ['youtube'],
+    topics: { mode: 'list', list: ['Soup after ten'] },
+    look: { templateIds: ['money-habits'] },
+    schedule: { source: 'rhythm', times: ['09:00'], timezone: 'UTC' },
+  }
+  const { body } = await service.request('/api/automations', { body: automation })
+  await times('18:00')
+  await page.goto(`${service.url}/#workspace`)
+  await page.reload()
+  await page.locator('.activity-trigger').first().click()
+  const notice = page.locator('.activity-row', { hasText: 'Late suppers' })
+  await notice.getByText('The chosen posting times no longer exist.').waitFor()
+  await notice.getByRole('button', { name: /Late suppers/ }).click()
+  await page.locator('.automation-card', { hasText: 'Late suppers' }).waitFor()
+  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
+})
+
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
   await page.goto(`${service.url}/#plan`)
   await button('Create automation').click()
