@@ -83,6 +83,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
         ideas: creation.readIdeas,
         isWritingCopy: postCopy.isWritingCopy,
         creation: creation.readCreation,
+        lacksTimes: planning.lacksTimes,
       },
       cancelIdeas: creation.cancelIdeas,
       dropCopyRequests: postCopy.dropCopyRequests,

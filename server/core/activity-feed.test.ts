@@ -9,7 +9,12 @@ function feed(documents: Record<string, JsonRecord[]>) {
   return activityFeed({
     workspaceId: 'main',
     list: (kind) => documents[kind] ?? [],
-    readers: { ideas: (job) => job, isWritingCopy: () => false, creation: (job) => job },
+    readers: {
+      ideas: (job) => job,
+      isWritingCopy: () => false,
+      creation: (job) => job,
+      lacksTimes: () => false,
+    },
     now,
   })
 }

@@ -1,5 +1,5 @@
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
@@ -50,6 +50,8 @@ export interface ActivityReaders {
   ideas: (job: JsonRecord) => JsonRecord
   isWritingCopy: (id: string) => boolean
   creation: (job: JsonRecord) => JsonRecord
+  /** Whether an automation would go on, but follows posting times that are gone. */
+  lacksTimes: (automation: JsonRecord) => boolean
 }
 
 interface WorkKind {
@@ -164,7 +166,10 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
       list('automation').find(({ id }) => id === run.automationId),
     ),
   )
-  return [...work, ...runs].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, perFeed)
+  const silent = list('automation')
+    .filter((automation) => belongsToWorkspace(automation, workspaceId) && readers.lacksTimes(automation))
+    .map(silentItem)
+  return [...work, ...runs, ...silent].sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1)).slice(0, perFeed)
 }
 
 /** Where slideshows are live on channels that the service itself posts to, by draft. Their cards say so. */
@@ -230,6 +235,31 @@ function shortStatus({ state }: StatusRecord): ActivityItem['status'] {
   if (state === 'running' || state === 'waiting') return 'running'
   if (state === 'succeeded') return 'completed'
   return state === 'cancelled' ? 'cancelled' : 'failed'
+}
+
+/** Nobody would notice that its drafts stay away. */
+function silentItem({ id, name, schedule, scheduleHistory, updatedAt }: JsonRecord): ActivityItem {
+  const detail =
+    listOf(recordOf(schedule).times).length > 0
+      ? 'Die gewählten Postingzeiten gibt es nicht mehr. Wähle unter „Bearbeiten“ neue.'
+      : 'Für diese Kanäle gibt es noch keine Postingzeiten.'
+  const unified = makeStatus('needs-you', { detail })
+  // Its times went when those of the brand were changed.
+  const since = [String(updatedAt), String(recordsOf(scheduleHistory).at(-1)?.at ?? '')].sort().at(-1) ?? ''
+  return {
+    id: `automation:${id}`,
+    kind: 'automation',
+    objectId: id,
+    route: 'plan',
+    label: 'Automation',
+    title: clipText(String(name), 100),
+    status: shortStatus(unified),
+    unified,
+    message: detail,
+    updatedAt: since,
+    startedAt: since,
+    signature: ['automation', id, since].join('|'),
+  }
 }
 
 const runStates = ['generating', 'ready', 'failed', 'cancelled']

@@ -1,7 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { serveRoutes } from '../../tests/support/serve-routes.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { type CampaignAutopilot, createCampaignAutopilot } from './campaign-autopilot.ts'
+import { createCampaignRoutes } from './campaign-routes.ts'
 
 let store: CoreStore
 let campaign: CampaignAutopilot
@@ -111,4 +113,33 @@ test('other hours or another zone switch the campaign off until its worker is se
     enabled: false,
     scheduleReviewRequired: true,
   })
+})
+
+test('a campaign that is paused while an AI writes its brief stays paused', async () => {
+  setUp({ enabled: false })
+  let meanwhile = async () => {}
+  const { ask, stop } = await serveRoutes(
+    createCampaignRoutes({
+      store,
+      campaign,
+      workspaceFor: () => ({ id: 'main' }) as never,
+      creationBusy: () => null,
+      contentLanguageFor: () => 'de',
+      excludedPostIds: () => [],
+      fetchPublic: () => Promise.reject(new Error('No website is named.')),
+      async generate() {
+        await meanwhile()
+        return { campaign: { brand: 'Loma', keyword: 'slow mornings' } } as never
+      },
+    }),
+  )
+  const configure = () => ask('/api/autopilot/configure', { product: 'Loma', autoPublishConsent: true })
+  expect((await configure()).body.config.enabled).toBe(true)
+  meanwhile = async () => {
+    clock = '2026-10-26T08:11:00Z'
+    await ask('/api/autopilot', { keyword: 'morning routine', dailyCount: 2, enabled: false })
+  }
+  expect((await configure()).body.config).toMatchObject({ keyword: 'slow mornings', enabled: false })
+  expect(campaign.claim().reason).toBe('paused')
+  await stop()
 })

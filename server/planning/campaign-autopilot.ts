@@ -336,9 +336,10 @@ export function createCampaignAutopilot({
 
     configureCampaign(
       brief: CampaignBrief,
-      { product, website }: { product: string; website: unknown },
+      { product, website, asked }: { product: string; website: unknown; asked: Campaign },
     ): Campaign {
       const known = config()
+      const isPausedSince = !known.enabled && known.updatedAt !== asked.updatedAt
       if (!known.automationId || !known.existingScheduleDecision) {
         throw new AppError('Registrierter Zeitplan und Freigabe für beide Konten erforderlich.')
       }
@@ -350,8 +351,7 @@ export function createCampaignAutopilot({
         product,
         websiteEvidence: website,
         language: 'de',
-        enabled: true,
-        consent: { at: time(), scope },
+        ...(!isPausedSince && { enabled: true, consent: { at: time(), scope } }),
       })
     },
   }

@@ -179,7 +179,8 @@ export function createCampaignRoutes(options: CampaignRoutesOptions): RouteHandl
     if (!product || product.length > 500 || input.autoPublishConsent !== true) {
       throw new AppError('App oder Website und die Freigabe für beide Konten angeben.')
     }
-    const { automationId, existingScheduleDecision, brand, benefit, keyword } = campaign.config()
+    const asked = campaign.config()
+    const { automationId, existingScheduleDecision, brand, benefit, keyword } = asked
     if (!automationId || !existingScheduleDecision) {
       throw new AppError('Zuerst den ausführenden Codex-Zeitplan einrichten.')
     }
@@ -198,7 +199,7 @@ export function createCampaignRoutes(options: CampaignRoutesOptions): RouteHandl
       { signal },
     )
     signal.throwIfAborted()
-    const config = campaign.configureCampaign(readCampaignBrief(answer.campaign), { product, website })
+    const config = campaign.configureCampaign(readCampaignBrief(answer.campaign), { product, website, asked })
     const job = researchFor(config.keyword)
     return {
       config,

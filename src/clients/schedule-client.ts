@@ -71,6 +71,7 @@ async function freeSlotFor(publicationId: string, workspaceId: string): Promise<
     reason === 'no-rhythm'
       ? 'Lege zuerst deine Postingzeiten fest.'
       : 'Kein freier Termin in den nächsten drei Wochen.',
+    { code: 'no-free-time' },
   )
 }
 

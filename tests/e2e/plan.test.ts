@@ -138,6 +138,28 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
 })
 
+test('a missed post of a channel without posting times leads from home to times that suit it, and gets one', async () => {
+  const title = 'What the tide brings'
+  await makePost(service, title, { channels: ['instagram'] })
+  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
+  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
+  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
+  sleepOver((await service.request('/api/schedule/jobs', { body: wish })).body.job)
+
+  await page.goto(`${service.url}/#workspace`)
+  await page.reload()
+  const card = page.locator('.draft-grid > li', { hasText: title })
+  await card.getByRole('button', { name: 'Reschedule' }).click()
+  await button('Posting times').click()
+  await page.getByRole('radio', { name: 'Instagram', checked: true }).waitFor()
+  await button('Save times').click()
+  await page.getByRole('status').getByText('Posting times saved for Instagram.').waitFor()
+  await button('Close').last().click()
+  await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reschedule' }).click()
+  const isPlanned = async () => (await jobs()).find((job) => job.title === title)?.state
+  await expect.poll(isPlanned).toBe('scheduled')
+})
+
 test('of a planned post that was sent to one channel, the history says that it has yet to go to the other', async () => {
   const title = 'What low tide leaves'
   const { draftId } = await makePost(service, title)
@@ -159,6 +181,31 @@ test('of a planned post that was sent to one channel, the history says that it h
   await row.getByRole('listitem', { name: 'TikTok: Live' }).waitFor()
   await row.getByRole('listitem', { name: 'Instagram: Scheduled' }).waitFor()
   await page.setViewportSize(small)
+})
+
+test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {
+  const times = (...times: string[]) =>
+    service.request('/api/schedule/rhythm', {
+      body: { channel: 'youtube', times, weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' },
+    })
+  await times('09:00', '18:00')
+  const automation = {
+    name: 'Late suppers',
+    channels: ['youtube'],
+    topics: { mode: 'list', list: ['Soup after ten'] },
+    look: { templateIds: ['money-habits'] },
+    schedule: { source: 'rhythm', times: ['09:00'], timezone: 'UTC' },
+  }
+  const { body } = await service.request('/api/automations', { body: automation })
+  await times('18:00')
+  await page.goto(`${service.url}/#workspace`)
+  await page.reload()
+  await page.locator('.activity-trigger').first().click()
+  const notice = page.locator('.activity-row', { hasText: 'Late suppers' })
+  await notice.getByText('The chosen posting times no longer exist.').waitFor()
+  await notice.getByRole('button', { name: /Late suppers/ }).click()
+  await page.locator('.automation-card', { hasText: 'Late suppers' }).waitFor()
+  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {

@@ -49,6 +49,8 @@ export interface Automations {
   assertWished(runId: string, publication: StoredPublication, slotAt: string): void
   /** Drafts that will get their time by themselves. */
   automaticPosts(workspaceId: string): ApprovalItem[]
+  /** Whether an automation would go on, but none of the posting times that it follows are left. */
+  lacksTimes(automation: JsonRecord): boolean
   /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
   awaitRunAgain(id: string, jobId: string): void
   routes: RouteHandler
@@ -146,6 +148,10 @@ export function createAutomations({
         .filter(
           ({ delivery, autopilotRun }) => autopilotState({ delivery, autopilot: autopilotRun }).preparing,
         ),
+    lacksTimes: ({ id }) => {
+      const automation = records.find(textForm(id))
+      return automation?.status === 'active' && records.scheduleOf(automation).parts.length === 0
+    },
     awaitRunAgain: runs.followAgain,
     routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),
   }

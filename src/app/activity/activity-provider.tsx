@@ -165,7 +165,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       else if (route) {
         // The page may show another search.
         if (kind === 'job' && objectId) wishFor('discover', { follow: objectId })
-        if (kind === 'automation-run') wishFor('plan', { show: 'automations' })
+        if (route === 'plan') wishFor('plan', { show: 'automations' })
         app.commands.changePage(route)
       }
     },

@@ -3,12 +3,12 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
-import { messageOf } from '../../models/core/app-error.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { COMPUTER_ONLY, type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { openPostAccount } from '../channels/open-account-page.ts'
 import { actOnPost, isPostAction } from './post-actions.ts'
 import { stepLabel } from './step-labels.ts'
+import { unplannedNotice } from './unplanned-notice.ts'
 
 const TOAST = 'post-step'
 /** Done for each channel, on the post's own page. */
@@ -48,7 +48,7 @@ export function PostStepButtons({
         try {
           await actOnPost(post, step)
         } catch (error) {
-          showToast({ id: TOAST, tone: 'error', message: messageOf(error) })
+          showToast({ id: TOAST, ...unplannedNotice(error, Object.keys(post.channels ?? {})) })
         } finally {
           setRunning(null)
         }

@@ -52,11 +52,11 @@ export default function PlanView({
   const [timeForm, setTimeForm] = useState<TimeForm | null>(null)
   const [discarding, setDiscarding] = useState<ApprovalItem | null>(null)
   /** The channel whose posting times are being set. */
-  const [timesOf, setTimesOf] = useState<AutomationChannel | null>(null)
-  const editTimes = (channel: AutomationChannel = 'tiktok') => setTimesOf(channel)
+  const [timesOf, setTimesOf] = useState<{ channel: AutomationChannel; areWanted: boolean } | null>(null)
+  const editTimes = (channel: AutomationChannel = 'tiktok') => setTimesOf({ channel, areWanted: false })
   usePageWish('plan', (wish) => {
     if (!plan.isFresh || wish.show !== 'times') return false
-    editTimes(wish.channel)
+    setTimesOf({ channel: wish.channel, areWanted: true })
     return true
   })
   const tray = useRef<HTMLDivElement>(null)
@@ -251,7 +251,8 @@ export default function PlanView({
         <PostingTimesEditor
           rhythms={rhythms}
           best={plan.bestTimes}
-          initialChannel={timesOf}
+          initialChannel={timesOf.channel}
+          areWanted={timesOf.areWanted}
           busy={plan.busy === 'rhythm'}
           onSave={(rhythm) => void plan.saveTimes(rhythm)}
           onClose={() => setTimesOf(null)}

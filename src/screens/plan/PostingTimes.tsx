@@ -78,6 +78,8 @@ interface PostingTimesEditorProps {
   rhythms: readonly PostingRhythm[]
   best: BestTimes | null
   initialChannel?: AutomationChannel
+  /** Something waits for times: what is proposed to a channel without any can be saved as it is. */
+  areWanted?: boolean
   busy: boolean
   onSave: (rhythm: EditedRhythm) => void
   onClose: () => void
@@ -88,6 +90,7 @@ export function PostingTimesEditor({
   rhythms,
   best,
   initialChannel = 'tiktok',
+  areWanted = false,
   busy,
   onSave,
   onClose,
@@ -113,6 +116,8 @@ export function PostingTimesEditor({
   /** Whoever has moved takes their times along by saving them. */
   const isMoved = placeOfTimes(rhythmOf(rhythms, channel)?.timezone ?? '') !== ''
 
+  const isProposed = areWanted && !rhythmOf(rhythms, channel)
+
   const add = (added: string) => {
     setTime('')
     change({ times: withTime(added) })
@@ -137,7 +142,8 @@ export function PostingTimesEditor({
             look="primary"
             busy={busy}
             disabled={
-              !busy && (!(isChanged || isMoved) || rhythm.times.length === 0 || weekdays.length === 0)
+              !busy &&
+              (!(isChanged || isMoved || isProposed) || rhythm.times.length === 0 || weekdays.length === 0)
             }
             onClick={() => {
               add(time)

@@ -30,6 +30,7 @@ import { useChangesOf } from '../../clients/use-changes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
+import { unplannedNotice } from '../../features/publications/unplanned-notice.ts'
 import { showToast, type ToastInput } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -162,6 +163,7 @@ export function usePlan(onResult: ShowResult) {
     key: string,
     action: () => Promise<Answer>,
     noticeOf: (answer: Answer) => Notice,
+    channels: readonly string[] = [],
   ): Promise<Answer | null> {
     setBusy(key)
     try {
@@ -177,7 +179,7 @@ export function usePlan(onResult: ShowResult) {
         : isLeft
           ? 'Abgebrochen, weil du die Marke gewechselt hast.'
           : messageOf(error)
-      showToast({ id: 'plan', tone: 'error', message })
+      showToast({ id: 'plan', ...unplannedNotice(error, channels), message })
       // What is refused was often changed elsewhere.
       void read()
       return null
@@ -212,11 +214,17 @@ export function usePlan(onResult: ShowResult) {
         `plan:${publication.id}`,
         () => planNextFree({ publicationId: publication.id, reviewToken: publication.reviewToken ?? null }),
         noticeOfPlanned,
+        Object.keys(publication.channels ?? {}),
       ),
     move: ({ id }: ScheduleJob, slotAt: string) =>
       run(`job:${id}`, () => rescheduleJob(id, slotAt), noticeOfPlanned),
-    moveNext: ({ id, publicationId }: ScheduleJob) =>
-      run(`job:${id}`, () => planNextFree({ publicationId, reviewToken: null, jobId: id }), noticeOfPlanned),
+    moveNext: ({ id, publicationId, channels }: ScheduleJob) =>
+      run(
+        `job:${id}`,
+        () => planNextFree({ publicationId, reviewToken: null, jobId: id }),
+        noticeOfPlanned,
+        channels,
+      ),
     lift: ({ id }: ScheduleJob) =>
       run(
         `job:${id}`,
