@@ -406,12 +406,15 @@ test('further channels are part of what “Send now” means, and none of them i
   await connectFurther()
   const asked: string[] = []
   const answers = [1, 2].map(() => Promise.withResolvers<void>())
+  let refused = ''
   await page.route('**/api/channel-posts', async (route) => {
     if (route.request().method() !== 'POST') return route.fallback()
     const answer = answers[asked.length]
-    asked.push(route.request().postDataJSON().channel)
+    const { channel } = route.request().postDataJSON()
+    asked.push(channel)
     await answer?.promise
-    await route.fulfill({ json: { id: 'post', status: 'published' } }).catch(() => {})
+    const status = channel === refused ? 'blocked' : 'published'
+    await route.fulfill({ json: { id: 'post', status } }).catch(() => {})
   })
   const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
   await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
@@ -455,4 +458,21 @@ test('further channels are part of what “Send now” means, and none of them i
   await expect.poll(() => asked).toHaveLength(2)
   await page.reload()
   await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
+
+  // One refuses, and its reason comes into sight. The next press is for that one alone.
+  refused = 'linkedin'
+  await open()
+  await choose('Bluesky')
+  await choose('LinkedIn')
+  await confirmed.check()
+  await button('Send now').click()
+  const result = page.getByText('LinkedIn: Not sent')
+  await expect
+    .poll(() => result.evaluate((line) => line.getBoundingClientRect().bottom < innerHeight - 100))
+    .toBe(true)
+  refused = ''
+  asked.length = 0
+  await button('Send now').click()
+  await page.getByText('LinkedIn: Published').waitFor()
+  expect(asked).toEqual(['linkedin'])
 })
