@@ -476,3 +476,43 @@ test('further channels are part of what “Send now” means, and none of them i
   await page.getByText('LinkedIn: Published').waitFor()
   expect(asked).toEqual(['linkedin'])
 })
+
+test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {
+  await service.request('/api/publish-preferences', { body: { rightsRemembered: true } })
+  const title = 'How to tell good vinegar'
+  const slides = [{ title }, { title: 'Smell it first' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const read = 'Somebody has read this text from the first to the last word, and likes it just as it is.'
+  const unread = 'Nobody has read this text so far, so it must not go anywhere before somebody has seen it.'
+  let text = read
+  await page.route('**/publish-copy*', (route) => {
+    const publishCopy = { title, tiktok: text, instagram: text, hashtags: ['#vinegar'] }
+    return route.fulfill({ json: { publishCopy, pending: text === read, engine: 'ai' } })
+  })
+  await openDraft(title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  for (const channel of ['TikTok', 'Instagram']) {
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).setChecked(true, { force: true })
+  }
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  await page.evaluate(
+    (start) => {
+      const press = () => {
+        const hasCome = [...document.querySelectorAll('textarea')].some(({ value }) =>
+          value.startsWith(start),
+        )
+        if (!hasCome) return requestAnimationFrame(press)
+        const buttons = [...document.querySelectorAll('button')]
+        return buttons.find(({ textContent }) => textContent.trim() === 'Send now')?.click()
+      }
+      press()
+    },
+    unread.slice(0, 20),
+  )
+  text = unread
+  await page.getByRole('textbox', { name: 'Description', exact: true }).and(page.getByText(unread)).waitFor()
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  expect(await attempts(id)).toEqual([])
+})
