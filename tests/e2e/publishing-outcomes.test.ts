@@ -406,12 +406,15 @@ test('further channels are part of what “Send now” means, and none of them i
   await connectFurther()
   const asked: string[] = []
   const answers = [1, 2].map(() => Promise.withResolvers<void>())
+  let refused = ''
   await page.route('**/api/channel-posts', async (route) => {
     if (route.request().method() !== 'POST') return route.fallback()
     const answer = answers[asked.length]
-    asked.push(route.request().postDataJSON().channel)
+    const { channel } = route.request().postDataJSON()
+    asked.push(channel)
     await answer?.promise
-    await route.fulfill({ json: { id: 'post', status: 'published' } }).catch(() => {})
+    const status = channel === refused ? 'blocked' : 'published'
+    await route.fulfill({ json: { id: 'post', status } }).catch(() => {})
   })
   const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
   await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
@@ -455,4 +458,61 @@ test('further channels are part of what “Send now” means, and none of them i
   await expect.poll(() => asked).toHaveLength(2)
   await page.reload()
   await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
+
+  // One refuses, and its reason comes into sight. The next press is for that one alone.
+  refused = 'linkedin'
+  await open()
+  await choose('Bluesky')
+  await choose('LinkedIn')
+  await confirmed.check()
+  await button('Send now').click()
+  const result = page.getByText('LinkedIn: Not sent')
+  await expect
+    .poll(() => result.evaluate((line) => line.getBoundingClientRect().bottom < innerHeight - 100))
+    .toBe(true)
+  refused = ''
+  asked.length = 0
+  await button('Send now').click()
+  await page.getByText('LinkedIn: Published').waitFor()
+  expect(asked).toEqual(['linkedin'])
+})
+
+test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {
+  await service.request('/api/publish-preferences', { body: { rightsRemembered: true } })
+  const title = 'How to tell good vinegar'
+  const slides = [{ title }, { title: 'Smell it first' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const read = 'Somebody has read this text from the first to the last word, and likes it just as it is.'
+  const unread = 'Nobody has read this text so far, so it must not go anywhere before somebody has seen it.'
+  let text = read
+  await page.route('**/publish-copy*', (route) => {
+    const publishCopy = { title, tiktok: text, instagram: text, hashtags: ['#vinegar'] }
+    return route.fulfill({ json: { publishCopy, pending: text === read, engine: 'ai' } })
+  })
+  await openDraft(title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  for (const channel of ['TikTok', 'Instagram']) {
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).setChecked(true, { force: true })
+  }
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  await page.evaluate(
+    (start) => {
+      const press = () => {
+        const hasCome = [...document.querySelectorAll('textarea')].some(({ value }) =>
+          value.startsWith(start),
+        )
+        if (!hasCome) return requestAnimationFrame(press)
+        const buttons = [...document.querySelectorAll('button')]
+        return buttons.find(({ textContent }) => textContent.trim() === 'Send now')?.click()
+      }
+      press()
+    },
+    unread.slice(0, 20),
+  )
+  text = unread
+  await page.getByRole('textbox', { name: 'Description', exact: true }).and(page.getByText(unread)).waitFor()
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  expect(await attempts(id)).toEqual([])
 })

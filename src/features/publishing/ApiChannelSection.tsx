@@ -63,6 +63,10 @@ export function failedPost(error: unknown): { result: ChannelPostResult; isRefus
   return { result: { status: isRefused ? 'refused' : 'uncertain', error: { message } }, isRefused }
 }
 
+/** Its next try may get through. What may be in the account already needs a decision of its own. */
+const isDue = (result: ChannelPostResult | undefined) =>
+  !result || (['refused', 'blocked'].includes(result.status ?? '') && !result.earlier)
+
 /** For whoever has closed the panel since. */
 function tellResult(name: string, { status = '', error }: ChannelPostResult): void {
   const isLive = status === 'published'
@@ -189,12 +193,14 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   const canSend = chosen.length > 0 && !unfit && confirmed && !isUnfinished && !busy
   const names = namesOf(chosen)
   const unsent = namesOf(chosen.filter(({ id }) => !results[id]))
+  const due = chosen.filter(({ id }) => isDue(results[id]))
+  const isOver = due.length === 0
   const [issue] = unfit?.validation.issues ?? []
   const problem = issue ? t(issue.label, issue.values) : unfit ? `${unfit.label}: ${t('Board fehlt')}` : ''
   const tellChoice = useEffectEvent(onChoice)
-  useEffect(() => tellChoice({ names, unsent, problem }), [names, unsent, problem])
+  useEffect(() => tellChoice({ names, unsent, isOver, problem }), [names, unsent, isOver, problem])
   useEffect(() => {
-    sendAll.current = () => canSend && onSending(() => send(chosen))
+    sendAll.current = () => canSend && onSending(() => send(due))
   })
 
   if (!isOffered) {
@@ -420,10 +426,15 @@ interface ResultsProps {
 
 function Results({ results, busy, onSendAnew }: ResultsProps) {
   const { t } = useLocale()
+  const list = useRef<HTMLUListElement>(null)
+  // Whoever pressed the panel's own button may be looking elsewhere.
+  useEffect(() => {
+    if (results) list.current?.scrollIntoView({ block: 'nearest' })
+  }, [results])
   const entries = Object.entries(results)
   if (entries.length === 0) return null
   return (
-    <ul className="api-channels-results" aria-live="polite">
+    <ul ref={list} className="api-channels-results" aria-live="polite">
       {entries.map(([id, { status = '', receipt, error, earlier }]) => (
         <li key={id}>
           <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b> {t(resultLabels[status] ?? 'Nicht gesendet')}{' '}

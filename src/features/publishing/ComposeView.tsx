@@ -218,7 +218,7 @@ export function ComposeView({
           onTitle={needsTitle ? undefined : (text) => copy.edit('title', text)}
           confirmed={compose.rightsGiven && compose.contentGiven}
           isUnfinished={hasPendingImages(panel.slides)}
-          busy={busy}
+          busy={busy || compose.isUnseen}
           draftId={panel.draftId}
           renderImages={async () => {
             await copy.flush()

@@ -349,7 +349,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const whyNoPlan =
     !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
   /** Their results stand in the panel. */
-  const isAllSent = isFurtherAlone && !further.unsent && !busy
+  const isAllSent = isFurtherAlone && further.isOver && !busy
   const held = compose.held || isAllSent
   const isOnItsWay = busy && !copy.writing
   return (

@@ -69,12 +69,12 @@ const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: strin
   { what: 'any channel', changes: { channels: [] }, rows: ['channel'] },
   {
     what: 'nothing, where further channels are all that is chosen',
-    changes: { channels: [], further: { names: 'Bluesky', unsent: 'Bluesky', problem: '' } },
+    changes: { channels: [], further: { ...NOTHING_FURTHER, names: 'Bluesky', unsent: 'Bluesky' } },
     rows: [],
   },
   {
     what: 'the further channels that the post would leave behind',
-    changes: { further: { names: 'Bluesky, LinkedIn', unsent: 'LinkedIn', problem: '' } },
+    changes: { further: { ...NOTHING_FURTHER, names: 'Bluesky, LinkedIn', unsent: 'LinkedIn' } },
     rows: ['further'],
   },
   { what: 'a YouTube channel', changes: { youtube: true }, rows: ['account-youtube'] },

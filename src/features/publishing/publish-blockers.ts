@@ -179,11 +179,13 @@ export interface FurtherChoice {
   names: string
   /** Those of them that nobody has tried to send to yet. */
   unsent: string
+  /** Each of them has its post, or may have it. */
+  isOver: boolean
   /** Why they can't be sent to, translated. */
   problem: string
 }
 
-export const NOTHING_FURTHER: FurtherChoice = { names: '', unsent: '', problem: '' }
+export const NOTHING_FURTHER: FurtherChoice = { names: '', unsent: '', isOver: false, problem: '' }
 
 export interface PublishBlockersInput extends CopyFields {
   historyReady: boolean

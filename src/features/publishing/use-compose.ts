@@ -94,9 +94,13 @@ export interface Compose {
   validation: ReturnType<typeof validatePublishChannels>
   checklist: readonly ChecklistItem[]
   held: boolean
+  /** Slides or texts have just changed by themselves, and no tick is left to withdraw. */
+  isUnseen: boolean
   button: PublishButtonState
 }
 
+/** Whoever presses a button hasn't seen what changed this short before. */
+const UNSEEN_MS = 1000
 const NOTHING_CONFIRMED = { confirmed: false, content: false, accountsConfirmed: false }
 const NO_PROFILES: readonly AccountProfile[] = []
 
@@ -211,6 +215,9 @@ export function useCompose(options: ComposeOptions): Compose {
     { draftId, drawnHash, accountTargets, youtubeChannelId: video.film ? '' : video.channel.channelId },
     history.publications,
   )
+
+  const present = `${copy.arrivals} ${shown}`
+  const isUnseen = useSettledValue(present, UNSEEN_MS) !== present && preferences.remembered
 
   const rightsGiven = given.confirmed || preferences.remembered
   const contentGiven = given.content || preferences.remembered
@@ -365,7 +372,8 @@ export function useCompose(options: ComposeOptions): Compose {
       ...limits,
       ...designCheckBlockers(designCheck),
     ],
-    held,
+    held: held || isUnseen,
+    isUnseen,
     button: publishButtonState({
       busy,
       blocked: held,

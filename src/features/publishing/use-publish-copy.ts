@@ -82,6 +82,8 @@ export interface PublishCopy {
   engine: PublishCopyView['engine'] | 'local'
   auto: boolean
   musicPreference: string
+  /** How often texts have changed by themselves. */
+  arrivals: number
   /** Something was typed since the dialog opened. */
   editedNow: boolean
   edit: (field: CopyField, text: string) => void
@@ -107,6 +109,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [loading, setLoading] = useState(false)
   const [writing, setWriting] = useState(false)
   const [editedNow, setEditedNow] = useState(false)
+  const [arrivals, setArrivals] = useState(0)
   const own = useRef({
     values: NO_COPY,
     edited: new Set<CopyField>(),
@@ -140,7 +143,9 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const underHand = fieldsUnderHand()
     own.late = underHand.length > 0 ? view : null
     const edited = new Set([...own.edited, ...underHand])
-    show(applyCopyView(own.values, view, { edited, replace }))
+    const next = applyCopyView(own.values, view, { edited, replace })
+    if (next !== own.values) setArrivals((last) => last + 1)
+    show(next)
   })
 
   /** One after the other: an older text must not arrive last. */
@@ -248,6 +253,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     ...flags,
     loading,
     writing,
+    arrivals,
     editedNow,
     edit(field, text) {
       own.edited.add(field)
