@@ -137,7 +137,7 @@ export function useCompose(options: ComposeOptions): Compose {
     panel,
     workspaceId,
     open,
-    publications: history.publications,
+    history,
     onChanged: withdraw,
   })
   const { youtube } = video
