@@ -20,7 +20,7 @@ export interface VideoProjectStore {
   read(draftId: string): Promise<VideoProject | null>
   save(draftId: string, project: unknown, baseRevision: unknown): Promise<ProjectSave>
   /** Names what a post of this draft shows and plays as its film. Lists ask for it again and again. */
-  postedFilm(draft: { id: string; slides: readonly object[] }): string
+  postedFilm(draft: { id: string; slides: readonly object[] }): string | undefined
   /** Where the projects lie. */
   dir: string
 }
@@ -56,16 +56,17 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
   const latest = new Map<string, VideoProject | null>()
   const names = new WeakMap<object, { project: VideoProject | null; name: string }>()
 
-  function latestOf(draftId: string): VideoProject | null {
-    let project = latest.get(draftId)
-    if (project === undefined) {
-      try {
-        project = normalizeProject(JSON.parse(readFileSync(fileOf(draftId), 'utf8')))
-      } catch {
-        project = null
-      }
-      latest.set(draftId, project)
+  /** Undefined while its file can't be read. */
+  function latestOf(draftId: string): VideoProject | null | undefined {
+    const known = latest.get(draftId)
+    if (known !== undefined) return known
+    let project: VideoProject | null = null
+    try {
+      project = normalizeProject(JSON.parse(readFileSync(fileOf(draftId), 'utf8')))
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'ENOENT') return undefined
     }
+    latest.set(draftId, project)
     return project
   }
 
@@ -87,6 +88,7 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
     read,
     postedFilm(draft) {
       const project = latestOf(draft.id)
+      if (project === undefined) return undefined
       const known = names.get(draft)
       if (known?.project === project) return known.name
       const name = postedFilm(project, draft.slides)

@@ -342,13 +342,21 @@ test('whoever sends a post from the phone and goes on hears that the computer co
 test('the computer gets no post from a phone whose owner is asked whether to discard it', async () => {
   const title = 'How to tell good jam'
   await service.request('/api/drafts', {
-    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Turn the jar' }] },
+    // It has a film, whose times its slides carry.
+    body: {
+      title,
+      brand: 'Loma',
+      slides: [title, 'Turn the jar'].map((text) => ({ title: text, videoDurationSeconds: 3 })),
+    },
   })
   const { page: phone } = await openPhone()
   const button = (name: string) => phone.getByRole('button', { name, exact: true })
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await button('Publish…').click()
+  await phone.getByText('Reel', { exact: true }).click()
+  await phone.getByText(/^From the phone, the video is made anew/).waitFor()
+  await phone.getByText('Carousel', { exact: true }).click()
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   await phone.route(

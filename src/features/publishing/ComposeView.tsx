@@ -247,6 +247,13 @@ export function ComposeView({
             }}
           />
         )}
+        {video.isRequired && video.isFilmElsewhere && (
+          <p role="note" className="film-music">
+            {t(
+              'Vom Handy aus entsteht das Video neu aus deinen Slides. Deine Fassung aus dem Video-Studio geht nur vom Computer hinaus.',
+            )}
+          </p>
+        )}
         {native && (
           <TipBeside tip={<InfoTip id="publish.music" />}>
             <details ref={musicSection} className="compose-music" tabIndex={-1}>

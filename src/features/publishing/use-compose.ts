@@ -141,7 +141,7 @@ export function useCompose(options: ComposeOptions): Compose {
     panel,
     workspaceId,
     open,
-    publications: history.publications,
+    history,
     onChanged: withdraw,
   })
   const { youtube } = video

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
@@ -8,6 +8,7 @@ import { youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { hasStoredDuration } from '../../models/video/known-slides.ts'
 import {
   slideshowTiming,
   totalSlideshowDuration,
@@ -21,7 +22,7 @@ interface PublishVideoOptions {
   panel: PublishingPanelProps
   workspaceId: string
   open: boolean
-  publications: PublicationHistory
+  history: { ready: boolean; publications: PublicationHistory }
   /** The content is another one than the user has confirmed. */
   onChanged: () => void
 }
@@ -53,6 +54,8 @@ export interface PublishVideo {
   musicPicker: Pick<MusicPickerProps, 'onPick' | 'onState' | 'initialSelection'>
   /** The draft's own video, made in the studio. It brings its music along. */
   film: OwnVideo | null
+  /** It has one, which can't be sent from here. */
+  isFilmElsewhere: boolean
 }
 
 function timingOf(slides: readonly Slide[], ownMs: number | null): { seconds: number; timingError: string } {
@@ -76,7 +79,7 @@ export function usePublishVideo({
   panel,
   workspaceId,
   open,
-  publications,
+  history,
   onChanged,
 }: PublishVideoOptions): PublishVideo {
   const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
@@ -86,10 +89,19 @@ export function usePublishVideo({
   // Chosen by default, but nobody who never connected a channel has to switch it off first.
   const isThere = accounts.known === undefined || accounts.known.accounts.length > 0
   const youtube = isNative && selectedChannels.includes('youtube') && (isThere || isAsked)
-  const [chosenType, setInstagramMediaType] = useState<InstagramMediaType | null>(null)
+  const [instagramMediaType, setInstagramMediaType] = useState<InstagramMediaType>('carousel')
   // Whoever looks at the new version of a reel wants a reel.
-  const last = publications.find((post) => post.draftId === draftId && post.channels?.instagram)
-  const instagramMediaType = chosenType ?? last?.instagramMediaType ?? 'carousel'
+  const takeLastType = useEffectEvent(() => {
+    const last = history.publications.find((post) => post.draftId === draftId && post.channels?.instagram)
+    if (last?.instagramMediaType) setInstagramMediaType(last.instagramMediaType)
+  })
+  const isOpened = open && history.ready
+  const wasOpened = useRef(false)
+  useEffect(() => {
+    if (!isOpened || wasOpened.current) return
+    wasOpened.current = true
+    takeLastType()
+  }, [isOpened])
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.
@@ -153,6 +165,8 @@ export function usePublishVideo({
       },
     },
     film,
+    // Slides got their times from the film.
+    isFilmElsewhere: runsOnPhone() && slides.some(hasStoredDuration),
   }
 }
 

@@ -153,7 +153,7 @@ export function EditorHeader(): JSX.Element {
         look="primary"
         disabled={props.cloud}
         title={props.cloud ? t('Öffne Radarez auf deinem Mac, um Beiträge zu planen.') : undefined}
-        onClick={() => commands.update({ publishRequest: state.publishRequest + 1, planAt: null })}
+        onClick={() => commands.update({ publishRequest: state.publishRequest + 1 })}
       >
         {t(isPhone ? 'Posten …' : 'Veröffentlichen …')}
       </Button>
