@@ -20,6 +20,7 @@ import {
   isActiveState,
   makeStatus,
   needsAttention,
+  waitsForTurn,
 } from '../../models/status/status.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
 
@@ -224,7 +225,7 @@ export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   const { kind, status, signature } = row
   const limitMs = stallsAfterMs[status.state]
   const ageMs = now - (row.updatedAt || row.startedAt)
-  if (kind !== 'job' || !limitMs || ageMs < SILENT_RESEARCH_MS || status.reason === 'creation') return row
+  if (kind !== 'job' || !limitMs || ageMs < SILENT_RESEARCH_MS || waitsForTurn(status)) return row
   if (ageMs <= limitMs) return { ...row, status: silentStatus(status) }
   const stalled = `${signature}|stalled`
   return {
