@@ -77,12 +77,12 @@ test('a search that waits for the browser says what for, and is not late once it
   const shown = (documents: Record<string, JsonRecord[]>) => {
     const { job = [], ...others } = documents
     const item = feed({ job: [search, ...job], ...others }).find(({ id }) => id === 'job:search')
-    return [item?.unified.reason, item?.updatedAt]
+    return [item?.unified.reason, item?.turnSince]
   }
   const other = { id: 'other', workspaceId: 'seaside', createdAt: minutesAgo(20), updatedAt: minutesAgo(1) }
-  expect(shown({})).toEqual(['', minutesAgo(9)])
-  expect(shown({ job: [{ ...other, status: 'running' }] })).toEqual(['search', minutesAgo(9)])
-  expect(shown({ 'adaptation-job': [{ ...other, status: 'running' }] })).toEqual(['creation', minutesAgo(9)])
+  expect(shown({})).toEqual(['', undefined])
+  expect(shown({ job: [{ ...other, status: 'running' }] })).toEqual(['search', undefined])
+  expect(shown({ 'adaptation-job': [{ ...other, status: 'running' }] })).toEqual(['creation', undefined])
   expect(shown({ job: [{ ...other, status: 'done' }] })).toEqual(['', minutesAgo(1)])
 })
 

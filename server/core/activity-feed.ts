@@ -40,6 +40,8 @@ export interface ActivityItem {
   message: string
   pauseReason?: 'legacy-manual-resume'
   updatedAt: string
+  /** Nothing else has had the browser since: from here on, a search may be late. */
+  turnSince?: string
   startedAt: unknown
   /** The interface notices a change of a ticket by it. */
   signature: string
@@ -143,8 +145,8 @@ function withTurn(job: JsonRecord, { list, now }: ActivityFeedOptions): JsonReco
     return { ...job, status: PRIORITY_WAIT_STATUS, waitsForSearch: true }
   }
   // What had the browser before it has only just ended.
-  const stamps = [job, ...others, ...list('adaptation-job')].map(stampOf)
-  return { ...job, updatedAt: stamps.sort().at(-1) }
+  const before = [...others.filter(({ status }) => status !== 'pending'), ...list('adaptation-job')]
+  return { ...job, turnSince: before.map(stampOf).sort().at(-1) }
 }
 
 interface ActivityFeedOptions {
@@ -243,6 +245,7 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     ),
     pauseReason: record.pauseReason === 'legacy-manual-resume' ? record.pauseReason : undefined,
     updatedAt: stampOf(record),
+    ...(typeof record.turnSince === 'string' && { turnSince: record.turnSince }),
     startedAt: record.startedAt ?? record.createdAt,
     signature: [kind, record.id, unified.state, unified.count, unified.step, error].join('|'),
   }
