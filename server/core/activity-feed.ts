@@ -158,7 +158,7 @@ interface ActivityFeedOptions {
 
 /** The long-running work of a brand from the last day, newest first. */
 export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
-  const { workspaceId, list, now } = options
+  const { workspaceId, list, readers, now } = options
   const recent = (kind: string, fits: (record: JsonRecord) => boolean = () => true) =>
     list(kind)
       .filter((record) => belongsToWorkspace(record, workspaceId) && fits(record))
