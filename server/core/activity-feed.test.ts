@@ -72,6 +72,20 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: { state: 'uncertain' } })
 })
 
+test('a search that waits for the browser says what for, and is not late once it is free', () => {
+  const search = { id: 'search', status: 'pending', userInitiated: true, createdAt: minutesAgo(9) }
+  const shown = (documents: Record<string, JsonRecord[]>) => {
+    const { job = [], ...others } = documents
+    const item = feed({ job: [search, ...job], ...others }).find(({ id }) => id === 'job:search')
+    return [item?.unified.reason, item?.turnSince]
+  }
+  const other = { id: 'other', workspaceId: 'seaside', createdAt: minutesAgo(20), updatedAt: minutesAgo(1) }
+  expect(shown({})).toEqual(['', undefined])
+  expect(shown({ job: [{ ...other, status: 'running' }] })).toEqual(['search', undefined])
+  expect(shown({ 'adaptation-job': [{ ...other, status: 'running' }] })).toEqual(['creation', undefined])
+  expect(shown({ job: [{ ...other, status: 'done' }] })).toEqual(['', minutesAgo(1)])
+})
+
 const stopped = { state: 'failed', error: { code: 'cancelled' }, startedAt: minutesAgo(9) }
 test.each([
   { run: { state: 'generating', startedAt: minutesAgo(9) }, shows: [['adaptation-job:c1', 'cancelled']] },

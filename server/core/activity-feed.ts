@@ -16,6 +16,7 @@ import {
 import type { StatusRecord } from '../../src/models/status/status-types.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import { COPY_INTERRUPTED } from './interrupted-copy.ts'
+import { activeAdaptation, hasWorker, PRIORITY_WAIT_STATUS } from './work-priority.ts'
 
 const windowMs = 24 * 60 * 60 * 1000
 const perKind = 8
@@ -39,6 +40,8 @@ export interface ActivityItem {
   message: string
   pauseReason?: 'legacy-manual-resume'
   updatedAt: string
+  /** Nothing else has had the browser since: from here on, a search may be late. */
+  turnSince?: string
   startedAt: unknown
   /** The interface notices a change of a ticket by it. */
   signature: string
@@ -61,7 +64,7 @@ interface WorkKind {
   status: (record: JsonRecord) => StatusRecord
   /** Whether a person waits for this record; all of them when absent. */
   shows?: (record: JsonRecord) => boolean
-  read?: (record: JsonRecord, readers: ActivityReaders, list: ActivityFeedOptions['list']) => JsonRecord
+  read?: (record: JsonRecord, options: ActivityFeedOptions) => JsonRecord
 }
 
 const publishingMethods = ['publishPublication', 'prepareAndPublishPublication']
@@ -72,14 +75,14 @@ const workKinds: readonly WorkKind[] = [
     label: 'Ideen',
     route: 'studio',
     status: ideasStatus,
-    read: (job, readers) => readers.ideas(job),
+    read: (job, { readers }) => readers.ideas(job),
   },
   {
     kind: 'copy-job',
     label: 'Beitragstexte',
     route: 'studio',
     status: copyStatus,
-    read: (job, readers) =>
+    read: (job, { readers }) =>
       job.status === 'running' && !readers.isWritingCopy(String(job.id))
         ? {
             ...job,
@@ -96,13 +99,14 @@ const workKinds: readonly WorkKind[] = [
     // Captures for a creation are part of that creation's ticket. What nobody has asked for here waits for the button of
     // the browser extension.
     shows: (job) => !job.adaptationId && (job.status !== 'pending' || job.userInitiated === true),
+    read: withTurn,
   },
   {
     kind: 'adaptation-job',
     label: 'Erstellung',
     route: 'studio',
     status: creationStatus,
-    read: (job, readers) => readers.creation(job),
+    read: (job, { readers }) => readers.creation(job),
   },
   { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
   {
@@ -111,7 +115,7 @@ const workKinds: readonly WorkKind[] = [
     route: 'published-library',
     status: mobileCommandStatus,
     shows: (command) => publishingMethods.includes(String(command.method)),
-    read: (command, _readers, list) => {
+    read: (command, { list }) => {
       const { publicationId } = recordOf(command.payload)
       const post = list('publication').find(({ id }) => id === publicationId)
       return { ...command, title: plainText(post?.tiktokTitle || post?.title) }
@@ -124,12 +128,26 @@ const workKinds: readonly WorkKind[] = [
     status: channelPostStatus,
     shows: ({ status, deletionReport }) =>
       status === 'sending' || (status === 'uncertain' && !deletionReport),
-    read: (post, _readers, list) => ({
+    read: (post, { list }) => ({
       ...post,
       title: plainText(list('draft').find(({ id }) => id === post.draftId)?.title),
     }),
   },
 ]
+
+/** One browser reads for all brands: a search that waits for it says what for. */
+function withTurn(job: JsonRecord, { list, now }: ActivityFeedOptions): JsonRecord {
+  const isOpen = job.status === 'pending' || job.status === 'running'
+  if (!isOpen || hasWorker(job, now)) return job
+  if (activeAdaptation(list('adaptation-job'), now)) return { ...job, status: PRIORITY_WAIT_STATUS }
+  const others = list('job').filter(({ id }) => id !== job.id)
+  if (others.some((other) => hasWorker(other, now))) {
+    return { ...job, status: PRIORITY_WAIT_STATUS, waitsForSearch: true }
+  }
+  // What had the browser before it has only just ended.
+  const before = [...others.filter(({ status }) => status !== 'pending'), ...list('adaptation-job')]
+  return { ...job, turnSince: before.map(stampOf).sort().at(-1) }
+}
 
 interface ActivityFeedOptions {
   workspaceId: string
@@ -139,7 +157,8 @@ interface ActivityFeedOptions {
 }
 
 /** The long-running work of a brand from the last day, newest first. */
-export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOptions): ActivityItem[] {
+export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
+  const { workspaceId, list, readers, now } = options
   const recent = (kind: string, fits: (record: JsonRecord) => boolean = () => true) =>
     list(kind)
       .filter((record) => belongsToWorkspace(record, workspaceId) && fits(record))
@@ -148,7 +167,7 @@ export function activityFeed({ workspaceId, list, readers, now }: ActivityFeedOp
       .slice(0, perKind)
   const work = workKinds.flatMap((workKind) =>
     recent(workKind.kind, workKind.shows).map((record) =>
-      workItem(workKind, workKind.read?.(record, readers, list) ?? record),
+      workItem(workKind, workKind.read?.(record, options) ?? record),
     ),
   )
   const creations = list('adaptation-job').filter((job) => belongsToWorkspace(job, workspaceId))
@@ -226,6 +245,7 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     ),
     pauseReason: record.pauseReason === 'legacy-manual-resume' ? record.pauseReason : undefined,
     updatedAt: stampOf(record),
+    ...(typeof record.turnSince === 'string' && { turnSince: record.turnSince }),
     startedAt: record.startedAt ?? record.createdAt,
     signature: [kind, record.id, unified.state, unified.count, unified.step, error].join('|'),
   }

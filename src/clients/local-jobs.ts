@@ -50,6 +50,10 @@ const NOTHING_RUNS = 'Es wurde nichts gestartet. Versuche es noch einmal.'
 const NOT_STARTED =
   'Dein Mac ist gerade nicht erreichbar. Der Auftrag wird nicht doppelt gestartet, wenn du es erneut versuchst.'
 
+/** What a follower says while the service is away, and not because of what it has answered. */
+export const isLostConnection = (error: string): boolean =>
+  [RECONNECTING, STOPS_LATER, NOT_STARTED].includes(error)
+
 /** It may do it at another time: whoever wished for it needs not ask again. */
 const couldNot = (error: unknown) => error instanceof AppError && Number(error.status) >= 500
 

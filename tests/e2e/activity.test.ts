@@ -132,7 +132,13 @@ test('a stop whose answer is lost is asked for again, and nothing says that it f
   const headers = { Origin: service.url }
   await service.request('/api/public-research', { body: { keyword: 'slow evenings' }, headers })
   putWork('mobile-command', 'second', { status: 'queued', method: 'publishPublication' })
+  putWork('sticker-job', 'drawn', { status: 'running', prompt: 'A small boat' })
   const { page } = await openPage(service.url)
+  // Refused beside the pages, where no list is open to say so.
+  const refusal = { status: 500, json: { error: 'The sticker goes on.' } }
+  await page.route('**/api/stickers', (route) => route.fulfill(refusal), { times: 1 })
+  await page.getByRole('button', { name: 'Cancel: A small boat' }).click()
+  await page.getByRole('alert').filter({ hasText: 'The sticker goes on.' }).waitFor()
   await page.getByRole('button', { name: 'Activity' }).click()
   const panel = page.getByRole('dialog', { name: 'Activity' })
   const stops = [

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useState, useSyncExternalStore } from 'react'
 import { wishFor } from '../../clients/page-wishes.ts'
 import {
   invalidatePublicationHistory,
@@ -13,7 +13,7 @@ import type {
   ActivitySections,
   FollowedCreation,
 } from '../../kit/status/activity-rows.ts'
-import { dropToastAction } from '../../kit/toast-stack.ts'
+import { dropToastAction, showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { StatusRecord } from '../../models/status/status-types.ts'
 import { useAppState } from '../controller/app-store.ts'
@@ -57,7 +57,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   const now = useClock(items.some(({ kind, status }) => kind === 'job' && status === 'running'))
   const [marks, setMarks] = useState(() => readMarks(workspace.id))
   const [action, setAction] = useState({ running: '', error: '' })
-  const [panelOpen, setPanelOpen] = useState(false)
+  const [panelOpen, showPanel] = useState(false)
   const [remembered] = useState(() => new Map<string, StatusRecord>())
   // The ticket of what shows is marked.
   useAppState(app, ({ page, publicationId, creation }) => `${page} ${publicationId} ${creation.studioView}`)
@@ -86,6 +86,19 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       setAction({ running: '', error: (error instanceof Error && error.message) || failure })
     }
     readSoon()
+  }
+
+  /** Whoever stopped something beside the pages has no list in view that could say it. */
+  const tellOutside = useEffectEvent(() => {
+    if (action.error && !panelOpen) showToast({ tone: 'error', message: action.error })
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each failure is told once
+  useEffect(() => tellOutside(), [action.error])
+
+  function setPanelOpen(open: boolean): void {
+    // It has been read, or told already.
+    setAction(({ running }) => ({ running, error: '' }))
+    showPanel(open)
   }
 
   function mark(change: () => void): void {

@@ -5,6 +5,7 @@ import { stopSending } from '../../clients/stop-sending.ts'
 import { dropStop } from '../../clients/unheard-stops.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
+import { waitsForTurn } from '../../models/status/status.ts'
 
 // How each kind of work is stopped and started again, through whoever owns it.
 
@@ -41,8 +42,7 @@ export function canStop(row: ActivityRow): boolean {
 export function canRestart({ kind, status, steps }: ActivityRow): boolean {
   if (steps) return steps.includes('continue')
   const isOpen = ['running', 'waiting', 'needs-you', 'failed'].includes(status.state)
-  // One that has stepped aside for a creation goes on by itself.
-  return kind === 'job' && isOpen && !['legacy-manual-resume', 'creation'].includes(status.reason)
+  return kind === 'job' && isOpen && status.reason !== 'legacy-manual-resume' && !waitsForTurn(status)
 }
 
 export function canOpenBrowser({ kind, status }: ActivityRow): boolean {

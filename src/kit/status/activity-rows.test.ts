@@ -47,15 +47,16 @@ test('a running search stalls after four minutes without progress, one that wait
     aSearch('a', 'running', 240_000),
     aSearch('b', 'running', 240_001),
     aSearch('c', 'waiting', 1 * hours, { unified: waiting }),
+    aSearch('d', 'waiting', 2 * hours, { turnSince: new Date(now - 60_000).toISOString() }),
   ]
   const { built, running, attention } = sections({ items })
-  expect(running).toEqual(['job:a', 'job:c'])
+  expect(running).toEqual(['job:a', 'job:c', 'job:d'])
   expect(attention).toEqual(['job:b'])
   expect(built.attention[0]).toMatchObject({
     signature: 'b|running|stalled',
     status: { values: { count: 4 } },
   })
-  expect(built.tickets.map(({ key }) => key)).toEqual(['job:a', 'job:c', 'job:b'])
+  expect(built.tickets.map(({ key }) => key)).toEqual(['job:a', 'job:c', 'job:d', 'job:b'])
   // It has lost its worker, and says the same as the page of searches.
   expect(built.all.find(({ key }) => key === 'job:a')?.status).toMatchObject({
     state: 'waiting',

@@ -20,6 +20,7 @@ import {
   isActiveState,
   makeStatus,
   needsAttention,
+  waitsForTurn,
 } from '../../models/status/status.ts'
 import type { StatusRecord, StatusState } from '../../models/status/status-types.ts'
 
@@ -40,6 +41,8 @@ export interface ActivityFeedItem {
   message?: string
   pauseReason?: string
   updatedAt?: string | number
+  /** Nothing else has had the browser since: from here on, a search may be late. */
+  turnSince?: string
   startedAt?: string | number
   signature?: string
 }
@@ -89,6 +92,7 @@ export interface ActivityRow {
   sending?: boolean
   /** Epoch milliseconds; 0 when unknown. */
   updatedAt: number
+  turnSince?: number
   startedAt: number
   /** Names this state of this row: another state is news. */
   signature: string
@@ -142,6 +146,7 @@ export function feedActivityRow(item: ActivityFeedItem): ActivityRow | null {
     message: item.message,
     pauseReason: item.pauseReason,
     updatedAt: readTime(item.updatedAt),
+    turnSince: readTime(item.turnSince),
     startedAt: readTime(item.startedAt),
     signature,
     signatures: [signature],
@@ -223,8 +228,8 @@ function publicationTime({ updatedAt, youtube, createdAt, planned }: ListedPubli
 export function stalledStatus(row: ActivityRow, now: number): ActivityRow {
   const { kind, status, signature } = row
   const limitMs = stallsAfterMs[status.state]
-  const ageMs = now - (row.updatedAt || row.startedAt)
-  if (kind !== 'job' || !limitMs || ageMs < SILENT_RESEARCH_MS || status.reason === 'creation') return row
+  const ageMs = now - Math.max(row.updatedAt || row.startedAt, row.turnSince ?? 0)
+  if (kind !== 'job' || !limitMs || ageMs < SILENT_RESEARCH_MS || waitsForTurn(status)) return row
   if (ageMs <= limitMs) return { ...row, status: silentStatus(status) }
   const stalled = `${signature}|stalled`
   return {

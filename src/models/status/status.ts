@@ -115,6 +115,8 @@ export interface ResearchJobFields {
   total?: unknown
   pauseReason?: unknown
   errorCode?: unknown
+  /** Another search has the browser. */
+  waitsForSearch?: unknown
   measured?: unknown
   saved?: unknown
   found?: unknown
@@ -159,6 +161,10 @@ function finishedResearchStatus({ measured, saved, found }: ResearchJobFields): 
   })
 }
 
+/** A search that goes on by itself as soon as it is its turn. */
+export const waitsForTurn = ({ reason }: StatusRecord): boolean =>
+  reason === 'creation' || reason === 'search'
+
 export function researchStatus(job: ResearchJobFields | null | undefined): StatusRecord {
   const { status, phase, current, total, pauseReason, errorCode } = job ?? {}
   switch (status) {
@@ -168,7 +174,9 @@ export function researchStatus(job: ResearchJobFields | null | undefined): Statu
           recordsOf(job?.events).at(-1)?.text === WAITS_FOR_PROGRAM ? WAITS_FOR_PROGRAM : 'Startet gleich.',
       })
     case 'priority-wait':
-      return makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.', reason: 'creation' })
+      return job?.waitsForSearch
+        ? makeStatus('waiting', { detail: 'Wartet, bis die laufende Suche fertig ist.', reason: 'search' })
+        : makeStatus('waiting', { detail: 'Wartet, bis die Erstellung fertig ist.', reason: 'creation' })
     case 'running': {
       const step = stepOf(researchSteps, phase)
       return makeStatus('running', {

@@ -3,6 +3,7 @@ import { ArrowLeft, Download, Ellipsis, Upload, Users } from 'lucide'
 import type { JSX } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { isLostConnection } from '../../clients/local-jobs.ts'
 import type { DiscoverViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
@@ -78,7 +79,9 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
       )}
       {linkError && <ErrorBanner title={t(linkError)} />}
       {/* One lost connection is told of once. */}
-      {research.failure && !(found.error && isOffline(research)) && <ResearchError research={research} />}
+      {research.failure && !(found.error && isLostConnection(research.failure)) && (
+        <ResearchError research={research} />
+      )}
       {scope === 'search' && !(isRunningHere && tabs.tabs.length === 1) && (
         <SearchTabsRow
           tabs={tabs.tabs}
@@ -210,13 +213,10 @@ function QuickStart({ keyword, page, research, found, searches }: QuickStartProp
   )
 }
 
-const isOffline = ({ failure }: Research): boolean =>
-  /fetch|network|nicht erreichbar|verbindung/i.test(failure)
-
 function ResearchError({ research }: { research: Research }): JSX.Element {
   const { t } = useLocale()
   const { task, failure, appliedQuery } = research
-  const isAway = isOffline(research)
+  const isAway = isLostConnection(failure)
   const canStart = !isAway && !task.job && appliedQuery.trim() !== ''
   return (
     <ErrorBanner
