@@ -212,7 +212,13 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
       const { editor } = draft
       changeDraft(app, editor, { step: 'design' })
-      const shown = { studioView: 'progress', storyboard: null, creating: true, source: null, editor } as const
+      const shown = {
+        studioView: 'progress',
+        storyboard: null,
+        creating: true,
+        source: null,
+        editor,
+      } as const
       // Whoever has left the studio finds it there.
       app.update(({ creation }) => ({ creation: { ...creation, ...shown, remix: Boolean(first.remix) } }))
       await start(first, variants)
