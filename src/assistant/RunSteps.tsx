@@ -42,6 +42,9 @@ export function RunSteps({
               size="compact"
               onRetry={again && (() => onRepeat(message, index))}
             />
+            {again && recovery !== 'retry' && recovery !== 'wait' && (
+              <RecoveryButton recovery="retry" size="compact" onRetry={() => onRepeat(message, index)} />
+            )}
           </span>
         </li>
       ))}

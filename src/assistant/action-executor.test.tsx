@@ -165,7 +165,8 @@ test('a slide that another window adds while the cursor is on its way changes no
 test('a step that failed is tried again on the slide that it was meant for, wherever that is by then', async () => {
   const tried: TriedAction[] = []
   applied.mockImplementationOnce(() => {
-    throw new AppError('Unklar.', { details: { recovery: 'retry' } })
+    // Its person fills the account first.
+    throw new AppError('Kein Guthaben.', { details: { recovery: 'settings' } })
   })
   const note: ActionUi['step'] = (_index, { again }) => void (again && tried.push(again))
   await run(

@@ -162,7 +162,7 @@ export async function runAgentActions(
         state: 'failed',
         detail: isLimit ? `${detail} ${ui.t(hint)}` : detail,
         recovery,
-        again: recovery === 'retry' || recovery === 'wait' ? again : undefined,
+        again: recovery ? again : undefined,
       })
       results.push({ type, ok: false, error: message, ...(isLimit ? { code: 'image-limit' } : {}) })
     }

@@ -204,21 +204,23 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
     async takeUpCreations([first, ...variants]) {
       if (!first) return
-      const { page, draft } = app.get()
+      const { draft } = app.get()
       const isOther = isBriefStarted(draft) && draft.topic.trim() !== textForm(first.idea).trim()
-      if (page !== 'studio' || draft.slides.length > 0 || isOther) {
+      if (draft.slides.length > 0 || isOther) {
         const begun = [first, ...variants].map((body) => beginCreation(body, app.workspace.id))
         return void (await Promise.all(begun).catch(commands.fail))
       }
-      changeDraft(app, draft.editor, { step: 'design' })
-      showStudio(app, {
+      const { editor } = draft
+      changeDraft(app, editor, { step: 'design' })
+      const shown = {
         studioView: 'progress',
         storyboard: null,
         creating: true,
-        remix: Boolean(first.remix),
         source: null,
-        editor: draft.editor,
-      })
+        editor,
+      } as const
+      // Whoever has left the studio finds it there.
+      app.update(({ creation }) => ({ creation: { ...creation, ...shown, remix: Boolean(first.remix) } }))
       await start(first, variants)
     },
 
