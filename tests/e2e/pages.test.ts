@@ -8,6 +8,8 @@ beforeAll(async () => {
   service = await startService()
   const slides = [{ title: 'Tee am Morgen', body: 'Erst riechen' }]
   await service.request('/api/drafts', { body: { title: 'Tee am Morgen', slides } })
+  const longName = 'Donaudampfschifffahrtsgesellschaft'
+  await service.request('/api/workspaces', { body: { id: 'main', name: longName } })
 })
 afterAll(async () => {
   await closeBrowser()
@@ -28,8 +30,8 @@ const PAGES = [
 ] as const
 const CONTROLS = ['button', 'link', 'textbox', 'combobox', 'checkbox', 'radio', 'switch', 'tab'] as const
 
-test('on a phone every page fits the screen, and each of its controls has a name', async () => {
-  const { page } = await openPage(service.url, { locale: 'de', width: 390, height: 844 })
+test('on a narrow phone every page fits the screen, and each of its controls has a name', async () => {
+  const { page } = await openPage(service.url, { locale: 'de', width: 320, height: 640 })
   for (const { route, heading } of PAGES) {
     await page.evaluate((hash) => {
       location.hash = hash
@@ -43,7 +45,7 @@ test('on a phone every page fits the screen, and each of its controls has a name
       width: document.documentElement.scrollWidth,
       ids: [...document.querySelectorAll('[id]')].map(({ id }) => id),
     }))
-    expect(width, route).toBe(390)
+    expect(width, route).toBe(320)
     expect(ids, route).toEqual([...new Set(ids)])
   }
 })
