@@ -60,18 +60,19 @@ const changes = createChangeHub({
 
 let sendsLook: NodeJS.Timeout | undefined
 
-/** What closing the program would end: slideshows in the making, and posts on their way. */
+/** What closing the program would end: slideshows in the making, and posts on their way, by their brands. */
 function openWork() {
-  const sends = domains.publishing.isSending() || domains.youtube.isUploading()
+  const sends = [...domains.publishing.sendingBrands(), ...domains.youtube.uploadingBrands()]
   // Whoever was told so hears of the end, even of a post that left no record.
-  if (sends) sendsLook ??= setInterval(lookWhetherSent, 1000).unref()
+  if (sends.length > 0) sendsLook ??= setInterval(lookWhetherSent, 1000).unref()
   return { creates: creationBusy() !== null, sends }
 }
 
 function lookWhetherSent(): void {
-  if (openWork().sends) return
+  if (openWork().sends.length > 0) return
   clearInterval(sendsLook)
   sendsLook = undefined
+  toldWork = ''
   changes.record('open-work', null)
 }
 

@@ -69,7 +69,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
       gate: maintenance,
       store,
       youtubeHistory: youtube.history,
-      sendsPost: publishing.isSending,
+      sendsPost: () => publishing.sendingBrands().length > 0,
       preparesTexts: () => creation.preparesTexts() || postCopy.preparesTexts(),
     }),
 

@@ -264,7 +264,7 @@ function readEditorState(state: unknown): EditorState {
     dirty,
     busy,
     ...(elsewhere === true && { elsewhere }),
-    ...(sends === true && { sends }),
+    ...(Array.isArray(sends) && { sends: sends.map(String) }),
     ...(typeof brand === 'string' && { brand }),
   }
 }

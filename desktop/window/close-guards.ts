@@ -38,7 +38,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   const isBusy = () => state.busy && !isStranded
   /** The service ends with the program, and with it what it draws. A reload ends nothing. */
   const isBusyElsewhere = () => state.elsewhere === true && !isStranded
-  const isSending = () => state.sends === true && !isStranded
+  const isSending = () => Boolean(state.sends?.length) && !isStranded
   const isClean = () => !state.dirty && !state.busy
 
   async function ask(action: 'close' | 'reload'): Promise<boolean> {

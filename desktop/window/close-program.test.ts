@@ -15,9 +15,9 @@ import { followWindowState, readWindowState } from './window-state.ts'
 openStandin()
 
 test('nothing ends the program while it publishes, and then it leaves its window where it was', async () => {
-  const publisher = {
+  const publisher: NativePublisher = {
     isActive: vi.fn(() => true),
-    brand: () => 'main',
+    brand: () => (publisher.isActive() ? 'main' : undefined),
   } as Partial<NativePublisher> as NativePublisher
   const parts: Parts = { publisher }
   const showDialog = vi.fn(async () => 0)
@@ -40,13 +40,14 @@ test('nothing ends the program while it publishes, and then it leaves its window
   ])
 
   vi.mocked(publisher.isActive).mockReturnValue(false)
-  editor.setState({ dirty: true, busy: false, sends: true })
+  // The service sends one of a brand that isn't open.
+  editor.setState({ dirty: true, busy: false, sends: ['main'], brand: 'other' })
   await vi.waitFor(() => {
     window.close()
     expect(showDialog).toHaveBeenCalledTimes(2)
   })
   expect(window.isDestroyed()).toBe(false)
-  expect(showDialog).toHaveBeenLastCalledWith(expect.objectContaining({ title: 'Publishing in progress' }))
+  expect(showDialog.mock.calls.at(-1)).toEqual(showDialog.mock.calls[0])
 
   editor.setState({ dirty: true, busy: false })
   showDialog.mockResolvedValue(1)
@@ -63,7 +64,7 @@ test('an interface that keeps crashing keeps nobody in the program', async () =>
   guardProgram({ parts: {}, editor, showDialog } as Partial<Program> as Program, window)
   const page = Object.assign(new EventEmitter(), { isDestroyed: () => true }) as unknown as WebContents
   reloadAfterCrash(page, () => {}, editor.forgetPage)
-  editor.setState({ dirty: true, busy: true, elsewhere: true, sends: true })
+  editor.setState({ dirty: true, busy: true, elsewhere: true, sends: ['main'] })
   for (const isLast of [false, false, false, true]) {
     window.close()
     expect(window.isDestroyed()).toBe(false)

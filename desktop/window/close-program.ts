@@ -7,8 +7,9 @@ import { createPublicationShutdownGuard, publishingNotice } from './close-guards
 export function guardProgram(program: Program, window: BaseWindow): void {
   const { parts, editor } = program
   const isElsewhere = () => {
-    const [sending, open] = [parts.publisher?.brand(), editor.state().brand]
-    return sending !== undefined && open !== undefined && sending !== open
+    const { brand: open, sends = [] } = editor.state()
+    const sending = [parts.publisher?.brand(), ...sends].filter((brand) => brand !== undefined)
+    return open !== undefined && sending.length > 0 && !sending.includes(open)
   }
   const guardPublication = createPublicationShutdownGuard({
     isActive: () => (parts.publisher?.isActive() ?? false) || editor.isSending(),

@@ -43,8 +43,8 @@ export function createPublishing({
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: publisher.recover,
     recoverChannelPosts: apiChannels.posts.recover,
-    /** Whether a post is on its way to Bluesky, Pinterest or LinkedIn. */
-    isSending: apiChannels.posts.isSending,
+    /** Whose posts are on their way to Bluesky, Pinterest or LinkedIn. */
+    sendingBrands: apiChannels.posts.sendingBrands,
     /** Shows an upload image only while it is the approved one. */
     uploadImages: {
       optimizationVersion: MEDIA_OPTIMIZATION_VERSION,

@@ -81,8 +81,8 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     purge: workflow.purge,
     renderedVideo: workflow.renderedVideo,
     isGone: workflow.isGone,
-    /** Whether a Short is on its way. */
-    isUploading: workflow.isUploading,
+    /** Whose Shorts are on their way. */
+    uploadingBrands: workflow.uploadingBrands,
     isSignedOut: accounts.isSignedOut,
     startWaiting: (publicationId: string, input: JsonRecord) =>
       inTurn(() => startWaitingShort(parts, publicationId, input)),

@@ -344,7 +344,11 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
     isGone,
     /** Asked until the last moment before a Short is public. */
     isStopped: (publicationId: string) => hasStopped(records.find(publicationId)),
-    isUploading: () => [...inProcess].some((id) => records.find(id)?.status === 'uploading'),
+    uploadingBrands: () =>
+      [...inProcess].flatMap((id) => {
+        const { status, workspaceId = LEGACY_WORKSPACE_ID } = records.find(id) ?? {}
+        return status === 'uploading' ? [workspaceId] : []
+      }),
     enqueue: (publicationId: string) => inTurn(() => enqueue(publicationId)),
     purge: (ids: readonly string[], workspaceId: string, steps: PurgeSteps = {}) =>
       inTurn(() => purge(ids, workspaceId, steps)),

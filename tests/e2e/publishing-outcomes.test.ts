@@ -161,6 +161,28 @@ test('whoever loads the page anew right after “Send now” hears that nothing 
   await button('Close').click()
 })
 
+test('whoever loads the page anew while the service prepares a post hears that nothing was sent, and finds it ready', async () => {
+  await openDraft('What changed')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await compose('Small things that nobody tells you before you begin, and that help all the same.')
+  const prepared = Promise.withResolvers<void>()
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    await route.fetch()
+    prepared.resolve()
+  })
+  await button('Send now').click()
+  await prepared.promise
+  await page.unroute('**/api/publications')
+  await page.reload()
+  await page.getByText('Not sent, because you closed the window before: TikTok, Instagram').waitFor()
+  await button('Try again').click()
+  await button('Publish to TikTok + Instagram now').waitFor()
+  await button('Close').click()
+})
+
 test('a preparation that outlives its dialog waits there, ready and unsent', async () => {
   const goOn = await leaveWhilePreparing(
     'A slow Sunday',

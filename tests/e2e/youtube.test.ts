@@ -182,7 +182,7 @@ test('the draft’s own video goes out once, although the service is killed in t
   const looksAtIt = () => youtube.calls.includes('GET www.googleapis.com/youtube/v3/videos')
   await expect.poll(looksAtIt, { timeout: 120_000 }).toBe(true)
   const sends = () =>
-    page.evaluate(() => (window as unknown as { editorState: EditorState }).editorState.sends === true)
+    page.evaluate(() => (window as unknown as { editorState: EditorState }).editorState.sends !== undefined)
   await expect.poll(sends).toBe(true)
 
   youtube.treatment.mood = () => undefined

@@ -87,8 +87,8 @@ export function createApiChannelPosts({
   now = () => new Date(),
   sleep,
 }: ChannelPostsOptions) {
-  /** Accounts that are being posted to, whichever brand asked. */
-  const busyAccounts = new Set<string>()
+  /** Accounts that are being posted to, with the brand that asked. */
+  const busyAccounts = new Map<string, string>()
   /** What is being sent, by request: whoever asks again hears how it ends. */
   const running = new Map<string, Promise<ChannelPost>>()
   /** When an unclear post was last looked for. */
@@ -137,7 +137,7 @@ export function createApiChannelPosts({
         code: 'busy',
       })
     }
-    busyAccounts.add(lock)
+    busyAccounts.set(lock, workspaceId)
     try {
       return await attempt(input, { channel, requestId, images, access })
     } finally {
@@ -369,7 +369,7 @@ export function createApiChannelPosts({
 
   return {
     start,
-    isSending: () => busyAccounts.size > 0,
+    sendingBrands: () => [...busyAccounts.values()],
 
     /** An ended process is no proof that nothing was posted. */
     recover(): void {

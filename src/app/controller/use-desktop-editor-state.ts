@@ -18,7 +18,7 @@ export function useDesktopEditorState(app: AppController): void {
       const state = {
         ...editorState(app),
         ...(creates === true && !creationRuns(app) && { elsewhere: true }),
-        ...(sends === true && { sends }),
+        ...(Array.isArray(sends) && sends.length > 0 && { sends }),
         brand: activeWorkspaceId(),
       }
       const text = JSON.stringify(state)

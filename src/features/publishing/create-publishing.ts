@@ -195,8 +195,10 @@ export function createPublishing(options: PublishingOptions): Publishing {
       if (onPhone && !slotAt) await operation.step(question.answered())
       return request
     })
+    const ask = () => post(input, slotAt)
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
-      post(input, slotAt),
+      // The service only prepares it; a phone's goes out by itself from here.
+      onPhone && !slotAt ? ask() : whileUnsent(workspaceId, unsent, ask),
     )
     if (joined) operation.say('Wird noch vorbereitet …')
     return settle(entry, operation)

@@ -31,8 +31,8 @@ export interface EditorState {
   busy: boolean
   /** A slideshow of another brand is being made. */
   elsewhere?: boolean
-  /** The service sends a post or uploads a Short, whatever the brand. */
-  sends?: boolean
+  /** The brands for which the service sends a post or uploads a Short. */
+  sends?: readonly string[]
   /** The one that is open. */
   brand?: string
 }
