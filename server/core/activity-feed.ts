@@ -32,6 +32,8 @@ export interface ActivityItem {
   steps?: readonly CreationStep[]
   draftId?: unknown
   sourceId?: unknown
+  /** The post that a phone has asked for, which has a ticket of its own. */
+  postId?: string
   route: 'studio' | 'discover' | 'published-library' | 'plan'
   label: string
   title: string
@@ -118,7 +120,11 @@ const workKinds: readonly WorkKind[] = [
     read: (command, { list }) => {
       const { publicationId } = recordOf(command.payload)
       const post = list('publication').find(({ id }) => id === publicationId)
-      return { ...command, title: plainText(post?.tiktokTitle || post?.title) }
+      return {
+        ...command,
+        title: plainText(post?.tiktokTitle || post?.title),
+        postId: post && !post.trashedAt ? post.id : undefined,
+      }
     },
   },
   {
@@ -234,6 +240,7 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     }),
     draftId: kind === 'copy-job' ? record.id : record.draftId,
     sourceId: record.sourceId,
+    ...(typeof record.postId === 'string' && { postId: record.postId }),
     route,
     label,
     title: clipText(String(name), 100),

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -88,6 +89,10 @@ test('a row leads to its very own thing, or says where that has gone', async () 
   putWork('automation-run', 'every-morning:1', { state: 'ready', draftId: gone, topic: 'Mornings' })
   putWork('channel-post', 'sky', { status: 'uncertain', channel: 'bluesky', draftId: sky })
   await service.request('/api/drafts/trash', { body: { id: gone, trashed: true } })
+  await makePost(service, 'A letter from the phone')
+  const { publications } = (await service.request('/api/publications')).body
+  const payload = { publicationId: publications[0].id }
+  putWork('mobile-command', 'letter', { status: 'failed', method: 'publishPublication', payload })
 
   const { page } = await openPage(`${service.url}/#published-library`)
   await page.getByRole('button', { name: /^Live/ }).click()
@@ -101,6 +106,13 @@ test('a row leads to its very own thing, or says where that has gone', async () 
     await page.getByRole('button', { name: 'Dismiss notice' }).click()
     await notice.waitFor({ state: 'detached' })
   }
+  await page.getByRole('button', { name: /^Activity/ }).click()
+  const letter = page
+    .getByRole('dialog', { name: 'Activity' })
+    .getByRole('button', { name: /^From your phone: A letter/ })
+  await letter.click()
+  await page.locator('main').getByRole('paragraph').filter({ hasText: 'A letter from the phone' }).waitFor()
+  await page.getByRole('button', { name: 'Home' }).click()
   // What the page was narrowed to gives way.
   await page.getByRole('listitem').filter({ hasText: 'Clear sky' }).getByText('Open post').click()
   await page.getByRole('heading', { name: 'Clear sky' }).waitFor()

@@ -157,7 +157,7 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       void app.commands.openDraftById(draftId, { publish: true, planAt: slotAt, channels })
     },
     async open(row) {
-      const { kind, objectId, draftId, creationId, publicationId, route, status } = row
+      const { kind, objectId, draftId, creationId, publicationId = row.postId, route, status } = row
       setPanelOpen(false)
       if (!(await closeDialogs())) return
       if (kind === 'creator-ideas') return app.commands.createPost()

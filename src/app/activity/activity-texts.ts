@@ -58,11 +58,11 @@ function ageText(at: number, now: number, t: Translate): string {
 }
 
 export function openingLabel(
-  { kind, creationId, publicationId, route, draftId }: ActivityRow,
+  { kind, creationId, publicationId, postId, route, draftId }: ActivityRow,
   t: Translate,
 ): string {
   if (creationId) return t('Erstellung öffnen')
-  if (publicationId || kind === 'channel-post') return t('Beitrag öffnen')
+  if (publicationId || postId || kind === 'channel-post') return t('Beitrag öffnen')
   if (route === 'discover') return t('Vorlagen öffnen')
   return t(draftId ? 'Entwurf öffnen' : 'Öffnen')
 }

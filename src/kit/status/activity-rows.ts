@@ -33,6 +33,8 @@ export interface ActivityFeedItem {
   steps?: readonly CreationStep[]
   draftId?: string
   sourceId?: string
+  /** The post that a phone has asked for, which has a row of its own. */
+  postId?: string
   route?: string
   label?: string
   title?: string
@@ -77,6 +79,7 @@ export interface ActivityRow {
   draftId?: string
   sourceId?: string
   publicationId?: string
+  postId?: string
   /** What its buttons are drawn from. */
   post?: ListedPublication
   route?: string
@@ -142,6 +145,7 @@ export function feedActivityRow(item: ActivityFeedItem): ActivityRow | null {
     steps: item.steps,
     draftId: item.draftId,
     sourceId: item.sourceId,
+    postId: item.postId,
     route: item.route,
     message: item.message,
     pauseReason: item.pauseReason,
