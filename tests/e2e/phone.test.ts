@@ -7,6 +7,7 @@ import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { makeStatus } from '../../src/models/status/status.ts'
 import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
@@ -428,26 +429,32 @@ test('a phone that loses its connection while it publishes shows by itself what 
     }
     Object.assign(vazuvedDesktop, { publishPublication: sendPublication })
   })
+  const work = { id: 'post', kind: 'mobile-command', title, unified: makeStatus('waiting') }
   const { page: phone } = await openPhone()
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
-  // The request arrives. Then nothing does, for longer than anybody asks again.
-  await phone.evaluate(() => {
+  // The request arrives. Then nothing does, for longer than anybody asks again, and the computer is still at it.
+  await phone.evaluate((work) => {
     const { fetch } = window
-    let isAway = false
+    const early: Record<string, object> = { activity: { items: [work] }, publications: { publications: [] } }
+    let phase: 'here' | 'away' | 'early' = 'here'
     window.fetch = async (input, options) => {
-      const answer = isAway ? null : await fetch(input, options)
-      if (String(input).endsWith('/api/mobile-publications') && !isAway) {
-        isAway = true
+      const answer = phase === 'away' ? null : await fetch(input, options)
+      if (String(input).endsWith('/api/mobile-publications') && phase === 'here') {
+        phase = 'away'
+        setTimeout(() => {
+          phase = 'early'
+        }, 12_000)
         setTimeout(() => {
           window.fetch = fetch
-        }, 12_000)
+        }, 18_000)
       }
-      if (isAway || !answer) throw new TypeError('Failed to fetch')
-      return answer
+      if (phase === 'away' || !answer) throw new TypeError('Failed to fetch')
+      const reply = phase === 'early' && early[/api\/(\w+)$/.exec(String(input))?.[1] ?? '']
+      return reply ? Response.json(reply) : answer
     }
-  })
+  }, work)
   await sendNow(phone)
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor({ timeout: 60_000 })
   const posts = store.list<StoredPublication>('publication').filter((post) => post.title === title)

@@ -1,5 +1,6 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { endOfWork } from '../../clients/follow-work.ts'
+import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import {
   begunElsewhere,
@@ -24,6 +25,7 @@ import {
 import { startPublication } from '../../clients/start-publication.ts'
 import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
+import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -101,6 +103,12 @@ function tellUnsent({ tiktokTitle, title }: ListedPublication, refusal: unknown)
 const publicationPath = ({ id }: ListedPublication, action: string) =>
   `publications/${encodeURIComponent(id)}/${action}`
 
+/** Whether the computer still works on a post that a phone has sent it. */
+async function isPreparingForPhones(workspaceId: string): Promise<boolean> {
+  const { items } = await apiRequest<{ items: ActivityFeedItem[] }>('activity', undefined, { workspaceId })
+  return items.some(({ kind, unified }) => kind === 'mobile-command' && unified?.state === 'waiting')
+}
+
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
   const { panel, compose, workspaceId, operations, question, aside, retryReady, show, onPrepared } = options
@@ -129,15 +137,20 @@ export function createPublishing(options: PublishingOptions): Publishing {
       return await askPhone({ input, workspaceId })
     } catch (lost) {
       if (lost instanceof AppError && lost.status !== undefined) throw lost
-      // Only the list says whether it was taken, once there is a connection again.
+      // Only the list says whether it was taken, once there is a connection again and nothing is prepared any more.
       const until = Date.now() + LONGEST_OUTAGE_MS
-      const list = await endOfWork({
-        read: () => readPublicationHistory({ workspaceId, force: true }),
-        take: () => true,
+      const takenIn = (list: readonly ListedPublication[]) =>
+        list.find(({ id, draftId }) => !known.has(id) && draftId === input.draftId)
+      const answer = await endOfWork({
+        read: async () => {
+          const isPreparing = await isPreparingForPhones(workspaceId)
+          return { isPreparing, list: await readPublicationHistory({ workspaceId, force: true }) }
+        },
+        take: ({ isPreparing, list }) => !isPreparing || takenIn(list) !== undefined,
         everyMs: 3000,
         isWaiting: () => Date.now() < until,
       })
-      const taken = list?.find(({ id, draftId }) => !known.has(id) && draftId === input.draftId)
+      const taken = takenIn(answer?.list ?? [])
       if (!taken) throw lost
       return taken
     }
