@@ -311,7 +311,8 @@ function runItem(
     unified,
     message: clipText(String(error.message ?? ''), 350),
     updatedAt: stampOf(run),
-    startedAt: heldUp ? null : (run.startedAt ?? run.createdAt),
+    // That it is ready was told before anybody began to plan it.
+    startedAt: run.autopilot ? null : (run.startedAt ?? run.createdAt),
     signature: ['automation-run', run.id, run.state, heldUp?.key ?? error.code].join('|'),
   }
 }
