@@ -84,6 +84,7 @@ export function routeTable(core: ServiceCore, domains: Domains): RouteHandler[] 
         isWritingCopy: postCopy.isWritingCopy,
         creation: creation.readCreation,
         lacksTimes: planning.lacksTimes,
+        heldUp: planning.heldUp,
       },
       cancelIdeas: creation.cancelIdeas,
       dropCopyRequests: postCopy.dropCopyRequests,

@@ -14,6 +14,7 @@ function feed(documents: Record<string, JsonRecord[]>) {
       isWritingCopy: () => false,
       creation: (job) => job,
       lacksTimes: () => false,
+      heldUp: () => null,
     },
     now,
   })

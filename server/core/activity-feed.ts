@@ -2,6 +2,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
+import type { AutopilotReason } from '../../src/models/planning/autopilot-state.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { channelPostStatus } from '../../src/models/status/publication-status.ts'
 import {
@@ -57,6 +58,8 @@ export interface ActivityReaders {
   creation: (job: JsonRecord) => JsonRecord
   /** Whether an automation would go on, but follows posting times that are gone. */
   lacksTimes: (automation: JsonRecord) => boolean
+  /** Why a finished draft that was to be posted by itself waits for its owner instead. */
+  heldUp: (run: JsonRecord) => AutopilotReason | null
 }
 
 interface WorkKind {
@@ -184,11 +187,13 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
         ? job.id === pendingJobId
         : recordOf(job.automation).runId === id && stampOf(job) >= String(startedAt ?? ''),
     )
-  const isShown = (run: JsonRecord) => runStates.includes(String(run.state)) && !isTold(run)
+  const isShown = (run: JsonRecord) =>
+    runStates.includes(String(run.state)) && (!isTold(run) || readers.heldUp(run) !== null)
   const runs = recent('automation-run', isShown).map((run) =>
     runItem(
       run,
       list('automation').find(({ id }) => id === run.automationId),
+      readers.heldUp(run),
     ),
   )
   const silent = list('automation')
@@ -284,30 +289,38 @@ function silentItem({ id, name, schedule, scheduleHistory, updatedAt }: JsonReco
     unified,
     message: detail,
     updatedAt: since,
-    startedAt: since,
+    startedAt: null,
     signature: ['automation', id, since].join('|'),
   }
 }
 
 const runStates = ['generating', 'ready', 'failed', 'cancelled']
 
-function runItem(run: JsonRecord, automation: JsonRecord | undefined): ActivityItem {
+function runItem(
+  run: JsonRecord,
+  automation: JsonRecord | undefined,
+  heldUp: AutopilotReason | null,
+): ActivityItem {
   const error = recordOf(run.error)
-  const unified = runStatus(String(run.state), String(error.code))
+  const unified = heldUp
+    ? makeStatus('needs-you', { detail: heldUp.key, values: heldUp.values })
+    : runStatus(String(run.state), String(error.code))
   return {
     id: `automation-run:${run.id}`,
     kind: 'automation-run',
     objectId: run.id,
     draftId: run.draftId,
-    route: run.draftId ? 'studio' : 'plan',
+    // The plan has what helps.
+    route: run.draftId && !heldUp ? 'studio' : 'plan',
     label: 'Automation',
     title: clipText(String(run.hook || run.topic || automation?.name || 'Automation'), 100),
     status: shortStatus(unified),
     unified,
     message: clipText(String(error.message ?? ''), 350),
     updatedAt: stampOf(run),
-    startedAt: run.startedAt ?? run.createdAt,
-    signature: ['automation-run', run.id, run.state, error.code].join('|'),
+    // That it is ready was told before anybody began to plan it.
+    startedAt: run.autopilot ? null : (run.startedAt ?? run.createdAt),
+    signature: ['automation-run', run.id, run.state, heldUp?.key ?? error.code].join('|'),
   }
 }
 

@@ -306,3 +306,43 @@ test('a channel that is taken from an automation while it prepares a post gets n
   await expect.poll(planned, { timeout: 100_000, interval: 2000 }).toEqual([['tiktok']])
   expect(changes).toBe(2)
 })
+
+test('a post that an automation could not plan is named on every page, and leads to what helps', async () => {
+  const title = 'Tea before the news'
+  await page.goto(`${service.url}/#workspace`)
+  await page.reload()
+  // Somebody has signed out on the platform.
+  await page.evaluate(() => {
+    const desktop = (window as unknown as { vazuvedDesktop: Record<string, unknown> }).vazuvedDesktop
+    desktop.inspectAccountProfile = async () => ({ status: 'login-required', handle: null })
+  })
+  const automation = {
+    name: 'Slow evenings',
+    channels: ['tiktok'],
+    topics: { mode: 'list', list: [title] },
+    look: { templateIds: ['money-habits'] },
+    slideCount: 3,
+    language: 'en',
+    schedule: {
+      source: 'own',
+      times: [new Date(Date.now() + 10_800_000).toISOString().slice(11, 16)],
+      timezone: 'UTC',
+    },
+    delivery: 'autopilot',
+    autopilotConsent: true,
+  }
+  const { body } = await service.request('/api/automations', { body: automation })
+  const card = page.locator('.draft-grid > li', { hasText: title })
+  const needsOwner = async () => {
+    await page.evaluate(() => window.dispatchEvent(new CustomEvent('radarez:autopilot-check')))
+    return card.getByText('Needs you').isVisible()
+  }
+  await expect.poll(needsOwner, { timeout: 100_000, interval: 2000 }).toBe(true)
+  await page.locator('.activity-trigger').first().click()
+  const notice = page.locator('.activity-row', { hasText: title })
+  await notice.getByText('Autopilot paused: TikTok – please sign in again').waitFor()
+  await page.keyboard.press('Escape')
+  await card.getByRole('button', { name: 'View details' }).click()
+  await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reconnect' }).waitFor()
+  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
+})

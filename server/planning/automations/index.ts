@@ -1,9 +1,9 @@
-import type { JsonRecord } from '../../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ApprovalItem } from '../../../src/models/planning/automation-views.ts'
-import { autopilotState } from '../../../src/models/planning/autopilot-state.ts'
+import { type AutopilotReason, autopilotState } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import { STARTER_TEMPLATES } from '../../../src/models/starter/starter-templates.ts'
@@ -51,6 +51,8 @@ export interface Automations {
   automaticPosts(workspaceId: string): ApprovalItem[]
   /** Whether an automation would go on, but none of the posting times that it follows are left. */
   lacksTimes(automation: JsonRecord): boolean
+  /** Why a finished draft that was to be posted by itself waits for its owner instead. */
+  heldUp(run: JsonRecord): AutopilotReason | null
   /** A person goes on with the creation that a run had given up on: its slideshow is the run's. */
   awaitRunAgain(id: string, jobId: string): void
   routes: RouteHandler
@@ -151,6 +153,11 @@ export function createAutomations({
     lacksTimes: ({ id }) => {
       const automation = records.find(textForm(id))
       return automation?.status === 'active' && records.scheduleOf(automation).parts.length === 0
+    },
+    heldUp({ id, workspaceId, autopilot }) {
+      if (recordOf(autopilot).status !== 'paused') return null
+      const draft = approvals.approvals(textForm(workspaceId)).find(({ runId }) => runId === id)
+      return (draft && autopilotState({ ...draft, autopilot: draft.autopilotRun }).reason) ?? null
     },
     awaitRunAgain: runs.followAgain,
     routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),

@@ -16,6 +16,9 @@ const ACTIVITY_KINDS = [
   'sticker-job',
   'mobile-command',
   'channel-post',
+  'automation-run',
+  'automation',
+  'posting-rhythm',
   'external',
 ]
 
@@ -84,8 +87,13 @@ export function followActivity({
   function take({ items, elsewhere = {} }: FeedAnswer): void {
     if (signal.aborted) return
     isRunning = items.some(({ status }) => status === 'running')
-    // What had ended before the first reading is no news.
-    const news = known && items.find((item) => item.status !== 'running' && !known?.has(item.signature))
+    // What had ended before the first reading is no news, nor is what only waits: whoever stopped it has said so.
+    const news =
+      known &&
+      items.find(
+        ({ status, startedAt, signature }) =>
+          status !== 'running' && startedAt !== null && !known?.has(signature),
+      )
     known = new Set(items.map(({ signature }) => signature))
     onItems(items, elsewhere)
     if (news) onFinished(news)

@@ -174,11 +174,11 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
       if (creationId) void app.commands.openCreation(creationId)
       else if (publicationId) void app.commands.showPublicationResult(publicationId)
       // Where it is gone, the page would show another slideshow.
-      else if (draftId) void app.commands.openDraftById(draftId)
+      else if (draftId && route !== 'plan') void app.commands.openDraftById(draftId)
       else if (route) {
         // The page may show another search.
         if (kind === 'job' && objectId) wishFor('discover', { follow: objectId })
-        if (route === 'plan') wishFor('plan', { show: 'automations' })
+        if (route === 'plan' && !draftId) wishFor('plan', { show: 'automations' })
         app.commands.changePage(route)
       }
     },

@@ -64,5 +64,5 @@ export function openingLabel(
   if (creationId) return t('Erstellung öffnen')
   if (publicationId || postId || kind === 'channel-post') return t('Beitrag öffnen')
   if (route === 'discover') return t('Vorlagen öffnen')
-  return t(draftId ? 'Entwurf öffnen' : 'Öffnen')
+  return t(draftId && route !== 'plan' ? 'Entwurf öffnen' : 'Öffnen')
 }

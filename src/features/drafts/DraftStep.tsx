@@ -65,11 +65,11 @@ function NextStep({ draftId }: { draftId: string }) {
     )
   }, [])
   if (!activity || !row) return null
-  if (row.kind === 'channel-post') {
+  if (row.kind === 'channel-post' || row.route === 'plan') {
     return (
       <div className="draft-step">
         <Button size="compact" onClick={() => activity.open(row)}>
-          {t('Beitrag öffnen')}
+          {t(row.route === 'plan' ? 'Details ansehen' : 'Beitrag öffnen')}
         </Button>
       </div>
     )

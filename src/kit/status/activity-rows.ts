@@ -45,7 +45,8 @@ export interface ActivityFeedItem {
   updatedAt?: string | number
   /** Nothing else has had the browser since: from here on, a search may be late. */
   turnSince?: string
-  startedAt?: string | number
+  /** Null for what only waits for its owner. */
+  startedAt?: string | number | null
   signature?: string
 }
 
@@ -350,6 +351,9 @@ export function trashObstacle(draftId: string, { rows, publications }: DraftWork
     : 'Eine laufende Veröffentlichung kann nicht gelöscht werden.'
 }
 
+/** What else a draft's card may tell of: a post that another road has taken, or one that should have gone out by itself. */
+const isToldOnCard = ({ kind, route }: ActivityRow) => kind === 'channel-post' || route === 'plan'
+
 /** What a draft's card is about: its running work or the photos that it needs, else its latest publication. */
 export function draftActivityRow(
   draftId: string | null | undefined,
@@ -363,7 +367,7 @@ export function draftActivityRow(
   const [latest, ...earlier] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
     .sort((a, b) => publicationTime(b) - publicationTime(a))
-  if (!latest) return rows.find((row) => row.kind === 'channel-post' && row.draftId === draftId) ?? null
+  if (!latest) return rows.find((row) => row.draftId === draftId && isToldOnCard(row)) ?? null
   const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
   // One that went out on a single channel once more says nothing of the others.
   return earlier.length > 0 ? { ...row, ...publicationStatus(latest, earlier) } : row
