@@ -47,12 +47,18 @@ export function recordSlideVersion(
   return true
 }
 
-/** Earlier forms of one slide, the newest first. */
-export function slideVersionsFor(draftId: string | null, key: number, current: Slide): SlideVersion[] {
+/** Earlier forms of one slide, the newest first; `allowed` takes away what may not come back. */
+export function slideVersionsFor(
+  draftId: string | null,
+  key: number,
+  current: Slide,
+  allowed = (slide: Slide) => slide,
+): SlideVersion[] {
   const versions: SlideVersion[] = []
   const known = new Set([slideText(current)])
   for (const { at, slides, keys } of (memories.get(draftId ?? '')?.decks ?? []).toReversed()) {
-    const slide = slides[keys.indexOf(key)]
+    const saved = slides[keys.indexOf(key)]
+    const slide = saved && allowed(saved)
     if (!slide || known.has(slideText(slide))) continue
     known.add(slideText(slide))
     versions.push({ at, slide })

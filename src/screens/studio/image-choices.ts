@@ -23,6 +23,11 @@ export function sourceFiles(source: JsonRecord | null): SourceFile[] {
   )
 }
 
+/** The slide for somebody who may not use the original pictures. */
+export function withoutOriginal(slide: Slide, files: readonly SourceFile[]): Slide {
+  return files.some(({ url }) => url === slide.image) ? { ...slide, image: '' } : slide
+}
+
 /** What a slide can show, its current picture first. */
 export function imageChoices(
   slide: Slide,

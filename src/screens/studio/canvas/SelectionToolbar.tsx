@@ -55,6 +55,7 @@ import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { elementLook } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { drawnElementSize, resizeText } from '../element-texts.ts'
+import { sourceFiles, withoutOriginal } from '../image-choices.ts'
 import { StickerOutlineControl } from '../inspector/StickerOutlineControl.tsx'
 import { TextLookPicker } from '../inspector/TextLookPicker.tsx'
 import { ALIGN_ACTIONS } from './align-actions.ts'
@@ -402,8 +403,9 @@ function SlideTools(): JSX.Element {
 function VersionsButton(): JSX.Element | null {
   const { t } = useLocale()
   const { props, slide, slideKey, commands } = useEditor()
-  const { draftId, slides, slideIndex, theme, brand, studioImage } = props
-  const versions = slideVersionsFor(draftId, slideKey, slide)
+  const { draftId, slides, slideIndex, theme, brand, studioImage, source, sourceImageRights } = props
+  const barred = sourceImageRights ? [] : sourceFiles(source)
+  const versions = slideVersionsFor(draftId, slideKey, slide, (saved) => withoutOriginal(saved, barred))
   if (versions.length === 0 || props.cloud) return null
   return (
     <ToolPopover label={t('Version wiederherstellen')} button={<Icon icon={History} size={15} />}>

@@ -4,7 +4,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { sourceFileForSlide } from '../../../models/editor/slide-operations.ts'
 import { useEditor } from '../editor-state.ts'
-import type { SourceFile } from '../image-choices.ts'
+import { type SourceFile, withoutOriginal } from '../image-choices.ts'
 
 /** Puts the original pictures on the slides made from them, once the user may use them. */
 export function ImageRights({ files }: { files: readonly SourceFile[] }): JSX.Element {
@@ -17,11 +17,7 @@ export function ImageRights({ files }: { files: readonly SourceFile[] }): JSX.El
     setSourceImageRights(allowed)
     if (allowed || !slides.some(({ image }) => files.some(({ url }) => url === image))) return
     commands.seal()
-    commands.changeSlides((current) =>
-      current.map((slide) =>
-        files.some(({ url }) => url === slide.image) ? { ...slide, image: '' } : slide,
-      ),
-    )
+    commands.changeSlides((current) => current.map((slide) => withoutOriginal(slide, files)))
   }
   const takeOver = () => {
     commands.seal()
