@@ -134,16 +134,18 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const take = useEffectEvent((view: PublishCopyView, replace = false) => {
     if (!own.mounted || (busy && !replace)) return
     const musicPreference = musicPreferenceName(view.musicPreference)
+    const underHand = fieldsUnderHand()
+    const whole = applyCopyView(own.values, view, { edited: own.edited, replace })
+    const next = applyCopyView(own.values, view, { edited: new Set([...own.edited, ...underHand]), replace })
+    const heldUp = underHand.filter((field) => whole[field] !== next[field])
+    own.late = heldUp.length > 0 ? view : null
     setFlags((last) => ({
-      pending: view.pending,
+      // Nobody lacks a text that only waits for them to leave its field.
+      pending: view.pending || heldUp.some((field) => !next[field].trim()),
       engine: view.engine,
       auto: isWrittenForUser(view),
       musicPreference: musicPreference || last.musicPreference,
     }))
-    const underHand = fieldsUnderHand()
-    own.late = underHand.length > 0 ? view : null
-    const edited = new Set([...own.edited, ...underHand])
-    const next = applyCopyView(own.values, view, { edited, replace })
     if (next !== own.values) setArrivals((last) => last + 1)
     show(next)
   })
