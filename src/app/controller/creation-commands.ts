@@ -225,13 +225,16 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async openCreation(jobId) {
-      if (creationJob.getState().job?.id !== jobId) {
+      const { job: followed } = creationJob.getState()
+      const isFollowed = followed?.id === jobId
+      // One that has ended is no longer followed: its draft may lie in the trash by now.
+      if (!isFollowed || !isOpenCreation(followed)) {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
           const { job, draft, source, remix } = answer as Partial<CreationProgress>
           const steps = job ? creationSteps(job, job.missingPhotos) : []
           // Nothing is left to decide but what becomes of the slideshow.
-          if (draft && steps.every((step) => step === 'open-draft'))
+          if (!isFollowed && draft && steps.every((step) => step === 'open-draft'))
             return await commands.openDraftById(draft.id)
           creationJob.adopt(answer)
           app.update(({ creation }) => ({
