@@ -47,7 +47,19 @@ test('an approved storyboard is built as it reads, though the service dies and t
   await expect
     .poll(async () => (await draft())?.slides?.every(({ image }: { image?: string }) => image))
     .toBe(true)
-  expect((await draft()).slides[1].title).toBe(words)
+  const { id, slides } = await draft()
+  expect(slides[1].title).toBe(words)
+
+  // Thrown away, it is no longer offered as ready to open.
+  await page.getByRole('button', { name: 'Beiträge', exact: true }).click()
+  expect((await service.request('/api/drafts/trash', { body: { id, trashed: true } })).status).toBe(200)
+  await page.getByRole('button', { name: /^Aktivität/ }).click()
+  await page
+    .getByRole('button', { name: /Fertig/ })
+    .first()
+    .click()
+  await page.getByText('Dieser Entwurf liegt im Papierkorb.').first().waitFor()
+  await page.getByRole('button', { name: 'Erstellung fortsetzen' }).waitFor()
 })
 
 test('when the plan’s allowance ends in the middle, one’s pictures stay and photos fill the rest', async () => {

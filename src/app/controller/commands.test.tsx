@@ -701,6 +701,24 @@ for (const { name, opens, shows } of arrivals) {
   })
 }
 
+test('whoever goes on with a stopped version leaves what was saved of it, with all they wrote there', async () => {
+  service['public-adapt'] = ({ jobId }) => ({ job: { id: jobId, status: 'pending' } })
+  service.drafts = (body) => ({ ...body, updatedAt: '2026-01-01T00:00:00.000Z' })
+  const stopped = { job: { id: 'c1', status: 'cancelled', partialDraftId: 'part' } }
+  service['public-adapt?jobId=c1'] = () => stopped
+  app.creationJob.adopt(stopped)
+  app.commands.loadDraft(aDraft('part', ['Eins']))
+  const { editor, slides } = app.get().draft
+  changeDraft(app, editor, { slides: [{ ...slides[0]!, title: 'Von mir' }] })
+  await app.commands.retryCreation()
+  const posts = sent.filter(({ path }) => path === 'drafts' || path === 'public-adapt')
+  expect(posts).toMatchObject([
+    { path: 'drafts', body: { id: 'part', slides: [{ title: 'Von mir' }] } },
+    { path: 'public-adapt', body: { jobId: 'c1' } },
+  ])
+  expect(app.get().draft.draftId).toBeNull()
+})
+
 test('an idea typed while another one is made has a brief of its own, and keeps it', async () => {
   let status = 'running'
   const made = aDraft('made', ['Made'])

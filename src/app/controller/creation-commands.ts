@@ -51,6 +51,15 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (answer?.job && refused[0]) commands.fail(refused[0].error)
   }
 
+  /** What was saved when it stopped makes room for the whole, unless its person has written on it. */
+  async function leavePartial(draftId: unknown): Promise<boolean> {
+    if (!draftId || app.get().draft.draftId !== draftId) return true
+    if (!(await commands.flushOpenDraft())) return false
+    commands.resetEditor()
+    changeDraft(app, app.get().draft.editor, { step: 'design' })
+    return true
+  }
+
   async function openBrief(findIdea: () => KeptIdea | null): Promise<void> {
     if (!(await commands.flushOpenDraft())) return
     const { topic: idea, ...choices } = findIdea() ?? { topic: '' }
@@ -191,6 +200,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
       if (!aiIsReady({ images: true })) return
       const isOther = id !== job?.id
+      if (!isOther && !(await leavePartial(job.partialDraftId))) return
       showStudio(app, {
         studioView: 'progress',
         creating: true,
@@ -225,13 +235,16 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async openCreation(jobId) {
-      if (creationJob.getState().job?.id !== jobId) {
+      const { job: followed } = creationJob.getState()
+      const isFollowed = followed?.id === jobId
+      // One that has ended is no longer followed: its draft may lie in the trash by now.
+      if (!isFollowed || !isOpenCreation(followed)) {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
           const { job, draft, source, remix } = answer as Partial<CreationProgress>
           const steps = job ? creationSteps(job, job.missingPhotos) : []
           // Nothing is left to decide but what becomes of the slideshow.
-          if (draft && steps.every((step) => step === 'open-draft'))
+          if (!isFollowed && draft && steps.every((step) => step === 'open-draft'))
             return await commands.openDraftById(draft.id)
           creationJob.adopt(answer)
           app.update(({ creation }) => ({
