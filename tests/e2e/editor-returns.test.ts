@@ -238,6 +238,38 @@ test('what was begun on a slide stays with it while another window moves and del
   await page.getByText('Image saved to your image collection.').waitFor()
   await retitle(page, 'Left')
   await expect.poll(() => titlesOf(id)).toEqual(['Left'])
+
+  // Undo shows the slide that it changes, wherever that is by now.
+  const shown = page.locator('.film-thumb[aria-current=true]')
+  await elsewhere((slides) => [called('One'), called('Two'), ...slides])
+  await see(3)
+  await page
+    .locator('.editor-head')
+    .getByRole('button', { name: /^Undo: / })
+    .click()
+  await expect.poll(() => shown.getAttribute('aria-label')).toBe('Edit slide 3')
+  await expect.poll(async () => (await titlesOf(id)).slice(0, 2)).toEqual(['One', 'Two'])
+
+  // A font that loads slowly isn't given to the slide that took the place of a deleted one.
+  const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
+  await page.route('**/fonts/oswald-*', async (route) => {
+    await loaded
+    await route.continue()
+  })
+  const fonts = async () =>
+    (await slidesOf(id)).map(({ design }: { design: { titleFontStyle?: string } }) => design.titleFontStyle)
+  await strip.first().click()
+  await onSlide(page, 'title').click()
+  await tools.locator('button.font-picker').click()
+  await page.getByRole('option', { name: 'Oswald' }).first().click()
+  await page.locator('.film-thumb').first().focus()
+  await page.keyboard.press('Delete')
+  await see(2)
+  load()
+  await onSlide(page, 'title').click()
+  await tools.locator('button.font-picker').click()
+  await page.getByRole('option', { name: 'Manrope' }).first().click()
+  await expect.poll(fonts).toEqual(['manrope', undefined])
 })
 
 test('a crop is taken back on its own slide only', async () => {
@@ -267,6 +299,18 @@ test('a crop is taken back on its own slide only', async () => {
   await expect.poll(focals).toEqual(['top', 'right'])
   await page.locator('.film-thumb').nth(1).click()
   await panel.getByRole('button', { name: 'Cancel' }).click()
+
+  // A crop on the slide goes out as it shows, and a key in the dialog before it is not the crop's.
+  const zooms = async () =>
+    (await slidesOf(id)).map(({ design }: { design: { imageCrop?: object } }) => Boolean(design.imageCrop))
+  await page.keyboard.press('Escape')
+  await page.locator('.selection-toolbar').getByRole('button', { name: 'Crop' }).click()
+  await page.locator('.selection-toolbar').getByRole('slider').press('ArrowRight')
+  await page.getByRole('button', { name: 'Publish…' }).click()
+  await page.getByRole('dialog').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  await expect.poll(zooms).toEqual([false, true])
   await page.locator('.film-thumb').first().focus()
   await page.keyboard.press('Delete')
   await expect.poll(focals).toEqual(['right'])

@@ -301,7 +301,7 @@ export interface StudioEditorProps extends CreateBriefProps {
   /** `show` makes the picture visible on its slide. */
   uploadImage: (event: React.ChangeEvent<HTMLInputElement>, show: (slide: Slide) => Slide) => Promise<void>
   autosave: AutosaveControl
-  notify: (message: string) => void
+  notify: (message: string, values?: Record<string, string | number>) => void
   fail: (error: unknown) => void
   run: (task: () => Promise<unknown>) => Promise<void>
 }

@@ -48,6 +48,12 @@ export function EditorHeader(): JSX.Element {
   const points = editor.checks.status?.points.length ?? 0
   const originalUrl = typeof props.source?.url === 'string' ? props.source.url : ''
 
+  /** What goes out has the crop that the slide shows. */
+  const cropped = (act: () => void) => () => {
+    commands.keepCrop()
+    act()
+  }
+
   const moreItems: MenuItem[] = [
     { label: t('Entwürfe öffnen'), icon: FolderOpen, onSelect: props.onDrafts },
     { label: t('Idee bearbeiten'), icon: Lightbulb, onSelect: () => props.setStep('brief') },
@@ -71,13 +77,13 @@ export function EditorHeader(): JSX.Element {
       label: t('Video erstellen'),
       hint: t('Für Shorts, Reels und X'),
       icon: Clapperboard,
-      onSelect: props.onOpenVideo,
+      onSelect: cropped(props.onOpenVideo),
     },
     {
       label: t(props.exporting ? 'Download wird vorbereitet …' : 'Alle Slides herunterladen'),
       icon: Download,
       disabled: props.exporting,
-      onSelect: () => void props.exportSlides(),
+      onSelect: cropped(() => void props.exportSlides()),
     },
   ]
   return (
@@ -131,7 +137,7 @@ export function EditorHeader(): JSX.Element {
           icon={Eye}
           label={t('Vorschau öffnen')}
           tipSide="bottom"
-          onClick={() => commands.update({ previewOpen: true })}
+          onClick={cropped(() => commands.update({ previewOpen: true }))}
         />
       </span>
       <MenuButton
@@ -153,7 +159,7 @@ export function EditorHeader(): JSX.Element {
         look="primary"
         disabled={props.cloud}
         title={props.cloud ? t('Öffne Radarez auf deinem Mac, um Beiträge zu planen.') : undefined}
-        onClick={() => commands.update({ publishRequest: state.publishRequest + 1 })}
+        onClick={cropped(() => commands.update({ publishRequest: state.publishRequest + 1 }))}
       >
         {t(isPhone ? 'Posten …' : 'Veröffentlichen …')}
       </Button>

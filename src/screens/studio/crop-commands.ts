@@ -37,7 +37,7 @@ function isOnlyCropped(before: EditorSnapshot, after: EditorSnapshot): boolean {
 export function createCropCommands(
   host: EditorHost,
   deck: OpenDeck,
-): Pick<EditorCommands, 'startCrop' | 'finishCrop' | 'cancelCrop' | 'cropStart'> {
+): Pick<EditorCommands, 'startCrop' | 'finishCrop' | 'keepCrop' | 'cancelCrop' | 'cropStart'> {
   const changePhoto = (patch: { [Key in keyof CropStart['photo']]: SlideDesign[Key] | null }) => {
     deck.seal()
     deck.changeSlide((slide) => withDesign(slide, patch, measureContext()))
@@ -61,6 +61,17 @@ export function createCropCommands(
       host.update({ cropDraft: null })
       if (!imageCrop || deepEqual(imageCrop, normalizeCrop(deck.slide()?.design?.imageCrop))) return
       changePhoto({ imageCrop })
+    },
+    keepCrop() {
+      const { cropDraft, cropStart } = host.state()
+      if (!cropDraft) return
+      const { imageCrop, imageFocal } = cropStart?.photo ?? {}
+      const isMoved = !deepEqual(
+        normalizeCrop(cropDraft),
+        normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal),
+      )
+      if (isMoved) commands.finishCrop()
+      else host.update({ cropDraft: null })
     },
     cancelCrop(start = host.state().cropStart) {
       host.update({ cropDraft: null })

@@ -1,4 +1,5 @@
 import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
+import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { createAiCommands } from './ai-actions.ts'
@@ -18,11 +19,18 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
   const elements = createElementCommands(host, deck)
   const ai = createAiCommands(host, deck)
   const history = host.history
+  /** Others may have filled the place of a slide that would come back. */
+  const hasRoomFor = (by: -1 | 1): boolean => {
+    const count = history().beside(by)?.state.slides.length ?? 0
+    const hasRoom = count <= Math.max(EDITOR_MAX_SLIDES, deck.slides().length)
+    if (!hasRoom) host.props().notify('Mehr als {n} Slides gehen nicht.', { n: EDITOR_MAX_SLIDES })
+    return hasRoom
+  }
 
   const commands: EditorCommands = {
     update: host.update,
-    undo: () => history().undo(),
-    redo: () => history().redo(),
+    undo: () => hasRoomFor(-1) && history().undo(),
+    redo: () => hasRoomFor(1) && history().redo(),
     seal: deck.seal,
     gesture: {
       begin: () => history().beginGesture(),
@@ -37,7 +45,10 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       retrace(by, deck.restore)
       return true
     },
-    goTo: deck.goTo,
+    goTo(index, selectedId) {
+      if (index !== deck.index()) commands.keepCrop()
+      deck.goTo(index, selectedId)
+    },
     changeSlides: deck.changeSlides,
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>

@@ -154,6 +154,8 @@ export interface EditorCommands {
 
   startCrop(): void
   finishCrop(): void
+  /** For whoever goes on without a word: what the slide shows stays. */
+  keepCrop(): void
   /** Takes back all that was done to the photo's place since then, else since the crop on the slide began. */
   cancelCrop(start?: CropStart): void
   cropStart(slide: Slide): CropStart

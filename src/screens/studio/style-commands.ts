@@ -51,6 +51,8 @@ export function createStyleCommands(
   ai: Pick<EditorCommands, 'assist'>,
 ): StyleCommands {
   const rememberLooks = createLookMemory(deck)
+  /** The font that was chosen last, by the key of its slide. */
+  const wishedFonts = new Map<number, symbol>()
   const changeLooks = (change: (slides: Slide[]) => Slide[]) =>
     deck.changeSlides((slides) =>
       rememberLooks(slides, change(slides)).map((slide, index) => storable(slides[index]!, slide)),
@@ -103,14 +105,20 @@ export function createStyleCommands(
       changeLooks(applyAllOffer.repeat)
     },
     changeFont(font, weight) {
-      const [index, asked] = [deck.index(), deck.slide()]
+      const { slideKeys } = host.props().editor
+      const keyShown = () => slideKeys.follow(deck.slides())[deck.index()]!
+      const [key, asked] = [keyShown(), deck.slide()]
+      const wish = Symbol(font)
+      wishedFonts.set(key, wish)
       const change = (slide: Slide) => changeFont(slide, font, weight, measureContext())
       const faces = (['title', 'body'] as const).map((role) =>
         typography(font, role, { titleFontWeight: weight, bodyFontWeight: weight }),
       )
       // Frames follow their texts, so the font must be there to measure with.
       void loadTypographyFonts(...faces).then(() => {
-        if (deck.index() !== index) return asked && void deck.answerSlide(asked, change)
+        // One that was chosen since may have loaded sooner.
+        if (wishedFonts.get(key) !== wish) return
+        if (keyShown() !== key) return asked && void deck.answerSlide(asked, change)
         deck.seal()
         deck.changeSlide(change)
         offer((slides) => slides.map(change))

@@ -5,6 +5,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
 import { useEditorHistory } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
@@ -77,7 +78,10 @@ export function useEditorOf(
   }
   const restore = (restored: EditorSnapshot, change: ChangeDescription | null) => {
     deck.restore(restored)
-    const index = clamp(change?.slideIndex ?? slideIndex, 0, restored.slides.length - 1)
+    // Others may have added or moved slides since, so the place that the step had says nothing.
+    const place = restored.slides.findIndex((slide, index) => !deepEqual(slide, slides[index]))
+    const last = restored.slides.length - 1
+    const index = clamp(change?.slideIndex === undefined ? slideIndex : place < 0 ? last : place, 0, last)
     const isSelectable = isShownElement(restored.slides[index], change?.selection)
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
     else if (index !== slideIndex) deck.goTo(index)

@@ -10,6 +10,8 @@ import {
 } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { useLayer } from '../../../kit/floating/use-layer.ts'
+import { isModalOpen } from '../../../kit/modal-stack.ts'
+import { isTextEntry } from '../../../kit/text-entry.ts'
 import { imageFrame, imagePlacementInFrame, panCrop, zoomCrop } from '../../../models/slide/photo-crop.ts'
 import type { PhotoCrop } from '../../../models/slide/slide-types.ts'
 
@@ -35,16 +37,20 @@ export function CropOverlay({
   const [photo, setPhoto] = useState<{ src: string; width: number; height: number } | null>(null)
   const drag = useRef<{ pointerId: number; x: number; y: number; crop: PhotoCrop } | null>(null)
   const frame = imageFrame(placement)
-  useLayer(true, onCancel)
-
-  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
-    if (event.key !== 'Enter' && event.key !== 'Escape') return
-    // A focused button is pressed with the same key.
-    if (event.key === 'Enter' && event.target instanceof HTMLButtonElement) return
+  const takeKey = (event: KeyboardEvent, act: () => void) => {
     event.preventDefault()
     event.stopPropagation()
-    if (event.key === 'Enter') onDone()
-    else onCancel()
+    act()
+  }
+  useLayer(true, onCancel, (event) => takeKey(event, onCancel))
+
+  const keyPressed = useEffectEvent((event: KeyboardEvent) => {
+    const { key, target } = event
+    if (key !== 'Enter' || isModalOpen()) return
+    // The same key presses a focused button, and ends a line in a field.
+    const isSlider = target instanceof HTMLInputElement && target.type === 'range'
+    if (target instanceof HTMLButtonElement || (isTextEntry(target) && !isSlider)) return
+    takeKey(event, onDone)
   })
   const turned = useEffectEvent((event: WheelEvent) => {
     event.preventDefault()
