@@ -84,6 +84,15 @@ test('a website gives name, colours and logos even when no AI answers', async ()
   expect(saved).toHaveLength(2)
 })
 
+const oldPage = `<html lang="de"><head><title>Müllers Tee</title></head><body>${'Müde? Tee hilft. '.repeat(6)}</body></html>`
+test.each([
+  ['in its head', 'text/html; charset=ISO-8859-1', oldPage],
+  ['in its first lines', 'text/html', oldPage.replace('<head>', '<head><meta charset="windows-1252">')],
+])('an older website keeps its umlauts when it names its character set %s', async (_where, type, page) => {
+  site['https://mueller.de/'] = { type, body: Buffer.from(page, 'latin1') }
+  expect(await analyze('mueller.de')).toMatchObject({ proposal: { name: 'Müllers Tee' } })
+})
+
 test('the AI sums up what visitors read, and its words become the proposal', async () => {
   let request: object = {}
   askForProfile = async (asked) => {

@@ -7,7 +7,13 @@ import {
   detectContentLanguage,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
-import { type FetchLimits, isLocalHost, type PublicFetch, websiteAddress } from '../core/public-fetch.ts'
+import {
+  type FetchLimits,
+  isLocalHost,
+  type PublicFetch,
+  pageText,
+  websiteAddress,
+} from '../core/public-fetch.ts'
 import { isAssetOf } from './asset-hosts.ts'
 import { type BrandProfile, type ProfileRequest, validateBrandProfile } from './brand-profile-task.ts'
 import { LOGO_WEIGHTS, type LogoImage, logoScore, MAX_LOGO_BYTES } from './logo-image.ts'
@@ -79,7 +85,7 @@ export async function analyzeWebsite(
   const address = readWebsiteInput(typed)
   const read = async (url: string) => {
     const page = await fetchPublic(url, pageLimits)
-    return readPage(page.bytes.toString('utf8'), page.url)
+    return readPage(pageText(page), page.url)
   }
   const home = await read(address.href).catch((cause) => {
     throw websiteError(cause?.code === 'not-public' ? 'not-public' : 'unreachable', cause)

@@ -72,6 +72,19 @@ export interface PublicResource {
   bytes: Buffer
 }
 
+const characterSet = /charset\s*=\s*["']?([\w-]+)/i
+
+/** A page's text, in the character set that it names in its head or its first lines. */
+export function pageText({ contentType, bytes }: Omit<PublicResource, 'url'>): string {
+  const [, name = 'utf-8'] =
+    characterSet.exec(contentType) ?? characterSet.exec(bytes.toString('latin1', 0, 1024)) ?? []
+  try {
+    return new TextDecoder(name).decode(bytes)
+  } catch {
+    return bytes.toString('utf8')
+  }
+}
+
 export interface FetchLimits {
   accept: string
   /** What the answer's type must look like. */

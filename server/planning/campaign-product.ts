@@ -2,7 +2,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { PublicFetch } from '../core/public-fetch.ts'
+import { type PublicFetch, pageText } from '../core/public-fetch.ts'
 
 const LONGEST_TEXT = 10_000
 const SHORTEST_TEXT = 60
@@ -35,9 +35,8 @@ export function isWebsite(product: string): boolean {
 /** The words of a public page. */
 export async function readProductPage(product: string, fetchPublic: PublicFetch): Promise<ProductPage> {
   const address = /^https?:\/\//i.test(product) ? product : `https://${product}`
-  const { url, bytes } = await fetchPublic(address, limits)
-  const text = bytes
-    .toString('utf8')
+  const page = await fetchPublic(address, limits)
+  const text = pageText(page)
     .replace(/<(script|style|noscript)\b[\s\S]*?<\/\1\s*>/gi, ' ')
     .replace(/<[^>]*>/g, ' ')
     .replace(/&(nbsp|amp|quot|lt|gt);/g, (entity) => entities[entity] ?? ' ')
@@ -49,7 +48,7 @@ export async function readProductPage(product: string, fetchPublic: PublicFetch)
       'Zu wenig öffentlich lesbarer Produkttext. Gib den App-Namen mit einer kurzen Beschreibung ein.',
     )
   }
-  return { url, text, fetchedAt: new Date().toISOString(), scope: 'public-page-text-only' }
+  return { url: page.url, text, fetchedAt: new Date().toISOString(), scope: 'public-page-text-only' }
 }
 
 const longest = { brand: 100, keyword: 150, benefit: 800, audience: 300, uncertainty: 800 }

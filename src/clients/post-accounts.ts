@@ -56,18 +56,35 @@ function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
   return isNews
 }
 
+async function listConnected(workspaceId: string): Promise<void> {
+  const list = await desktopBridge()
+    ?.listAccountProfiles?.({ workspaceId })
+    .catch(() => null)
+  if (!list) return
+  const keys = list.profiles.map((own) => keyOf(workspaceId, own.platform, own.expectedHandle))
+  connected.set(workspaceId, new Set(keys))
+  for (const { id, expectedHandle } of list.profiles) names.set(id, accountHandle(expectedHandle))
+}
+
 async function look(workspaceId: string): Promise<void> {
-  const desktop = desktopBridge()
-  const [news, list] = await Promise.all([
-    desktop?.getAccountPreflight?.({ workspaceId }).catch(() => null),
-    desktop?.listAccountProfiles?.({ workspaceId }).catch(() => null),
+  const [news] = await Promise.all([
+    desktopBridge()
+      ?.getAccountPreflight?.({ workspaceId })
+      .catch(() => null),
+    listConnected(workspaceId),
   ])
-  if (list) {
-    const keys = list.profiles.map((own) => keyOf(workspaceId, own.platform, own.expectedHandle))
-    connected.set(workspaceId, new Set(keys))
-    for (const { id, expectedHandle } of list.profiles) names.set(id, accountHandle(expectedHandle))
-  }
   if (news) takeNews(news)
+}
+
+/** An account that was connected twice is only gone with its last login. */
+async function withoutTwins(news: AccountPreflight): Promise<AccountPreflight> {
+  const { workspaceId, profiles } = news
+  if (!profiles.some(({ status }) => status === 'disconnected')) return news
+  await listConnected(workspaceId)
+  const isGone = ({ status, platform, expectedHandle }: AccountCheck) =>
+    status !== 'disconnected' ||
+    !connected.get(workspaceId)?.has(keyOf(workspaceId, platform, expectedHandle))
+  return { ...news, profiles: profiles.filter(isGone) }
 }
 
 const lacksAccount = (state: ListedChannel | null | undefined) =>
@@ -161,8 +178,8 @@ export async function readPostAccounts(
   }
   if (!isFollowing) {
     isFollowing = true
-    desktopBridge()?.onAccountPreflight?.((news) => {
-      if (takeNews(news)) onNews(news.workspaceId)
+    desktopBridge()?.onAccountPreflight?.(async (news) => {
+      if (takeNews(await withoutTwins(news))) onNews(news.workspaceId)
     })
   }
   // What was found before this page was there. The first list waits for it, and so needs no correction.

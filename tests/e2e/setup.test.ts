@@ -76,6 +76,7 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   const { page } = await openPage(service.url, { newcomer: true })
   const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
   await wizard.getByLabel('Brand name').fill('Loma Garden')
+  await page.reload()
   await wizard.getByRole('button', { name: 'Skip setup' }).click()
   await wizard.getByRole('button', { name: 'Keep editing' }).click()
   await wizard.getByRole('button', { name: 'Channels' }).click()

@@ -39,6 +39,10 @@ export async function testProviderCredential(
   const { provider, fetchImpl, timeoutMs = keyTestTimeoutMs } = request
   const entry = findProvider(provider)
   const apiKey = entry ? requireKey(entry, request.apiKey) : request.apiKey
+  const refused = () =>
+    new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
+  // Such as the shortened form in which providers list their keys: no request could carry it.
+  if (!/^[\x20-\x7e]+$/.test(apiKey)) throw refused()
   const texts = {
     aborted: 'Die Anbieterprüfung hat das Zeitlimit überschritten.',
     failed: 'Der API-Key konnte nicht geprüft werden.',
@@ -52,7 +56,7 @@ export async function testProviderCredential(
     if (response.status === 429 || response.status >= 500) {
       throw new AppError(texts.failed, { code: texts.failedCode, details: { recovery: 'wait' } })
     }
-    throw new AppError('Der Anbieter hat den API-Key abgelehnt.', { code: 'AI_CREDENTIAL_INVALID' })
+    throw refused()
   })
 }
 

@@ -365,7 +365,9 @@ describe('a key is tested without generating anything', () => {
     test(provider, async () => {
       const check = (apiKey: string) => testProviderCredential({ provider, apiKey, fetchImpl: fakes.fetch })
       expect(await check(FAKE_KEY)).toEqual({ valid: true, provider })
-      await expect(check('wrong')).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })
+      for (const key of ['wrong', 'test-…3a91']) {
+        await expect(check(key)).rejects.toMatchObject({ code: 'AI_CREDENTIAL_INVALID' })
+      }
       expect(fakes.requests.map(({ method }) => method)).toEqual(['GET', 'GET'])
     })
   }

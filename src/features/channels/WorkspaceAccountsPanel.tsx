@@ -12,7 +12,7 @@ import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { recordOf } from '../../models/core/json.ts'
-import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
+import { accountHandle, isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { AccountSetupGuide } from './AccountSetupGuide.tsx'
 import { setupErrorMessage } from './account-setup.ts'
 import { accountHandleLabel, socialPlatformName } from './account-status.ts'
@@ -193,6 +193,7 @@ export function WorkspaceAccountsPanel({
       {removal && (
         <RemovalDialog
           profile={removal}
+          profiles={profiles}
           workspaceId={workspaceId}
           onGone={accounts.reload}
           onCleared={() => setDefaults(saveSocialAccountDefault(removal.platform, '', workspaceId))}
@@ -249,6 +250,7 @@ function useAccountDefaults(workspaceId: string) {
 
 function RemovalDialog({
   profile,
+  profiles,
   workspaceId,
   isDefault,
   onGone,
@@ -257,6 +259,8 @@ function RemovalDialog({
   onClose,
 }: {
   profile: AccountProfile
+  /** All of the brand. */
+  profiles: readonly AccountProfile[]
   workspaceId: string
   isDefault: boolean
   /** Reads the accounts anew: one that is still listed would be chosen again, as the brand's only one. */
@@ -269,6 +273,12 @@ function RemovalDialog({
   /** The account can't be removed a second time when only what follows has failed. */
   const isRemoved = useRef(false)
   const { id, platform } = profile
+  const handle = accountHandle(profile.expectedHandle)
+  // A post finds its account by name, in whichever login that is now.
+  const isSame = (name: unknown) => handle !== '' && accountHandle(name) === handle
+  const staysConnected = profiles.some(
+    (other) => other.id !== id && other.platform === platform && isSame(other.expectedHandle),
+  )
 
   const work = useConfirmedWork(async () => {
     if (!isRemoved.current) await desktopBridge()?.removeAccountProfile?.({ profileId: id })
@@ -298,7 +308,10 @@ function RemovalDialog({
       <WaitingPosts
         workspaceId={workspaceId}
         channel={platform}
-        isFor={({ accountTargets }) => accountTargets?.[platform]?.profileId === id}
+        isFor={({ accountTargets }) => {
+          const target = accountTargets?.[platform]
+          return !staysConnected && (target?.profileId === id || isSame(target?.expectedHandle))
+        }}
       />
     </ConfirmDialog>
   )

@@ -1,11 +1,11 @@
 import './SetupWizard.css'
 import { ArrowRight, Check } from 'lucide'
-import { type JSX, useState } from 'react'
+import { type JSX, useEffect, useState } from 'react'
 import { hasAnyAiKey, useAiSetup } from '../../clients/ai-setup.ts'
 import { useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
-import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
 import { ChannelsHub } from '../../features/channels/ChannelsHub.tsx'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
 import { StarterStack } from '../../features/starter/StarterStack.tsx'
@@ -15,6 +15,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { closeTopDialog } from '../../kit/modal-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
+import { recordOf } from '../../models/core/json.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { SetupAiStep } from './SetupAiStep.tsx'
 import { type SetupBrand, SetupBrandStep } from './SetupBrandStep.tsx'
@@ -48,6 +49,30 @@ const SETUP_STEPS: readonly [StepTexts, StepTexts, StepTexts] = [
 ]
 const DONE = SETUP_STEPS.length
 
+const TYPED_KEY = 'radarez:setup-brand:v1'
+
+/** What was typed and not saved outlasts an end of the program. */
+function typedBefore(): Partial<SetupBrand> {
+  try {
+    return recordOf(JSON.parse(scopedStorage(localStorage).getItem(TYPED_KEY) ?? ''))
+  } catch {
+    return {}
+  }
+}
+
+function keepTyped(form: SetupBrand, saved: SetupBrand): void {
+  const isTyped = ([name, value]: [string, unknown]) =>
+    JSON.stringify(value) !== JSON.stringify(saved[name as keyof SetupBrand])
+  const typed = Object.entries(form).filter(isTyped)
+  try {
+    const storage = scopedStorage(localStorage)
+    if (typed.length > 0) storage.setItem(TYPED_KEY, JSON.stringify(Object.fromEntries(typed)))
+    else storage.removeItem(TYPED_KEY)
+  } catch {
+    // Without storage, it lasts as long as the page.
+  }
+}
+
 /** From nothing to a first slideshow: brand, AI, channels. Each step can be skipped. */
 export default function SetupWizard({
   brand,
@@ -63,7 +88,7 @@ export default function SetupWizard({
     contentLanguage: brand.contentLanguage,
     profile: {},
   }))
-  const [form, setForm] = useState(initial)
+  const [form, setForm] = useState<SetupBrand>(() => ({ ...initial, ...typedBefore() }))
   /** What is stored already, so that only changes are saved again. */
   const [saved, setSaved] = useState(initial)
   const [at, setAt] = useState(() =>
@@ -77,6 +102,7 @@ export default function SetupWizard({
   const [isNameless, setNameless] = useState(false)
   const isDone = at === DONE
   const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
+  useEffect(() => keepTyped(form, saved), [form, saved])
   const channels = useChannelReadiness(getActiveWorkspace().channels ?? {})
   const complete: Record<SetupStep, boolean> = {
     brand: form.brand.trim() !== '',
@@ -117,6 +143,7 @@ export default function SetupWizard({
   const finish = () => void saveBrand(DONE)
   const close = () => {
     if (!isDone) writeStored(SETUP_KEY, 'skipped')
+    keepTyped(saved, saved)
     onClose()
   }
 
