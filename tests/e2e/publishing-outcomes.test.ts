@@ -274,13 +274,13 @@ test('texts that come late join, replace and lose nothing that somebody types', 
     return held.resolve
   }
 
-  // They arrive while the cursor stands in an empty field.
+  // They arrive while the cursor stands in an empty field, and whoever types there takes their place.
   const letFirstIn = await holdUp(() => true)
   await openDraft(title)
   await open()
   await field('Description').click()
   letFirstIn()
-  await expect.poll(() => field('Title').inputValue()).toBe(title)
+  await expect.poll(() => field('Description').inputValue()).toContain('butter')
   await page.keyboard.type('My own words')
   expect(await field('Description').inputValue()).toBe('My own words')
 
@@ -372,6 +372,12 @@ test('further channels get the texts that their user sees, and none that is hidd
   })
   const slides = [{ title: 'Look up' }, { title: 'Breathe' }]
   await service.request('/api/drafts', { body: { title: 'Blue sky', brand: 'Loma', slides } })
+  let isWritten = false
+  await page.route('**/publish-copy?panel=1', (route) =>
+    isWritten
+      ? route.fallback()
+      : route.fulfill({ json: { publishCopy: null, pending: true, engine: null } }),
+  )
   await openDraft('Blue sky')
   await button(/^Publish(?!ed)/)
     .last()
@@ -381,11 +387,18 @@ test('further channels get the texts that their user sees, and none that is hidd
   const field = (name: string) => page.getByRole('textbox', { name, exact: true })
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
   await choose('Publish to TikTok', false)
+  await choose('Publish to Instagram', false)
+  await choose(/Bluesky/)
+  await confirmed.check()
+  // Not without the text that is being written for it.
+  expect(await button('Writing copy automatically').isDisabled()).toBe(true)
+  expect(await button('Send to Bluesky').isDisabled()).toBe(true)
+  isWritten = true
   await page.getByText('Written automatically').waitFor()
+  await choose('Publish to Instagram')
   const text = 'What I want to say below this post, in my own words.'
   await field('Description').fill(text)
   await field('Hashtags').fill('')
-  await choose(/Bluesky/)
   expect(await field('Title').count()).toBe(0)
   await choose(/Pinterest/)
   await choose(/LinkedIn/)
@@ -497,6 +510,19 @@ test('further channels are part of what “Send now” means, and none of them i
   await button('Send now').click()
   await page.getByText('LinkedIn: Published').waitFor()
   expect(asked).toEqual(['linkedin'])
+
+  // What is live is never called unsent.
+  await page.route('**/api/channel-posts', (route) => {
+    if (route.request().method() !== 'POST') {
+      return route.fulfill({ json: { posts: [{ id: 'live', channel: 'linkedin', status: 'published' }] } })
+    }
+    const error = 'Diese Slides sind auf LinkedIn bereits veröffentlicht. Kein doppelter Versand.'
+    return route.fulfill({ status: 409, json: { error, code: 'duplicate', existingId: 'live' } })
+  })
+  await choose('Bluesky', false)
+  await button('Send to LinkedIn').click()
+  await page.getByText('Not sent: These slides are already published on LinkedIn').waitFor()
+  await page.getByText('LinkedIn: Published').waitFor()
 })
 
 test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {

@@ -103,8 +103,8 @@ interface ApiChannelSectionProps {
   onTitle?: ((text: string) => void) | undefined
   /** Rights and content are confirmed. */
   confirmed: boolean
-  /** Photos are still being made. */
-  isUnfinished: boolean
+  /** What is still being made of the post. */
+  awaited: string
   busy: boolean
   draftId: string | null
   renderImages: () => Promise<string[]>
@@ -132,7 +132,7 @@ const namesOf = (rows: readonly Row[]) => rows.map(({ label }) => label).join(',
 
 /** Channels that the service itself posts to, each of them exactly once per click. */
 export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | null {
-  const { slideCount, caption, title, onTitle, confirmed, isUnfinished, busy, draftId } = props
+  const { slideCount, caption, title, onTitle, confirmed, awaited, busy, draftId } = props
   const { renderImages, onSending, onChoice, sendAll, question, onManage } = props
   const { t } = useLocale()
   const [connections, setConnections] = useState<Partial<Record<ApiChannel, ApiChannelConnection>>>()
@@ -190,7 +190,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   })
   const chosen = rows.filter((row) => row.selected)
   const unfit = chosen.find(({ validation, boardMissing }) => !validation.ok || boardMissing)
-  const canSend = chosen.length > 0 && !unfit && confirmed && !isUnfinished && !busy
+  const canSend = chosen.length > 0 && !unfit && confirmed && !awaited && !busy
   const names = namesOf(chosen)
   const unsent = namesOf(chosen.filter(({ id }) => !results[id]))
   const due = chosen.filter(({ id }) => isDue(results[id]))
@@ -276,13 +276,11 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     setSelected((last) => (on ? [...last, id] : last.filter((other) => other !== id)))
   const [first] = chosen
   const titled = chosen.filter(({ id, format }) => id === 'pinterest' || format === 'document')
-  const hint = isUnfinished
-    ? 'Bilder werden noch erstellt …'
-    : !confirmed
-      ? 'Bestätige unten Inhalte und Rechte, dann kannst du senden.'
-      : isTest
-        ? 'Testmodus: es wird nichts gesendet.'
-        : 'Wird genau einmal gesendet. Bei unklarem Ausgang wird nichts erneut gesendet.'
+  const readyHint = isTest
+    ? 'Testmodus: es wird nichts gesendet.'
+    : 'Wird genau einmal gesendet. Bei unklarem Ausgang wird nichts erneut gesendet.'
+  const hint =
+    awaited || (confirmed ? readyHint : 'Bestätige unten Inhalte und Rechte, dann kannst du senden.')
   return (
     <section ref={section} className="publish-section api-channels" data-testid="publish-api-channels">
       <header className="publish-section-head">
@@ -437,13 +435,19 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
     <ul ref={list} className="api-channels-results" aria-live="polite">
       {entries.map(([id, { status = '', receipt, error, earlier }]) => (
         <li key={id}>
-          <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b> {t(resultLabels[status] ?? 'Nicht gesendet')}{' '}
+          <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b>{' '}
+          {t(earlier?.isLive ? 'Veröffentlicht' : (resultLabels[status] ?? 'Nicht gesendet'))}{' '}
           {receipt?.url && (
             <a href={receipt.url} target="_blank" rel="noopener noreferrer">
               {t('Ansehen')}
             </a>
           )}
-          {error?.message && status !== 'published' && <small>{t(error.message)}</small>}
+          {error?.message && status !== 'published' && (
+            <small>
+              {earlier?.isLive && `${t('Nicht gesendet')}: `}
+              {t(error.message)}
+            </small>
+          )}
           {earlier?.address && (
             <a href={earlier.address} target="_blank" rel="noopener noreferrer">
               {earlier.isLive

@@ -137,6 +137,11 @@ export function ComposeView({
   // The table's own key says which kind of wish it takes.
   const fix = (wish: PublishFix) => (fixes[wish.kind] as ((wish: PublishFix) => void) | undefined)?.(wish)
 
+  const awaited = hasPendingImages(panel.slides)
+    ? 'Bilder werden noch erstellt …'
+    : compose.isCopyPending
+      ? 'Texte werden automatisch erstellt …'
+      : ''
   const native = desktopBridge() !== undefined
   const accounts: Record<string, string | undefined> = { youtube: video.channelTitle }
   for (const { channel, profiles, profileId } of compose.accounts) {
@@ -217,7 +222,7 @@ export function ComposeView({
           title={copy.values.title}
           onTitle={needsTitle ? undefined : (text) => copy.edit('title', text)}
           confirmed={compose.rightsGiven && compose.contentGiven}
-          isUnfinished={hasPendingImages(panel.slides)}
+          awaited={awaited}
           busy={busy || compose.isUnseen}
           draftId={panel.draftId}
           renderImages={async () => {

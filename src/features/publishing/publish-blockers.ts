@@ -262,7 +262,7 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   const issues = copyIssues({ ...input, youtube })
   const issue = issues[0] ?? refusedText({ ...input, youtube })
   if (input.copyGenerating) add('copy', 'Texte werden geschrieben …', { tone: 'waiting' })
-  else if (issue && input.copyPending) add('copy', 'Texte werden automatisch erstellt …', { tone: 'waiting' })
+  else if (input.copyPending) add('copy', 'Texte werden automatisch erstellt …', { tone: 'waiting' })
   else if (issues.length > 1)
     add('copy', 'Beitragstexte fehlen ({count})', {
       values: { count: issues.length },

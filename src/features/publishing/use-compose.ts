@@ -14,7 +14,7 @@ import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/pub
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { type AccountFacts, accountProjection } from './account-projection.ts'
 import { validatePublishChannels } from './channel-validation.ts'
-import { type CopyField, gateMessage, publishedCaptions } from './compose-state.ts'
+import { type CopyField, captionLayout, gateMessage, publishedCaptions } from './compose-state.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -64,6 +64,8 @@ export interface Compose {
   copy: PublishCopy
   /** Texts that the post can't go without are being written. */
   isCopyAwaited: boolean
+  /** They are being written or read. */
+  isCopyPending: boolean
   captions: { instagram: string; tiktok: string }
   channels: readonly AccountPlatform[]
   toggleChannel: (channel: string, on: boolean) => void
@@ -229,7 +231,8 @@ export function useCompose(options: ComposeOptions): Compose {
     !copy.typed.has(field) && copy.values[field].trim().length < shortest
   const copyMissing =
     (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
-    (channels.includes('instagram') && lacks('instagram'))
+    (channels.includes('instagram') && lacks('instagram')) ||
+    (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
   const isReady = history.ready && !video.isChecking
@@ -320,6 +323,7 @@ export function useCompose(options: ComposeOptions): Compose {
   return {
     copy,
     isCopyAwaited: copy.pending && copyMissing,
+    isCopyPending: copyPending,
     captions,
     channels,
     toggleChannel(channel, on) {

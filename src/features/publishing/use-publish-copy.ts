@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
@@ -28,7 +28,7 @@ const ASK_AGAIN_MS = 2500
 /** The press that leaves a field still counts for what stood there. */
 const LEFT_MS = 400
 
-/** Nobody's text changes while they stand in it: what they type next would be joined to it. */
+/** Where somebody stands right now. */
 function fieldsUnderHand(): readonly CopyField[] {
   const names = document.activeElement?.getAttribute('data-copy')?.split(' ') ?? []
   return COPY_FIELDS.filter((field) => names.includes(field))
@@ -119,6 +119,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     saving: Promise.resolve(),
     /** Came for a field that somebody stood in. */
     late: null as PublishCopyView | null,
+    /** The empty field that somebody stands in has just got its text. */
+    isFilled: false,
     workspaceId: activeWorkspaceId(),
     timer: undefined as ReturnType<typeof setTimeout> | undefined,
     preparedFor: null as string | null,
@@ -134,21 +136,29 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const take = useEffectEvent((view: PublishCopyView, replace = false) => {
     if (!own.mounted || (busy && !replace)) return
     const musicPreference = musicPreferenceName(view.musicPreference)
-    const underHand = fieldsUnderHand()
-    const whole = applyCopyView(own.values, view, { edited: own.edited, replace })
+    const fields = fieldsUnderHand()
+    // Nobody's text changes while they stand in it: what they type next would be joined to it.
+    const underHand = fields.filter((field) => own.values[field] !== '')
+    own.late = underHand.length > 0 ? view : null
     const next = applyCopyView(own.values, view, { edited: new Set([...own.edited, ...underHand]), replace })
-    const heldUp = underHand.filter((field) => whole[field] !== next[field])
-    own.late = heldUp.length > 0 ? view : null
     setFlags((last) => ({
-      // Nobody lacks a text that only waits for them to leave its field.
-      pending: view.pending || heldUp.some((field) => !next[field].trim()),
+      pending: view.pending,
       engine: view.engine,
       auto: isWrittenForUser(view),
       musicPreference: musicPreference || last.musicPreference,
     }))
     if (next !== own.values) setArrivals((last) => last + 1)
+    own.isFilled = fields.some((field) => next[field] !== own.values[field])
     show(next)
   })
+  // Whoever was about to write there types in its place.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once the field shows it
+  useLayoutEffect(() => {
+    const field = document.activeElement
+    const isText = field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement
+    if (own.isFilled && isText) field.select()
+    own.isFilled = false
+  }, [values, own])
 
   /** One after the other: an older text must not arrive last. */
   function flush(): Promise<void> {
@@ -182,6 +192,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     let current = true
     for (const field of own.saved) own.edited.delete(field)
     own.saved.clear()
+    own.late = null
     setLoading(true)
     loadCopy(draftId)
       .then((view) => current && take(view))
@@ -260,6 +271,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     edit(field, text) {
       own.edited.add(field)
       own.saved.delete(field)
+      own.isFilled = false
       own.unsaved[field] = text
       setEditedNow(true)
       show({ ...own.values, [field]: text })
