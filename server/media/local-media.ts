@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { setTimeout as wait } from 'node:timers/promises'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord } from '../../src/models/core/json.ts'
+import { UNREADABLE } from '../../src/models/core/unreachable.ts'
 
 const maxAttempts = 3
 const maxPauseMs = 750
@@ -38,10 +39,7 @@ export async function readLocalMedia(
       await sleep(Math.min(250 * attempt, maxPauseMs))
     }
   }
-  throw new AppError(
-    'Das lokale Originalbild ist derzeit nicht lesbar oder nur als iCloud-Platzhalter verfügbar. Bitte die Datei vollständig laden und erneut versuchen.',
-    { code: 'LOCAL_MEDIA_UNAVAILABLE', cause },
-  )
+  throw new AppError(UNREADABLE, { code: 'LOCAL_MEDIA_UNAVAILABLE', cause })
 }
 
 async function readWithin<T>(ms: number, read: (signal: AbortSignal) => Promise<T>): Promise<T> {

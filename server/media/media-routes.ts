@@ -6,6 +6,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { fileEtag, IMMUTABLE_CACHE, notModified } from '../core/http-cache.ts'
+import { requireLibrary } from '../core/library-place.ts'
 import type { RouteContext, RouteHandler } from '../core/request-road.ts'
 import type { MediaReplies } from './media-replies.ts'
 import type { ReadableMedia } from './readable-media.ts'
@@ -190,6 +191,8 @@ function typeOf(name: string): string {
 
 async function fileInfo(file: string): Promise<Stats | null> {
   const info = await stat(file).catch(() => null)
+  // Whoever is told that a picture is gone may leave it out.
+  if (!info) requireLibrary(file)
   return info?.isFile() ? info : null
 }
 

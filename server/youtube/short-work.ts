@@ -3,6 +3,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { untilStored } from '../core/until-stored.ts'
 import { addressOf } from './read-backs.ts'
 import { needsInstagramVideo, videoImagesFor, youtubeUploadGateOpen } from './release-gates.ts'
 import { shortMetadata } from './short-metadata.ts'
@@ -106,6 +107,10 @@ interface ShortWorkParts extends WorkflowParts {
 export function createShortWork(parts: ShortWorkParts) {
   const { records, fileDigest, publicationOf, publisher, readBackSoon, now } = parts
 
+  /** How it ended. Nobody works on it after that, so a full disk would leave it under way for ever. */
+  const keep = (publicationId: string, fields: Partial<WorkRecord>) =>
+    untilStored(() => void records.update(publicationId, fields))
+
   async function checkAccount({ youtubeChannelId, workspaceId }: WorkRecord): Promise<void> {
     await publisher.verifyAccount({ youtubeChannelId, workspaceId })
   }
@@ -160,7 +165,7 @@ export function createShortWork(parts: ShortWorkParts) {
     const { status, providerVideoId = null, provider = null } = result
     const youtubeChannelId = result.youtubeChannelId ?? record.youtubeChannelId ?? null
     const isPending = (status === 'uploaded' || status === 'processing') && Boolean(providerVideoId)
-    records.update(publicationId, {
+    await keep(publicationId, {
       status: status as WorkRecord['status'],
       youtubeChannelId,
       youtubeAccountId: result.youtubeAccountId ?? record.youtubeAccountId ?? null,
@@ -177,14 +182,14 @@ export function createShortWork(parts: ShortWorkParts) {
     if (isPending) readBackSoon()
   }
 
-  function recordFailure(publicationId: string, cause: unknown): void {
+  async function recordFailure(publicationId: string, cause: unknown): Promise<void> {
     const error = storageProblem(cause) ?? cause
     const wasSending = records.find(publicationId)?.status === 'uploading'
     const message = messageOf(error)
     const code = (error as { code?: unknown } | null)?.code
     const isRefused =
       code === 'YOUTUBE_AUTH' || code === 'YOUTUBE_RECONNECT_REQUIRED' || /\bYouTube API 401\b/.test(message)
-    records.update(publicationId, {
+    await keep(publicationId, {
       status: 'failed',
       error: message,
       retry: isRefused && !wasSending,
@@ -235,7 +240,7 @@ export function createShortWork(parts: ShortWorkParts) {
       }
       await proceed(record, publication)
     } catch (error) {
-      recordFailure(publicationId, error)
+      await recordFailure(publicationId, error)
     }
   }
 }

@@ -4,6 +4,7 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelStatus } from '../../src/models/publishing/publication-types.ts'
 import { startYoutube } from '../../tests/support/platforms/youtube.ts'
+import { canMount, whileLocked } from '../../tests/support/read-only-disk.ts'
 import {
   openYoutubeRoom,
   type YoutubeRoom,
@@ -534,6 +535,33 @@ test('a rendered video that was changed while it waited is never uploaded', asyn
     error: 'Das vorbereitete YouTube-Video wurde verändert. Kein Upload.',
   })
 })
+
+test.runIf(canMount)(
+  'a Short that arrived while nothing could be stored is known once that works',
+  async () => {
+    const room = await openRoom()
+    const publication = room.publication()
+    const files = ['youtube-workflow.json', 'dividaro-youtube-shorts.json'].map((name) =>
+      join(room.data, name),
+    )
+    const { promise, resolve: unlock } = Promise.withResolvers<void>()
+    let locked: Promise<unknown> | undefined
+    youtube.treatment.mood = ({ name }) => {
+      if (name.startsWith('PUT'))
+        locked ??= Promise.all(files.map((file) => whileLocked(file, () => promise)))
+      return undefined
+    }
+    await room.workflow.enqueue(publication.id)
+    release(room, publication)
+    await expect.poll(() => youtube.calls.at(-1)).toContain('GET')
+    await expect.poll(() => youtube.videos.length).toBe(1)
+    await new Promise((go) => setTimeout(go, 500))
+    unlock()
+    await locked
+    await expect.poll(() => statusOf(room, publication)).toBe('published')
+    expect(youtube.videos).toHaveLength(1)
+  },
+)
 
 test('work is removed with its publications or not at all, and never while it goes on', async () => {
   const room = await openRoom()

@@ -16,6 +16,7 @@ import {
 import { PUBLICATION_MAX_PNG_BYTES, PUBLICATION_MIN_SLIDES } from '../models/publishing/publication-limits.ts'
 import { plainText } from '../models/slide/text-spans.ts'
 import { releaseCanvas } from '../render/canvas.ts'
+import { requireStickers } from '../render/extra-layers.ts'
 import { drawInstagramSlide, drawPublishSlide } from '../render/slide-renderer.ts'
 import {
   type AccountsByChannel,
@@ -126,6 +127,7 @@ export async function renderAutopilotSlides({ draft, instagram, renderer, isCanc
     }
     return images
   }
+  await requireStickers(slides)
   const images = await drawAll(renderer.draw)
   return instagram ? { images, instagramImages: await drawAll(renderer.drawInstagram) } : { images }
 }

@@ -7,6 +7,7 @@ import { normalizeProject } from '../models/video/project-normalizer.ts'
 import { animatedLayers, createFrameReader, overlayRuns } from '../models/video/video-frame.ts'
 import { EXPORT_PRESETS, projectDurationMs, type VideoProject } from '../models/video/video-project.ts'
 import { releaseCanvas, sizedContext } from '../render/canvas.ts'
+import { requireStickers } from '../render/extra-layers.ts'
 import { loadCaptionFonts } from '../render/video/captions.ts'
 import { prepareSlideAssets, type SlideLook } from '../render/video/slide-assets.ts'
 import { drawOverlay } from '../render/video/video-renderer.ts'
@@ -215,6 +216,7 @@ export async function preparePublicationVideo({
   const { id: draftId, ...look } = draft
   const project = await projectForPublication(draftId, look.slides, load)
   if (!project) return null
+  await requireStickers(look.slides)
   const { id } = await uploadExportFrames({ ...look, ...run, project })
   return { exportId: id, music: musicOf(project) }
 }

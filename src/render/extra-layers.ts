@@ -1,19 +1,19 @@
+import { AppError } from '../models/core/app-error.ts'
 import { isRecord, listOf } from '../models/core/json.ts'
-import { isUnreachable } from '../models/core/unreachable.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { type IconData, iconData, normalizeIconLayer } from '../models/slide/icons.ts'
 import { layerTextSizing } from '../models/slide/layer-sizing.ts'
 import { MAX_LAYERS, normalizeClientLayer } from '../models/slide/layers.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import { textLayerStyle } from '../models/slide/slide-schema.ts'
-import type { IconLayer, LineLayer, SlideLayer, TextLayer } from '../models/slide/slide-types.ts'
+import type { IconLayer, LineLayer, Slide, SlideLayer, TextLayer } from '../models/slide/slide-types.ts'
 import { normalizeTextLook } from '../models/slide/text-looks.ts'
 import { fontDescription, setCanvasLetterSpacing } from '../models/slide/text-measure.ts'
 import { lineRuns } from '../models/slide/text-spans.ts'
 import { typography } from '../models/slide/typography.ts'
 import { paintAsOne, type SlideContext } from './canvas.ts'
 import { loadTypographyFonts } from './page-fonts.ts'
-import { loadRenderImage } from './render-images.ts'
+import { isLost, loadRenderImage } from './render-images.ts'
 import { drawStickerImage } from './sticker-image.ts'
 import {
   clearShadow,
@@ -195,9 +195,25 @@ function drawnLayers(layers: unknown, pass: LayerPass['pass']): SlideLayer[] {
     })
 }
 
+/**
+ * For posts. A sticker that is gone leaves a gap wherever slides are only looked at, and nobody would miss it in a post
+ * before it is out.
+ */
+export async function requireStickers(slides: readonly Slide[]): Promise<void> {
+  for (const [index, slide] of slides.entries()) {
+    for (const layer of drawnLayers(slide.layers, 'all')) {
+      if (layer.type !== 'image' || !layer.src) continue
+      await loadRenderImage(layer.src).catch((cause: unknown) => {
+        if (!isLost(cause)) throw cause
+        throw new AppError(`Auf Slide ${index + 1} fehlt ein Sticker. Ersetze oder entferne ihn.`, { cause })
+      })
+    }
+  }
+}
+
 /** A picture that is gone leaves a gap. One that couldn't be had just now must not be left out of a post. */
 function gapOf(error: unknown): null {
-  if (isUnreachable(error)) throw error
+  if (!isLost(error)) throw error
   return null
 }
 

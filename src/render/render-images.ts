@@ -1,6 +1,6 @@
 import { AppError } from '../models/core/app-error.ts'
 import { clamp } from '../models/core/numbers.ts'
-import { isUnreachable, UNREACHABLE } from '../models/core/unreachable.ts'
+import { UNREACHABLE, UNREADABLE } from '../models/core/unreachable.ts'
 import { cropWindow, normalizeCrop } from '../models/slide/photo-crop.ts'
 import { overlayAlpha, overlayStep } from '../models/slide/photo-overlay.ts'
 import { type RenderFormat, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
@@ -25,6 +25,9 @@ const decodes = new Map<string, Promise<HTMLImageElement>>()
 /** A line that died in silence never answers, and whoever waits for the picture would wait for ever. */
 const IMAGE_TIMEOUT_MS = 60_000
 const ANSWER_TIMEOUT_MS = 5000
+
+/** Everything else says nothing of the picture. */
+const GONE = [404, 410]
 
 async function decode(address: string, isSecondTry = false): Promise<HTMLImageElement> {
   const image = new Image()
@@ -52,12 +55,18 @@ async function isThere(address: string): Promise<boolean> {
   const answer = await fetch(address, { method: 'HEAD', cache: 'no-store', signal }).catch((cause) => {
     throw new AppError(UNREACHABLE, { cause })
   })
+  if (!answer.ok && !GONE.includes(answer.status)) {
+    throw new AppError(answer.status === 503 ? UNREADABLE : UNREACHABLE)
+  }
   return answer.ok
 }
 
+/** A picture that is gone or ruined, not one that only couldn't be had just now. */
+export const isLost = (error: unknown): boolean => !(error instanceof AppError)
+
 /** What is wrong with a slide whose picture couldn't be loaded. */
 export function pictureError(message: string, cause: unknown): unknown {
-  return isUnreachable(cause) ? cause : new AppError(message, { code: 'slide-image', cause })
+  return isLost(cause) ? new AppError(message, { code: 'slide-image', cause }) : cause
 }
 
 /** A fully decoded image, shared by everything the page draws. A failed address is tried again next time. */

@@ -2,8 +2,9 @@ import { createCanvas } from '@napi-rs/canvas'
 import { beforeAll, describe, expect, test, vi } from 'vitest'
 import { installNodeCanvas } from '../../tests/support/node-canvas.ts'
 import { type Picture, pictureDifference } from '../../tests/support/picture-difference.ts'
-import { UNREACHABLE } from '../models/core/unreachable.ts'
+import { UNREACHABLE, UNREADABLE } from '../models/core/unreachable.ts'
 import type { ImageLayer, LineLayer, Slide, SlideDesign } from '../models/slide/slide-types.ts'
+import { requireStickers } from './extra-layers.ts'
 import { drawInstagramSlide, drawPublishSlide, drawSlide } from './slide-renderer.ts'
 
 const RED = '#ff0000'
@@ -178,12 +179,22 @@ describe('extra layers', () => {
     )
     const photo = aSlide({}, { image: '/media/lost.png' })
     const layers = [sticker(0.1, '/media/lost.png')]
-    vi.stubGlobal('fetch', broken)
-    for (const slide of [photo, aSlide({}, { layers })]) {
-      await expect(drawn(drawPublishSlide, slide)).rejects.toThrow(UNREACHABLE)
+    const answer = (status: number) => async () => new Response(null, { status })
+    const troubles = [
+      [broken, UNREACHABLE],
+      [answer(500), UNREACHABLE],
+      [answer(401), UNREACHABLE],
+      [answer(503), UNREADABLE],
+    ] as const
+    for (const [fetched, message] of troubles) {
+      vi.stubGlobal('fetch', fetched)
+      for (const slide of [photo, aSlide({}, { layers })]) {
+        await expect(drawn(drawPublishSlide, slide)).rejects.toThrow(message)
+      }
     }
-    vi.stubGlobal('fetch', async () => new Response(null, { status: 404 }))
+    vi.stubGlobal('fetch', answer(404))
     await expect(drawn(drawPublishSlide, photo)).rejects.toThrow('Das Bild von Slide 1 fehlt.')
+    await expect(requireStickers([photo, aSlide({}, { layers })])).rejects.toThrow('Auf Slide 2 fehlt ein')
     vi.unstubAllGlobals()
   })
 

@@ -55,9 +55,9 @@ async function connect(workspaceId: string) {
   }
 }
 
-const service = (now?: () => Date) =>
+const service = (now?: () => Date, disk: Pick<typeof store, 'get' | 'list' | 'put'> = store) =>
   createApiChannelPosts({
-    store,
+    store: disk,
     now,
     connections,
     dataRoot: folder,
@@ -250,6 +250,23 @@ test('a post that was being sent when the service ended is unclear and never sen
   posts.recover()
   expect(posts.history('main')).toMatchObject([{ status: 'uncertain', error: { code: 'interrupted' } }])
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
+})
+
+test('a post that went out while the disk ran full is known to be out, and stored once there is room', async () => {
+  let isFull = true
+  const put: typeof store.put = (kind, post) => {
+    if (isFull && 'finishedAt' in post) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
+    return store.put(kind, post)
+  }
+  const posts = service(undefined, { ...store, put })
+  const input = aPost()
+  const published = await posts.start(input)
+  expect(published).toMatchObject({ status: 'published', receipt: { postId: expect.any(String) } })
+  expect(posts.history('main')).toEqual([published])
+  expect(await posts.start(input)).toEqual(published)
+  isFull = false
+  await expect.poll(() => store.get('channel-post', published.id)).toEqual(published)
+  expect(platforms.posts).toHaveLength(1)
 })
 
 test('a sign-in that ends in the middle of a send says nothing of the one that took its place', async () => {

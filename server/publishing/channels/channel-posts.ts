@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { AppError } from '../../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
 import { sha256Hex } from '../../../src/models/core/sha256.ts'
+import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { drawnContentHash } from '../../../src/models/drafts/drawn-content.ts'
 import {
@@ -13,6 +14,7 @@ import {
 import { CONFIRMATIONS } from '../../../src/models/publishing/confirmations.ts'
 import { belongsToWorkspace } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
+import { untilStored } from '../../core/until-stored.ts'
 import type { FetchImpl } from './api-client.ts'
 import { adapterOf, type ChannelConnections } from './channel-connections.ts'
 import {
@@ -93,8 +95,32 @@ export function createApiChannelPosts({
   const running = new Map<string, Promise<ChannelPost>>()
   /** When an unclear post was last looked for. */
   const lookedFor = new Map<string, number>()
-  const posts = () => store.list<ChannelPost>(POST_KIND)
+  /** What became of posts while the disk was full. */
+  const unsaved = new Map<string, ChannelPost>()
+  const posts = () => store.list<ChannelPost>(POST_KIND).map((post) => unsaved.get(post.id) ?? post)
+  const find = (id: string) => unsaved.get(id) ?? store.get<ChannelPost>(POST_KIND, id)
   const time = () => now().toISOString()
+
+  function save(post: ChannelPost): ChannelPost {
+    const saved = store.put<ChannelPost>(POST_KIND, post)
+    unsaved.delete(post.id)
+    return saved
+  }
+
+  /** The post is out, whether there is room to say so or not. */
+  function saveOutcome(post: ChannelPost): ChannelPost {
+    try {
+      return save(post)
+    } catch (error) {
+      if (!storageProblem(error)) throw error
+      unsaved.set(post.id, post)
+      void untilStored(() => {
+        const latest = unsaved.get(post.id)
+        if (latest) save(latest)
+      }).catch((cause) => console.error('Outcome of a post not stored:', messageOf(cause)))
+      return post
+    }
+  }
 
   async function start(input: PostInput): Promise<ChannelPost> {
     const { workspaceId } = input
@@ -305,7 +331,7 @@ export function createApiChannelPosts({
     const mustReconnect = error?.kind === 'reconnect'
     if (mustReconnect || isProven) noteSignIn(!mustReconnect)
     const status = channelStatusFor(result)
-    return store.put<ChannelPost>(POST_KIND, {
+    return saveOutcome({
       ...post,
       ...store.get<ChannelPost>(POST_KIND, post.id),
       status: status === 'published' && !isProven ? 'uncertain' : status,
@@ -331,11 +357,11 @@ export function createApiChannelPosts({
     const adapter = adapterOf(channel)
     const access = await connections.access(workspaceId, channel)
     const { state, receipt } = await adapter.checkStatus({ ...access, fetchImpl }, { postId: ownPostId })
-    const post = store.get<ChannelPost>(POST_KIND, id)
+    const post = find(id)
     const isFound = state === 'published' && adapter.postUrl(receipt?.url, accountId)
     if (!isFound || !receipt || !post || !canBeLookedFor(post)) return
     const { error: _, ...rest } = post
-    store.put<ChannelPost>(POST_KIND, {
+    save({
       ...rest,
       status: 'published',
       sent: true,
@@ -346,7 +372,7 @@ export function createApiChannelPosts({
   /** Whoever asked before the service ended hears what has become of the post. */
   async function settled(post: ChannelPost): Promise<ChannelPost> {
     if (canBeLookedFor(post)) await lookFor(post).catch(() => {})
-    return store.get<ChannelPost>(POST_KIND, post.id) ?? post
+    return find(post.id) ?? post
   }
 
   const canBeLookedFor = ({ status, ownPostId, deletionReport }: ChannelPost) =>
@@ -362,7 +388,7 @@ export function createApiChannelPosts({
   }
 
   function ownPost(id: string, workspaceId: string): ChannelPost {
-    const post = store.get<ChannelPost>(POST_KIND, id)
+    const post = find(id)
     if (post?.workspaceId === workspaceId) return post
     throw new AppError('Beitrag nicht gefunden.', { code: 'not-found', status: 404 })
   }
@@ -408,7 +434,7 @@ export function createApiChannelPosts({
         throw invalid('Nur veröffentlichte Beiträge können als gelöscht gemeldet werden.')
       }
       const deletionReport = { reportedAt: time(), source: 'user' } as const
-      return store.put<ChannelPost>(POST_KIND, { ...post, deletionReport })
+      return save({ ...post, deletionReport })
     },
 
     async metrics(workspaceId: string, channelId: unknown) {

@@ -13,6 +13,7 @@ import {
 } from '../../models/publishing/publication-copy.ts'
 import { PUBLICATION_MAX_PNG_BYTES } from '../../models/publishing/publication-limits.ts'
 import { releaseCanvas } from '../../render/canvas.ts'
+import { requireStickers } from '../../render/extra-layers.ts'
 import { drawInstagramSlide, drawPublishSlide } from '../../render/slide-renderer.ts'
 import type { Operation } from './use-operations.ts'
 
@@ -88,12 +89,14 @@ export async function renderPublishSlides(
     }
     return images
   }
+  await operation.step(requireStickers(draft.slides))
   const images = await drawAll(drawPublishSlide)
   return instagram ? { images, instagramImages: await drawAll(drawInstagramSlide) } : { images }
 }
 
 /** For channels that take smaller files. */
 export async function renderChannelImages(draft: Draft): Promise<string[]> {
+  await requireStickers(draft.slides)
   const images: string[] = []
   for (const index of draft.slides.keys()) {
     const jpeg = await drawFile(draft, index, drawPublishSlide, { type: 'image/jpeg', quality: 0.92 })

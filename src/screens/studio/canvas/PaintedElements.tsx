@@ -1,4 +1,5 @@
 import { type JSX, memo, useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { useAnotherTry } from '../../../clients/use-another-try.ts'
 import { readabilityFonts } from '../../../models/slide/readability.ts'
 import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import type { Slide, SlideLayer, TextRole } from '../../../models/slide/slide-types.ts'
@@ -86,18 +87,20 @@ const PaintedRole = memo(function PaintedRole({
 
 function usePicture(src: string | null): HTMLImageElement | null {
   const [loaded, setLoaded] = useState<{ src: string; picture: HTMLImageElement } | null>(null)
+  const { attempt, missed } = useAnotherTry()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads it once more
   useEffect(() => {
     if (!src) return
     let isWanted = true
     loadRenderImage(src).then(
       (picture) => isWanted && setLoaded({ src, picture }),
       // The sticker's frame stays, so that it can be replaced.
-      () => {},
+      missed,
     )
     return () => {
       isWanted = false
     }
-  }, [src])
+  }, [src, attempt])
   return loaded?.src === src ? loaded.picture : null
 }
 
