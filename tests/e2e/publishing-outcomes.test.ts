@@ -309,6 +309,18 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await field('Description').fill('Written in a tunnel')
   await close()
   await expect.poll(stored).toBe('Written in a tunnel')
+
+  // The disk is full for a moment.
+  const error = 'The disk is full.'
+  await open()
+  await expect.poll(() => field('Description').inputValue()).toBe('Written in a tunnel')
+  await page.route('**/publish-copy*', (route) => route.fulfill({ status: 507, json: { error } }), {
+    times: 1,
+  })
+  await field('Description').fill('Written on a full disk')
+  await page.getByText(error).waitFor()
+  await close()
+  await expect.poll(stored).toBe('Written on a full disk')
 })
 
 /** All attempts with a slideshow, the newest first. */

@@ -208,6 +208,7 @@ export function ComposeView({
             writing: copy.writing || compose.isCopyAwaited,
             loading: copy.loading,
             note: copyNote(copy),
+            problem: copy.problem,
           }}
           busy={busy}
           onEdit={copy.edit}

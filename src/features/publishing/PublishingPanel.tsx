@@ -360,7 +360,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       wide
       parted
       dirty={isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))}
-      dirtyMessage={isOnItsWay ? REST_UNSENT : SELECTION_LOST}
+      dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || SELECTION_LOST}
       onQuestion={question.toggle}
       onClose={close}
       actions={

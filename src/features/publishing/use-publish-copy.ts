@@ -3,7 +3,7 @@ import { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import {
   legacyPublishCopyView,
@@ -86,6 +86,8 @@ export interface PublishCopy {
   arrivals: number
   /** Something was typed since the dialog opened. */
   editedNow: boolean
+  /** Why the service can't keep at the moment what was typed. */
+  problem: string
   edit: (field: CopyField, text: string) => void
   normalizeHashtags: () => void
   /** Sends what was typed and not yet saved. */
@@ -109,6 +111,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [loading, setLoading] = useState(false)
   const [writing, setWriting] = useState(false)
   const [editedNow, setEditedNow] = useState(false)
+  const [problem, setProblem] = useState('')
   const [arrivals, setArrivals] = useState(0)
   const own = useRef({
     values: NO_COPY,
@@ -176,12 +179,16 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const road = { workspaceId, fetchImpl: lastingFetch, keepalive: true, timeoutMs: SAVE_TIMEOUT_MS }
     try {
       await untilAnswered(() => apiRequest(copyPath(draftId), { edit }, road))
+      setProblem('')
       for (const field of COPY_FIELDS) {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
       }
     } catch (error) {
+      const status = error instanceof AppError ? error.status : undefined
       // What could not be kept is still sent with the publication.
-      if (error instanceof AppError && error.status !== undefined) return
+      if (status !== undefined && status < 500) return
+      // A full disk may have room again.
+      if (status !== undefined) setProblem(messageOf(error))
       own.unsaved = { ...typed, ...own.unsaved }
       own.timer = setTimeout(() => void flush(), SAVE_AGAIN_MS)
     }
@@ -268,6 +275,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     writing,
     arrivals,
     editedNow,
+    problem,
     edit(field, text) {
       own.edited.add(field)
       own.saved.delete(field)

@@ -33,6 +33,7 @@ import { leftOutSlides, takeBackSlide } from '../../models/video/project-reconci
 import {
   adjacentEdge,
   type CopiedStyle,
+  canSplitAt,
   copyStyle,
   formatTimecode,
   moveShot,
@@ -43,7 +44,7 @@ import {
   trimToPlayhead,
 } from '../../models/video/timeline-operations.ts'
 import { projectDurationMs, shotLayout, type VideoProject } from '../../models/video/video-project.ts'
-import type { Playhead } from './playhead.ts'
+import { type Playhead, usePlayhead } from './playhead.ts'
 import { type StudioSelection, selectedCaptionId, selectedShotId } from './studio-selection.ts'
 import { AudioTrack, BeatTicks, CaptionTrack, CutMarker, ShotClip, type Waveform } from './TimelineTracks.tsx'
 import { TIMELINE_SHORTCUTS, type TimelineCommand, timelineCommand } from './timeline-keys.ts'
@@ -111,6 +112,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
     return ['title', 'body', ...layers.map(({ id }) => id)]
   }
 
+  const canSplit = usePlayhead(playhead, (ms) => canSplitAt(project, ms))
   const leftOut = leftOutSlides(project, slides)
   const slideName = (index: number) => {
     const title = plainText(slides[index]?.title).trim()
@@ -216,6 +218,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
           icon={Scissors}
           label={t('Szene teilen')}
           keys={[shortcut('B')]}
+          disabled={!canSplit}
           onClick={() => onChange(splitAt(project, playhead.ms))}
         />
         <IconButton

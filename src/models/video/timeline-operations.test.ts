@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest'
 import { aVideo } from '../../../tests/support/video-projects.ts'
 import {
   adjacentEdge,
+  canSplitAt,
   clampZoom,
   copyStyle,
   formatTimecode,
@@ -94,7 +95,11 @@ test('a cut shot keeps its way on at the end, and later captions go with the sec
     endMs: 1300,
     words: [{ startMs: 300, endMs: 1300 }],
   })
-  for (const time of [400, 2600, 3000]) expect(splitAt(video, time)).toBe(video)
+  for (const time of [400, 2600, 3000]) {
+    expect(splitAt(video, time)).toBe(video)
+    expect(canSplitAt(video, time)).toBe(false)
+  }
+  expect(canSplitAt(video, 1200)).toBe(true)
 })
 
 test('what stands on one side of the playhead is kept', () => {

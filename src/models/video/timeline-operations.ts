@@ -179,13 +179,23 @@ export function moveShot(project: VideoProject, shotId: string, toIndex: number)
 const shotAround = (project: VideoProject, timeMs: number): PlacedShot | undefined =>
   shotLayout(project).find(({ startMs, endMs }) => startMs < timeMs && timeMs < endMs)
 
-/** Cuts a shot in two. Captions that begin behind the cut go with the second half. */
-export function splitAt(project: VideoProject, timeMs: number): VideoProject {
+/** The shot that can be cut there, and how long both halves get. */
+function cutAt(project: VideoProject, timeMs: number) {
   const placed = shotAround(project, timeMs)
-  if (!placed || project.shots.length >= MAX_SHOTS) return project
+  if (!placed || project.shots.length >= MAX_SHOTS) return undefined
   const leftMs = Math.round(timeMs - placed.startMs)
   const rightMs = placed.durationMs - leftMs
-  if (leftMs < SHOT_MIN_MS || rightMs < SHOT_MIN_MS) return project
+  return Math.min(leftMs, rightMs) < SHOT_MIN_MS ? undefined : { placed, leftMs, rightMs }
+}
+
+export const canSplitAt = (project: VideoProject, timeMs: number): boolean =>
+  cutAt(project, timeMs) !== undefined
+
+/** Cuts a shot in two. Captions that begin behind the cut go with the second half. */
+export function splitAt(project: VideoProject, timeMs: number): VideoProject {
+  const cut = cutAt(project, timeMs)
+  if (!cut) return project
+  const { placed, leftMs, rightMs } = cut
 
   const shot = project.shots[placed.index]!
   const first: Shot = {

@@ -25,6 +25,9 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
   const env = {
     FAKE_PROVIDERS: fakes.url,
     RADAREZ_PINTEREST_STUB: '1',
+    RADAREZ_API_CHANNELS_STUB: '1',
+    RADAREZ_HOOK_LAB_STUB: '1',
+    RADAREZ_TRANSLATE_STUB: '1',
     NODE_OPTIONS: `--import=${new URL('../route-providers.ts', import.meta.url).href} --import=${HOME_NETWORK}`,
   }
   const folder = await mkdtemp(join(tmpdir(), 'radarez-crawl-'))

@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite'
 import { offlineRewrite } from '../../../server/assistant/offline-turn.ts'
 import { stubCriticReview } from '../../../server/decks/critic-review.ts'
 import { offlineRemixAnswers, STUB_MEANING } from '../../../server/remix/remix-stub.ts'
+import { offlineHooks } from '../../../server/writing/offline-texts.ts'
 import { offlineCreatorPlan } from '../../../src/models/creator/creator-plan.ts'
 import { KINDS } from '../../../src/models/creator/preview-copy.ts'
 import { REMIX_SAMPLE_COPY } from '../../../src/models/remix/remix-preview.ts'
@@ -59,20 +60,23 @@ export function readOwnContent(data: string): OwnContent {
   const versions = ['de', 'en'].map((language) =>
     offlineRemixAnswers.answer({ task: 'remix-slides', language, slideCount: 8 }),
   )
-  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING, planned, review, rewritten, versions])
+  const asked = { hook: '{hook}', body: '', topic: '', format: '', brand: '', slides: [] }
+  const hooks = (['de', 'en'] as const).map((language) => offlineHooks({ ...asked, language }))
+  read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
+  read([planned, review, rewritten, versions, hooks])
 
-  const all = [...written].join('\n')
+  const all = [...written].join('\n').toLowerCase()
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
   /** A title that was cut after some of its words. */
   const withoutCut = (text: string): string => {
     if (!text.endsWith('…')) return text
     const words = text.slice(0, -1).split(' ')
     const tails = words.map((_, index) => words.slice(index).join(' '))
-    const first = tails.findIndex((tail) => tail.length > 11 && all.includes(tail))
+    const first = tails.findIndex((tail) => tail.length > 11 && all.includes(tail.toLowerCase()))
     return first < 0 ? text : [...words.slice(0, first), '«»'].join(' ')
   }
   return {
-    holds: (text) => all.includes(text.replace(/…$/, '')),
+    holds: (text) => all.includes(text.replace(/…$/, '').toLowerCase()),
     without: (text) =>
       longestFirst.reduce(
         (rest, part) => (rest.includes(part) ? rest.replaceAll(part, '«»') : rest),

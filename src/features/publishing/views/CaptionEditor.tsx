@@ -4,6 +4,7 @@ import { type JSX, type RefObject, useEffect, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ChannelLogo } from '../../../kit/brand-marks.tsx'
+import { FieldError } from '../../../kit/FieldError.tsx'
 import { TextArea, TextField } from '../../../kit/TextField.tsx'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import { CAPTION_LIMITS, TITLE_MAX_LENGTH } from '../../../models/publishing/publication-copy.ts'
@@ -13,8 +14,8 @@ export interface CaptionEditorProps {
   channels: readonly string[]
   youtubeEnabled: boolean
   values: CopyValues
-  /** The AI writes, the texts are being read, and what to say about it. */
-  status: { writing: boolean; loading: boolean; note: string }
+  /** The AI writes, the texts are being read, what to say about it, and why they can't be saved. */
+  status: { writing: boolean; loading: boolean; note: string; problem: string }
   busy: boolean
   onEdit: (field: CopyField, text: string) => void
   onHashtagsLeft: () => void
@@ -54,7 +55,7 @@ export function CaptionEditor({
   // Under the post, the hashtags count like any other text.
   const shown = publishedCaptions(values)
   const hasText = [title, tiktok, instagram].some((text) => text.trim() !== '')
-  const { writing, loading, note } = status
+  const { writing, loading, note, problem } = status
 
   function editDescription(text: string): void {
     onEdit(main, text)
@@ -76,7 +77,8 @@ export function CaptionEditor({
           {writing ? t('KI schreibt …') : hasText ? t('Neu formulieren') : t('Text mit KI schreiben')}
         </Button>
       </header>
-      {note && (
+      {problem && <FieldError>{t(problem)}</FieldError>}
+      {note && !problem && (
         <p className="publish-texts-note" role="status">
           {t(note)}
         </p>
