@@ -1,9 +1,21 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import type { AccountPreflight } from '../models/bridge/account-types.ts'
+import type { AccountCheck, AccountPreflight } from '../models/bridge/account-types.ts'
 import { postSteps, renewal } from '../models/publishing/post-steps.ts'
 import { readPostAccounts } from './post-accounts.ts'
 
 afterEach(() => vi.unstubAllGlobals())
+
+/** What the desktop program says of accounts. */
+let tell = async (_news: AccountPreflight) => {}
+const onAccountPreflight = (hear: typeof tell) => {
+  tell = hear
+}
+const newsOf = ({ id: profileId, ...own }: { id: string; workspaceId: string }, check: object) => ({
+  workspaceId: own.workspaceId,
+  revision: 1,
+  profiles: [{ ...own, profileId, checkedAt: '2027-01-01T10:00:00.000Z', ...check } as AccountCheck],
+  pendingProfileIds: [],
+})
 
 test('an account that was connected twice is only missing once its last login is removed', async () => {
   const login = (id: string) => ({
@@ -13,13 +25,7 @@ test('an account that was connected twice is only missing once its last login is
     expectedHandle: 'kiln.shop',
   })
   const profiles = [login('tt-1'), login('tt-2')]
-  let tell = async (_news: AccountPreflight) => {}
-  const vazuvedDesktop = {
-    listAccountProfiles: async () => ({ profiles }),
-    onAccountPreflight: (hear: typeof tell) => {
-      tell = hear
-    },
-  }
+  const vazuvedDesktop = { listAccountProfiles: async () => ({ profiles }), onAccountPreflight }
   vi.stubGlobal('window', { vazuvedDesktop })
   const withAccounts = await readPostAccounts('kiln', () => {})
   const slotAt = '2027-01-02T10:00:00.000Z'
@@ -33,9 +39,8 @@ test('an account that was connected twice is only missing once its last login is
     accountTargets: { tiktok: { profileId: 'tt-1', expectedHandle: 'kiln.shop' } },
   }
   const removeOne = async () => {
-    const { id: profileId, ...own } = profiles.pop() as (typeof profiles)[number]
-    const gone = { ...own, profileId, status: 'disconnected', handle: null, checkedAt: slotAt }
-    await tell({ workspaceId: 'kiln', revision: 1, profiles: [gone], pendingProfileIds: [] } as never)
+    const gone = profiles.pop() as (typeof profiles)[number]
+    await tell(newsOf(gone, { status: 'disconnected', handle: null }))
     return withAccounts([post])[0]?.signedOut ?? []
   }
   expect(await removeOne()).toEqual([])
@@ -43,8 +48,8 @@ test('an account that was connected twice is only missing once its last login is
 })
 
 test('a planned post whose account was renamed goes back to its owner, who can choose the account of today', async () => {
-  const profile = { id: 'tt-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'new.shop' }
-  const vazuvedDesktop = { listAccountProfiles: async () => ({ profiles: [profile] }) }
+  const profile = { id: 'tt-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'my.shop' }
+  const vazuvedDesktop = { listAccountProfiles: async () => ({ profiles: [profile] }), onAccountPreflight }
   vi.stubGlobal('window', { vazuvedDesktop })
   const slotAt = '2027-01-02T10:00:00.000Z'
   const planned = (expectedHandle: string) => ({
@@ -58,6 +63,8 @@ test('a planned post whose account was renamed goes back to its owner, who can c
     accountTargets: { tiktok: { profileId: 'tt-1', expectedHandle } },
   })
   const withAccounts = await readPostAccounts('main', () => {})
+  profile.expectedHandle = 'new.shop'
+  await tell(newsOf(profile, { status: 'connected', handle: 'new.shop' }))
   const [earlier, current] = withAccounts([planned('my.shop'), planned('new.shop')])
   expect(earlier && [postSteps(earlier)[0], renewal(earlier).channels]).toEqual(['renew', ['tiktok']])
   expect(current && postSteps(current)[0]).toBe('plan')

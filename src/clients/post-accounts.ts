@@ -76,15 +76,13 @@ async function look(workspaceId: string): Promise<void> {
   if (news) takeNews(news)
 }
 
-/** An account that was connected twice is only gone with its last login. */
-async function withoutTwins(news: AccountPreflight): Promise<AccountPreflight> {
-  const { workspaceId, profiles } = news
-  if (!profiles.some(({ status }) => status === 'disconnected')) return news
+/** The brand's logins are read anew: one may have been removed, or belong to another account now. */
+async function hear({ workspaceId, profiles, ...news }: AccountPreflight): Promise<boolean> {
   await listConnected(workspaceId)
-  const isGone = ({ status, platform, expectedHandle }: AccountCheck) =>
-    status !== 'disconnected' ||
-    !connected.get(workspaceId)?.has(keyOf(workspaceId, platform, expectedHandle))
-  return { ...news, profiles: profiles.filter(isGone) }
+  // An account that was connected twice is only gone with its last login.
+  const isStill = ({ status, platform, expectedHandle }: AccountCheck) =>
+    status === 'disconnected' && connected.get(workspaceId)?.has(keyOf(workspaceId, platform, expectedHandle))
+  return takeNews({ ...news, workspaceId, profiles: profiles.filter((check) => !isStill(check)) })
 }
 
 const lacksAccount = (state: ListedChannel | null | undefined) =>
@@ -179,7 +177,7 @@ export async function readPostAccounts(
   if (!isFollowing) {
     isFollowing = true
     desktopBridge()?.onAccountPreflight?.(async (news) => {
-      if (takeNews(await withoutTwins(news))) onNews(news.workspaceId)
+      if (await hear(news)) onNews(news.workspaceId)
     })
   }
   // What was found before this page was there. The first list waits for it, and so needs no correction.

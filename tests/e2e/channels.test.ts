@@ -86,9 +86,12 @@ test('a second login that was begun and left can be removed, and the brand keeps
       `fetch('/api/workspaces').then((reply) => reply.json()).then(({ workspaces }) => workspaces[0].channels.tiktok)`,
     )
   const first = await channel()
-  await choose('Add another account')
-  await eventually(() => inPage('https://www.tiktok.com/', 'document.forms.length')).toBe(1)
-  await inApp('vazuvedDesktop.closeBrowser()')
+  // Whoever has closed its page goes on with the same one.
+  for (const _try of [1, 2]) {
+    await choose('Add another account')
+    await eventually(() => inPage('https://www.tiktok.com/', 'document.forms.length')).toBe(1)
+    await inApp('vazuvedDesktop.closeBrowser()')
+  }
   await press(`${row} .account-picker`, 'T')
   await eventually(channel).not.toBe(first)
   await choose('Remove account')

@@ -12,6 +12,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import type { AccountCheck } from '../../models/bridge/account-types.ts'
 import { connectedHandle, setupErrorMessage } from './account-setup.ts'
+import { beginAccount } from './begin-account.ts'
 import { useGuidePlace } from './guide-place.ts'
 import { WarmupPlanPanel } from './WarmupPlanPanel.tsx'
 
@@ -139,9 +140,7 @@ export function AccountSetupGuide({
     if (current !== 'login' || creating.current) return
     if (profileId) return void showTikTok()
     creating.current = true
-    const profile = await run('profile', () =>
-      desktop?.addAccountProfile?.({ platform: 'tiktok', workspaceId }),
-    )
+    const profile = await run('profile', () => beginAccount('tiktok', workspaceId))
     creating.current = false
     if (!profile) return
     onProfileCreated()

@@ -16,6 +16,7 @@ import { accountHandle, isVerifiedAccountStatus } from '../../models/publishing/
 import { AccountSetupGuide } from './AccountSetupGuide.tsx'
 import { setupErrorMessage } from './account-setup.ts'
 import { accountHandleLabel, socialPlatformName } from './account-status.ts'
+import { beginAccount } from './begin-account.ts'
 import { type RowExtras, SocialAccountsList } from './SocialAccountsList.tsx'
 import { useAccountProfiles } from './use-account-profiles.ts'
 import { useConfirmedWork } from './use-confirmed-work.ts'
@@ -94,7 +95,7 @@ export function WorkspaceAccountsPanel({
     )
   const connect = (platform: AccountPlatform) =>
     act(platform, 'Konto konnte nicht hinzugefügt werden.', async () => {
-      const profile = await desktop?.addAccountProfile?.({ platform, workspaceId })
+      const profile = await beginAccount(platform, workspaceId)
       if (!profile) throw new Error(t('Anmeldung in Radarez auf deinem Mac'))
       await accounts.reload()
       await accounts.openPage(profile.id)
