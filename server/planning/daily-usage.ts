@@ -4,6 +4,7 @@ import { DEFAULT_CAPS, type PostingRhythm } from '../../src/models/planning/post
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { dayKey } from '../../src/models/planning/time-zones.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
+import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -42,12 +43,15 @@ export function plannedChannels(publication: StoredPublication | null | undefine
 }
 
 /** Those to which it has yet to go. */
-export function unsentChannels(publication: StoredPublication | null): AutomationChannel[] {
+export function unsentChannels(
+  publication: StoredPublication | null,
+  short: JsonRecord | null | undefined,
+): AutomationChannel[] {
   const { channels, resumeChannels, startedAt } = publication ?? {}
   return plannedChannels(publication).filter((channel) =>
     channel === 'youtube'
-      ? // It goes with the first start, and may be out since.
-        !startedAt
+      ? // It goes with the first start, and may be out since, or wait for the others once more.
+        !startedAt || (short != null && isBeforeUpload(short))
       : channels?.[channel]?.status === 'ready' &&
         (!resumeChannels?.length || resumeChannels.includes(channel)),
   )

@@ -15,6 +15,7 @@ import {
   openPublishingRoom,
 } from '../../tests/support/publishing.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
+import { type VideoWorkRecord, withoutVideo } from '../publishing/video-services.ts'
 import { createScheduleClaims, type ScheduleClaims } from './schedule-claims.ts'
 import { createScheduler, type Scheduler } from './scheduler.ts'
 
@@ -136,27 +137,91 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   expect(store.get('publication', 'own')).toMatchObject({ status: 'ready', scheduledAt: null })
 })
 
-test('a Short whose post is planned anew without it waits for its owner, who hears so', async () => {
-  const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+test.each([
+  { post: 'has not begun', begun: false, isEdited: false },
+  { post: 'was refused at its first time', begun: true, isEdited: false },
+  { post: 'was refused, and has a newer version', begun: true, isEdited: true },
+])(
+  'a Short whose post $post waits for its owner, when the post is planned anew without it',
+  async ({ begun, isEdited }) => {
+    const works: VideoWorkRecord[] = []
+    const video = { ...withoutVideo, history: () => works }
+    const room = await openPublishingRoom({ now: () => new Date(clock).toISOString(), video })
+    try {
+      const { publisher, store: library } = room
+      const shortOf = (id: string) => works.find(({ publicationId }) => publicationId === id)
+      const planning = createScheduler({ store: library, publisher, shortOf, now: () => clock })
+      const planFor = ({ id, reviewToken }: { id: string; reviewToken?: string | null }, minutes: number) => {
+        const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+        return planning.create({ ...wish, slotAt: inMinutes(minutes) })
+      }
+      const withShort = await publisher.prepare(await aReviewedRequest())
+      const { id } = withShort
+      if (begun) {
+        const { desktopToken, channels } = room.claim(withShort)
+        for (const platform of channels) {
+          publisher.desktopProgress(id, { desktopToken, platform, status: 'blocked', error: 'Abgemeldet.' })
+        }
+        works.push({ publicationId: id, status: 'rendered-waiting-social' })
+      }
+      library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
+      const { job } = planFor(withShort, 10)
+      clock += minute
+      if (isEdited) library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+      const images = isEdited ? { images: [await aSlidePicture(3), await aSlidePicture(4)] } : {}
+      const anew = await publisher.prepare(
+        await aReviewedRequest({ tiktokTitle: 'Frischen Kaffee erkennen', ...images }),
+      )
+      expect(planFor(anew, 20)).toMatchObject({ unplanned: [id] })
+      expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'cancelled' })
+      const left = { status: 'youtube-only', channels: {}, youtubeEnabled: true, scheduledAt: null }
+      const post = library.get<StoredPublication>('publication', id)!
+      expect(post).toMatchObject(left)
+      // What had begun would go on by itself.
+      expect(Boolean(post.cancelledAt)).toBe(begun)
+      expect(channelSteps({ ...post, youtube: { status: 'waiting-social' } }, 'youtube')).toContain('send')
+    } finally {
+      await room.close()
+    }
+  },
+)
+
+test('the Short of a post that was refused and planned anew stays at home once a newer version is out', async () => {
+  const works: VideoWorkRecord[] = []
+  const room = await openPublishingRoom({
+    now: () => new Date(clock).toISOString(),
+    video: { ...withoutVideo, history: () => works },
+  })
   try {
     const { publisher, store: library } = room
-    const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
-    const planFor = ({ id, reviewToken }: { id: string; reviewToken?: string | null }, minutes: number) => {
-      const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
-      return planning.create({ ...wish, slotAt: inMinutes(minutes) })
+    const before = await publisher.prepare(await aReviewedRequest())
+    const { id } = before
+    const refused = room.claim(before)
+    for (const platform of refused.channels) {
+      const { desktopToken } = refused
+      publisher.desktopProgress(id, { desktopToken, platform, status: 'blocked', error: 'Abgemeldet.' })
     }
-    const withShort = await publisher.prepare(await aReviewedRequest())
-    const { id } = withShort
+    works.push({ publicationId: id, status: 'rendered-waiting-social' })
     library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
-    const { job } = planFor(withShort, 10)
-    const tiktokTitle = 'Frischen Kaffee erkennen'
-    const anew = await publisher.prepare(await aReviewedRequest({ tiktokTitle }))
-    expect(planFor(anew, 20)).toMatchObject({ unplanned: [id] })
-    expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'cancelled' })
-    const left = { status: 'youtube-only', channels: {}, youtubeEnabled: true, scheduledAt: null }
-    expect(library.get('publication', id)).toMatchObject(left)
-    const post = library.get<StoredPublication>('publication', id)!
-    expect(channelSteps({ ...post, youtube: { status: 'waiting-social' } }, 'youtube')).toContain('send')
+    publisher.schedule(id, { reviewToken: null, scheduledAt: inMinutes(60), mode: 'auto-at-slot' })
+
+    clock += minute
+    library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+    const images = [await aSlidePicture(3), await aSlidePicture(4)]
+    const newer = await publisher.prepare(await aReviewedRequest({ images }))
+    publisher.cancel(id)
+    const { desktopToken, channels } = room.claim(newer)
+    for (const platform of channels) {
+      const { profileId } = accounts[platform as 'tiktok']
+      const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
+      for (const status of ['submitting', 'published']) {
+        publisher.desktopProgress(newer.id, { desktopToken, platform, status, receipt })
+      }
+    }
+    expect(library.get('publication', id)).toMatchObject({
+      replacedBy: newer.id,
+      cancelledAt: expect.any(String),
+    })
   } finally {
     await room.close()
   }

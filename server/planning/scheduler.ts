@@ -144,7 +144,7 @@ export function createScheduler({
       if (!hasOpenTime(job) || job.draftId !== draftId || job.publicationId === id) return []
       const other = publicationOf(job.publicationId)
       if (other?.status !== 'scheduled' && other?.status !== 'ready') return []
-      const taken = unsentChannels(other).filter(
+      const taken = unsentChannels(other, shortOf(other.id)).filter(
         (channel) =>
           channels.includes(channel) && (other.automationRunId || isSameAccount(other, publication, channel)),
       )
@@ -166,7 +166,8 @@ export function createScheduler({
 
   /** Its other channels keep their time. A Short has none alone: then answers its post, for its owner to send it. */
   function giveWay(job: StoredJob, taken: readonly AutomationChannel[]): string[] {
-    const left = unsentChannels(publicationOf(job.publicationId)).filter(
+    const publication = publicationOf(job.publicationId)
+    const left = unsentChannels(publication, shortOf(job.publicationId)).filter(
       (channel) => !taken.includes(channel),
     )
     if (left.some((channel) => channel !== 'youtube')) {

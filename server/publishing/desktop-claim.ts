@@ -7,6 +7,7 @@ import {
 } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
+import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { NativeOptions, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState, PublicationStatus } from '../../src/models/publishing/publication-types.ts'
 import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -19,7 +20,6 @@ import { recoverInterrupted, tokenHash } from './publication-recovery.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { assertRepublishLineage } from './republish-lineage.ts'
-import { isBeforeUpload } from './video-services.ts'
 
 const settledStates: readonly unknown[] = ['published', 'blocked', 'uncertain', 'pending-review', 'reported']
 

@@ -4,13 +4,14 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { sameChannelAccount } from './account-binding.ts'
 import { createChannelRecreation } from './channel-recreation.ts'
 import { publicationTargets } from './channels/registry.ts'
-import { claimedChannels, createDesktopClaims, unsentChannels } from './desktop-claim.ts'
+import { claimedChannels, createDesktopClaims, stoppedStatus, unsentChannels } from './desktop-claim.ts'
 import { createDesktopManifest } from './desktop-manifest.ts'
 import { createDesktopProgress } from './desktop-progress.ts'
 import { withMovedFiles } from './moved-files.ts'
@@ -112,15 +113,27 @@ export function createPublisher({
   function leaveShort(id: string): void {
     const publication = publications.find(id)
     if (!publication) return
+    const unsent: readonly string[] = unsentChannels(publication)
+    const channels = Object.fromEntries(
+      Object.entries(publication.channels).filter(([channel]) => !unsent.includes(channel)),
+    )
+    const isAlone = Object.keys(channels).length === 0
     publications.save({
       ...publication,
-      status: 'youtube-only',
-      youtubeOnlyPreparation: true,
-      channels: {},
-      accountTargets: {},
+      ...(isAlone
+        ? { status: 'youtube-only', youtubeOnlyPreparation: true, accountTargets: {} }
+        : { status: stoppedStatus(channels) }),
+      channels,
       scheduledAt: null,
+      ...(publication.startedAt && { cancelledAt: now() }),
     })
   }
+
+  /** It was begun, and would go out by itself as soon as its post has ended. */
+  const holdsShort = ({ id, youtubeEnabled, startedAt }: StoredPublication) =>
+    youtubeEnabled === true &&
+    Boolean(startedAt) &&
+    video.history().some((work) => work.publicationId === id && isBeforeUpload(work))
 
   /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
   function leaveOutPosted(id: string): void {
@@ -172,7 +185,9 @@ export function createPublisher({
         leaveOut(preview.id, taken)
         continue
       }
-      const isShortLeft = preview.youtubeEnabled === true && !preview.startedAt && isDone(preview)
+      const isShortHeld = holdsShort(preview)
+      const isShortLeft =
+        preview.youtubeEnabled === true && (!preview.startedAt || isShortHeld) && isDone(preview)
       if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
         leaveShort(preview.id)
         continue
@@ -183,6 +198,7 @@ export function createPublisher({
         replacedBy: replacement.id,
         scheduledAt: null,
         reviewToken: null,
+        ...(isShortHeld && { cancelledAt: now() }),
         error:
           'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
       })

@@ -1,7 +1,8 @@
 import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import { isBeforeUpload, type VideoWorkRecord } from './video-services.ts'
+import type { VideoWorkRecord } from './video-services.ts'
 
 const neverLeft: readonly unknown[] = ['skipped', 'rendered']
 

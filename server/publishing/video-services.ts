@@ -89,11 +89,6 @@ export const withoutVideo: VideoServices = {
   freezeUpload: notSetUp,
 }
 
-const beforeUpload: readonly unknown[] = ['waiting-social', 'queued', 'rendering', 'rendered-waiting-social']
-
-/** Nothing of a Short has left. */
-export const isBeforeUpload = ({ status }: VideoWorkRecord): boolean => beforeUpload.includes(status)
-
 const workingStatuses = ['queued', 'rendering', 'rendered-waiting-social', 'uploading', 'processing']
 
 /** Whether the video of a publication is being made or uploaded. */

@@ -121,17 +121,26 @@ const change = <Answer = ScheduleJob>(
 
 export const rescheduleJob = (jobId: string, slotAt: string, workspaceId?: string) =>
   change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId)
+
+/** Whoever gives several posts a time at once would get the same one for all of them. */
+let lastPlanned: Promise<unknown> = Promise.resolve()
+
 /** Gives a post the next free time, also when its brand is left right after the press. `jobId` has its time so far. */
-export async function planNextFree({
+export function planNextFree({
   jobId,
   workspaceId = activeWorkspaceId(),
   ...post
 }: Omit<ScheduleWish, 'slotAt' | 'idempotencyKey'> & { jobId?: string }): Promise<PlannedJob> {
-  const slotAt = await freeSlotFor(post.publicationId, workspaceId)
-  return jobId
-    ? rescheduleJob(jobId, slotAt, workspaceId)
-    : createScheduleJob({ ...post, slotAt, workspaceId })
+  const planned = lastPlanned.then(async () => {
+    const slotAt = await freeSlotFor(post.publicationId, workspaceId)
+    return jobId
+      ? rescheduleJob(jobId, slotAt, workspaceId)
+      : createScheduleJob({ ...post, slotAt, workspaceId })
+  })
+  lastPlanned = planned.catch(() => {})
+  return planned
 }
+
 export const cancelJob = (jobId: string) => change(jobId, 'cancel')
 export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
 

@@ -74,6 +74,18 @@ test('a post gets the next free time in its own brand, though that is left at on
   ])
 })
 
+test('posts that are planned at once each look for a free time when the one before has its own', async () => {
+  const taken: string[] = []
+  vi.stubGlobal('fetch', async (url: URL | string, { body }: RequestInit = {}) => {
+    const slotAt = `2026-12-2${taken.length}T09:00:00.000Z`
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    if (new URL(url).pathname === '/api/schedule/jobs') taken.push(JSON.parse(String(body)).slotAt)
+    return Response.json({ slotAt, job: {} })
+  })
+  await Promise.all(['a', 'b', 'c'].map((publicationId) => planNextFree({ publicationId, reviewToken: 'r' })))
+  expect(new Set(taken).size).toBe(3)
+})
+
 test('a caller ends a request with its own reason, also while the body is read', async () => {
   const caller = new AbortController()
   const requests = slowService()

@@ -97,6 +97,11 @@ export function channelHasReceipt(channel: string, state: ChannelRecord | null |
   return channel === 'youtube' ? hasYoutubeReceipt(state) : hasPublicationEvidence(state, channel)
 }
 
+const beforeUpload: readonly unknown[] = ['waiting-social', 'queued', 'rendering', 'rendered-waiting-social']
+
+/** Nothing of a Short has left, and it still may. */
+export const isBeforeUpload = ({ status }: { status?: unknown }): boolean => beforeUpload.includes(status)
+
 /** Whether a failed Short never left this computer. Only where a record doesn't say how far it got, its texts tell. */
 export function failedBeforeUpload({ failurePhase, phase, error }: ChannelRecord): boolean {
   if (failurePhase) return failurePhase === 'before-upload'
