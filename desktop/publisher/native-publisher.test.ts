@@ -11,6 +11,7 @@ import {
   openPublishingRoom,
   type PublishingRoom,
 } from '../../tests/support/publishing.ts'
+import { canMount, whileReadOnly } from '../../tests/support/read-only-disk.ts'
 import type { NativePublisher } from '../parts.ts'
 import type { RunChannel } from './channel-run.ts'
 import { createNativePublisher, type IdleReport, type NativePublisherOptions } from './native-publisher.ts'
@@ -171,6 +172,22 @@ test('killed at any moment and started again, nothing is sent twice and nothing 
   }
   expect(clicks).toHaveLength(2)
 }, 60_000)
+
+test.runIf(canMount)('a disk that refuses right before the click leaves nothing unclear', async () => {
+  const run: RunChannel = (channel) =>
+    new Promise((_, stop) => void whileReadOnly(room.data, () => post(channel).then(() => {})).catch(stop))
+  const first = startShell({ run })
+  await publish(first.publisher, await room.publisher.prepare(await aReviewedRequest()))
+  expect(await first.idle).toMatchObject({ readBacks: [] })
+  expect(statuses()).toEqual(['blocked', 'blocked'])
+
+  const { id = '', fingerprint } = stored() ?? {}
+  const resume = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume }
+  const { publisher, idle } = startShell()
+  await publish(publisher, room.publisher.desktopResume(id, resume) as Reviewed)
+  expect(await idle).toMatchObject({ completed: true })
+  expect(clicks).toEqual(['instagram', 'tiktok'])
+})
 
 test('a cancel that was accepted is never followed by the click', async () => {
   let publisher: NativePublisher

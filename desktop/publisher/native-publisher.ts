@@ -190,12 +190,19 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
     if (!mayBeSent) refuseCancelled(publicationId, key)
     if (finalIntent.has(key)) return
     finalIntent.add(key)
-    await attempts.replace([...attempts.items, key])
+    try {
+      await attempts.replace([...attempts.items, key])
+    } catch (error) {
+      // What isn't written down isn't sent.
+      if (!mayBeSent) await clearAttempt(key)
+      throw error
+    }
   }
 
+  /** A full disk still knows of it, and the next start takes it for sent. */
   async function clearAttempt(key: string): Promise<void> {
-    await attempts.replace(attempts.items.filter((known) => known !== key))
     finalIntent.delete(key)
+    await attempts.replace(attempts.items.filter((known) => known !== key)).catch(() => {})
   }
 
   /** Written down first, then told until the service has taken it. Returns as what it was taken. */
@@ -360,8 +367,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       const told = ask('desktop-progress', publicationId, { eventId: crypto.randomUUID(), ...event })
       return told.catch(async (error) => {
         // Without the service's consent there is no click.
-        const isRefused = error instanceof RefusedRequest && error.isFinal
-        if (isRefused && isFirstIntent && !mayBeSent) await clearAttempt(key)
+        if (error instanceof RefusedRequest && isFirstIntent && !mayBeSent) await clearAttempt(key)
         throw error
       })
     }
@@ -470,7 +476,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
       })
     }
     // One under review keeps its intent: TikTok may still refuse it.
-    if (!isPending) await clearAttempt(key).catch(() => {})
+    if (!isPending) await clearAttempt(key)
   }
 
   function readBackOf(

@@ -103,6 +103,23 @@ test('a cancel stops the picture, but never tears a sticker that is being saved'
   expect(job(early.id)).toMatchObject({ status: 'cancelled', error: 'cancelled' })
 })
 
+test('a sticker that the disk refuses says so once it can, and the next one is drawn', async () => {
+  const { store, jobs, pictures, becomes } = setUp()
+  const refused = jobs.start('Katze', 'main')
+  const next = jobs.start('Hund', 'main')
+  await vi.waitFor(() => expect(pictures).toHaveLength(1))
+  store.database.exec('PRAGMA query_only = ON')
+  pictures[0]?.give('cut')
+  await new Promise((go) => setTimeout(go, 300))
+  store.database.exec('PRAGMA query_only = OFF')
+  const errorDetail = expect.stringContaining('schreibgeschützt')
+  await vi.waitFor(
+    () => expect(store.get('sticker-job', refused.id)).toMatchObject({ status: 'failed', errorDetail }),
+    10_000,
+  )
+  await becomes(next.id, { status: 'running' })
+})
+
 test('after a restart a running job has failed and the waiting ones go on', async () => {
   const { store, jobs, pictures, becomes } = setUp()
   const stored = { workspaceId: 'main', name: 'x', createdAt: '1', updatedAt: '1' }

@@ -3,7 +3,9 @@ import { failureFields, type Recovery } from '../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { untilStored } from '../core/until-stored.ts'
 import type { CutoutSticker } from './cutout-program.ts'
 import type { ImportStickerAsset, StickerAsset } from './sticker-import.ts'
 import { type StickerPng, validateStickerPNG } from './sticker-png.ts'
@@ -90,7 +92,13 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
   const isOpen = ({ status }: StickerJob) => status === 'pending' || status === 'running'
 
   function pumpSoon(): void {
-    setImmediate(() => pump().catch((error) => console.error('Sticker jobs stopped:', messageOf(error))))
+    setImmediate(() =>
+      pump().catch((error) => {
+        console.error('Sticker jobs stopped:', messageOf(error))
+        // What waits goes on once there is room.
+        if (storageProblem(error)) pumpLater()
+      }),
+    )
   }
 
   function pumpLater(): void {
@@ -117,11 +125,12 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
     try {
       await run(job, controller.signal)
     } catch (error) {
-      finish(job, {
+      const failure = {
         status: 'failed',
         error: 'sticker-generation-failed',
         ...failureFields(error),
-      })
+      } as const
+      await untilStored(() => finish(job, failure))
     } finally {
       running.delete(job.id)
       pumpSoon()

@@ -232,6 +232,21 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
 })
 
+test('a draft that the disk refuses is not left in the making', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  compose.mockImplementation(async () => {
+    store.database.exec('PRAGMA query_only = ON')
+    return { slides: [slide('Eins')], hook: 'Eins', fields: {}, engine: 'test', formatName: null }
+  })
+  const pass = server.processPass().catch(() => {})
+  await new Promise((go) => setTimeout(go, 300))
+  store.database.exec('PRAGMA query_only = OFF')
+  await pass
+  const message = expect.stringContaining('schreibgeschützt')
+  expect(runsOf()).toMatchObject([{ state: 'failed', error: { message } }])
+})
+
 const endings = [
   { job: { status: 'completed' }, run: { state: 'failed', error: { code: 'creation-blocked' } } },
   {

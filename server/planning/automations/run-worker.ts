@@ -2,6 +2,7 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import { type Automation, type AutomationRun, MAX_PER_DAY } from '../../../src/models/planning/automation.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
+import { untilStored } from '../../core/until-stored.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { failureOf, isWaiting, type Runs } from './automation-runs.ts'
@@ -115,7 +116,9 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       const waiting = runs.get(run.id)
       return waiting && runs.note(waiting, { pendingJobId: made.pendingJobId })
     } catch (error) {
-      return runs.failOrRetry(run.id, failureOf(error))
+      // Nobody looks at it again while it counts as being made.
+      await untilStored(() => void runs.failOrRetry(run.id, failureOf(error)))
+      return runs.get(run.id)
     }
   }
 
