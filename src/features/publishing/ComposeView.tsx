@@ -137,7 +137,7 @@ export function ComposeView({
   // The table's own key says which kind of wish it takes.
   const fix = (wish: PublishFix) => (fixes[wish.kind] as ((wish: PublishFix) => void) | undefined)?.(wish)
 
-  const awaited = hasPendingImages(panel.slides)
+  const awaited = panel.awaitsPicture || hasPendingImages(panel.slides)
     ? 'Bilder werden noch erstellt …'
     : compose.isCopyPending
       ? 'Texte werden automatisch erstellt …'
