@@ -240,6 +240,7 @@ function RowEditor({
     case 'language':
       return (
         <PostLanguagePicker
+          title="Sprache der Beiträge"
           value={String(value)}
           brandLanguage={String(value)}
           onChange={(code) => code && onChange(code)}

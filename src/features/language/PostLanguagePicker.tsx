@@ -21,6 +21,7 @@ export function PostLanguagePicker({
   onChange,
   disabled = false,
   defaultLabel = 'Wie die Marke',
+  title = 'Sprache für diesen Beitrag',
   side,
   align,
 }: {
@@ -30,8 +31,10 @@ export function PostLanguagePicker({
   brandLanguage?: string | null
   onChange: (language: ContentLanguage | null) => void
   disabled?: boolean
-  /** German. */
+  /** German, as the next one. */
   defaultLabel?: string
+  /** What the language is for. */
+  title?: string
   side?: Side
   align?: Align
 }): JSX.Element {
@@ -42,7 +45,7 @@ export function PostLanguagePicker({
   const brand = brandLanguage === null ? null : (normalizeContentLanguage(brandLanguage) ?? 'de')
   const language = own ?? brand
   const name = language ? contentLanguageNativeName(language) : t(defaultLabel)
-  const label = t('Sprache für diesen Beitrag')
+  const label = t(title)
   const pick = (choice: string) => {
     setOpen(false)
     const picked = normalizeContentLanguage(choice)

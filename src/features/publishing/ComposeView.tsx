@@ -137,11 +137,12 @@ export function ComposeView({
   // The table's own key says which kind of wish it takes.
   const fix = (wish: PublishFix) => (fixes[wish.kind] as ((wish: PublishFix) => void) | undefined)?.(wish)
 
-  const awaited = hasPendingImages(panel.slides)
-    ? 'Bilder werden noch erstellt …'
-    : compose.isCopyPending
-      ? 'Texte werden automatisch erstellt …'
-      : ''
+  const awaited =
+    panel.awaitsPicture || hasPendingImages(panel.slides)
+      ? 'Bilder werden noch erstellt …'
+      : compose.isCopyPending
+        ? 'Texte werden automatisch erstellt …'
+        : ''
   const native = desktopBridge() !== undefined
   const accounts: Record<string, string | undefined> = { youtube: video.channelTitle }
   for (const { channel, profiles, profileId } of compose.accounts) {

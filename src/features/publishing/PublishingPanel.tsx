@@ -63,6 +63,8 @@ export interface PublishingPanelProps {
   theme: DraftTheme
   /** Of slides without a picture of their own. */
   image: string
+  /** A new picture of a slide is being made. */
+  awaitsPicture: boolean
   language: string
   draftId: string | null
   saveDraft: () => Promise<Draft>

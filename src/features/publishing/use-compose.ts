@@ -246,7 +246,7 @@ export function useCompose(options: ComposeOptions): Compose {
     videoSeconds: video.seconds,
   })
   const gate = gateMessage({
-    pendingImages: hasPendingImages(slides),
+    pendingImages: panel.awaitsPicture || hasPendingImages(slides),
     historyReady: isReady,
     historyError: history.failed,
     queueMessage,

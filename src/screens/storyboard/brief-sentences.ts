@@ -13,7 +13,8 @@ interface SentenceOptions {
 /** What an own version is going to be, in words. */
 export function briefSentences(brief: StoryboardBrief, { handle, language, t }: SentenceOptions): string {
   const topic = clipAtSentence(brief.topic, 160)
-  const audience = clipAtSentence(brief.audience, 120)
+  // A brand's description may be a sentence of its own.
+  const audience = clipAtSentence(brief.audience, 120).replace(/[.!]+$/, '')
   const hook = clipAtSentence(brief.hook, 120)
   const tone = clipAtSentence(brief.tone, 60)
   const { slideCount: count, brand } = brief

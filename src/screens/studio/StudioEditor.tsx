@@ -33,10 +33,12 @@ import { EditorHeader } from './EditorHeader.tsx'
 import { editorShortcutGroups, useEditorShortcuts } from './editor-shortcuts.ts'
 import { EditorContext, PHONE_EDITOR, useEditor } from './editor-state.ts'
 import { Inspector } from './inspector/Inspector.tsx'
+import { useAnyLastingState } from './lasting-state.ts'
 import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
 import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, savePublishChannels } from './publish-channels.ts'
+import { orderedPictures } from './slide-pictures.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
 import { useSheetFocus } from './use-sheet-focus.ts'
@@ -234,6 +236,7 @@ function PanelIsComing({ onComing }: { onComing: (isComing: boolean) => void }):
 function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JSX.Element {
   const { props, state, checks, commands } = useEditor()
   const { brand, studioImage, setVideoMusicSelection } = props
+  const awaitsPicture = useAnyLastingState(orderedPictures, props.editor.slideKeys, props.slides)
   return (
     <Suspense fallback={<PanelIsComing onComing={onComing} />}>
       <PublishingPanel
@@ -241,6 +244,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         brand={brand.brand ?? ''}
         language={brand.language}
         image={studioImage}
+        awaitsPicture={awaitsPicture}
         openRequest={state.publishRequest}
         planAt={state.planAt}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}

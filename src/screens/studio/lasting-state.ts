@@ -1,5 +1,6 @@
 import { useSyncExternalStore } from 'react'
 import type { SlideKeys } from '../../models/editor/slide-keys.ts'
+import type { Slide } from '../../models/slide/slide-types.ts'
 
 interface LastingState<State> {
   get(slideKeys: SlideKeys, key: number): State | null
@@ -38,4 +39,15 @@ export function useLastingState<State>(
   key: number,
 ): State | null {
   return useSyncExternalStore(subscribe, () => get(slideKeys, key))
+}
+
+/** Whether any of these slides has one. */
+export function useAnyLastingState<State>(
+  { get, subscribe }: LastingState<State>,
+  slideKeys: SlideKeys,
+  slides: readonly Slide[],
+): boolean {
+  return useSyncExternalStore(subscribe, () =>
+    slideKeys.follow(slides).some((key) => get(slideKeys, key) !== null),
+  )
 }

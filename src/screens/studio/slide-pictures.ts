@@ -22,6 +22,9 @@ const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
 /** A picture that is being made, or why it could not. */
 export const pictureWishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
 
+/** Slides whose picture is being made, whoever asked for it. */
+export const orderedPictures = createLastingState<true>()
+
 /** What a page that is loaded anew, as phones do by themselves, has to know of a picture on its way. */
 interface Order extends JsonRecord {
   draftId: string
@@ -50,6 +53,10 @@ export async function orderPicture(
     ? { draftId: editor.draftId, slide: slideText(asked), prompt, page: THIS_PAGE }
     : null
   if (order) orders.keep(order)
+  const { slideKeys } = editor
+  const slides = deck.slides()
+  const key = slideKeys.follow(slides)[slideKeys.find(asked, slides)]
+  if (key !== undefined) orderedPictures.set(slideKeys, key, true)
   try {
     const image = await makePicture(prompt, takesUp)
     let index = -1
@@ -63,6 +70,7 @@ export async function orderPicture(
     return { index, image }
   } finally {
     if (order) orders.drop(order)
+    if (key !== undefined) orderedPictures.set(slideKeys, key, null)
   }
 }
 

@@ -213,6 +213,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
         </span>
         <span>{t('Sprache')}</span>
         <PostLanguagePicker
+          title="Sprache der Beiträge"
           value={value.language === brandLanguage ? null : value.language}
           brandLanguage={brandLanguage}
           onChange={(language) => change({ language: language ?? brandLanguage })}
