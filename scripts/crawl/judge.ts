@@ -14,7 +14,7 @@ const CLAIMS =
 
 /** What makes something new or costs money. The rest may be saved as often as it changes. */
 const ONCE =
-  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|results\/sync|settings$|slide-text|refresh|labels|preflight))/
+  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|results\/sync|settings$|slide-text|refresh|labels|preflight|publish-copy|mobile-access))/
 
 /** Words that admit a failure. */
 const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|fail|n['’]t\b|unable/i
@@ -42,7 +42,8 @@ export function doubtIn(
 ): Doubt | undefined {
   // A notice can be closed.
   if (cover) return /^\w+\.toast/.test(cover) ? undefined : { kind: 'covered', detail: cover }
-  if (isDead && kind === 'press' && !isChosen) return { kind: 'dead', detail: 'nothing changed' }
+  // What fails again for the same reason says so already.
+  if (isDead && kind === 'press' && !isChosen && !isTold) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
   if (refused.length === 0 || fresh.length > 0 || isTold || refused.some(isBarred)) return undefined
   // The same words stand there still.

@@ -233,6 +233,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
           icon={ZoomOut}
           label={t('Verkleinern')}
           keys={[shortcut('−')]}
+          disabled={scale.isFitted}
           onClick={() => scale.zoom(-1, playhead.ms)}
         />
         <IconButton

@@ -51,6 +51,8 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
             icon={action.icon}
             busy={action.busy}
             disabled={action.disabled}
+            // "Stop" and "Search" take each other's place, and a double click means the first alone.
+            onClick={(event) => event.detail > 1 && event.preventDefault()}
           >
             {t(action.label)}
           </Button>

@@ -54,6 +54,8 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
       library.prepare('UPDATE docs SET value = replace(value, ?, ?)').run(`${template}/`, `${data}/`)
       library.close()
       const service = await startService({ data, env: { ...env, PORT: port } })
+      const login = { identifier: 'loma.bsky.social', appPassword: 'abcd-efgh-ijkl-mnop' }
+      await service.request('/api/api-channels/bluesky', { body: login })
       return {
         ...service,
         async stop() {

@@ -87,12 +87,12 @@ function isForReadersOnly(element: Element): boolean {
   return false
 }
 
-/** Disabled, or kept outside the page until the keyboard reaches it. */
+/** Disabled, only to be read, or kept outside the page until the keyboard reaches it. */
 function isOff(element: Element): boolean {
   const { right, bottom } = element.getBoundingClientRect()
   const isOutside = right + scrollX <= 0 || bottom + scrollY <= 0
   const isClipped = labelsOf(element).length === 0 && isForReadersOnly(element)
-  return isOutside || isClipped || element.matches(':disabled, [aria-disabled=true], [inert] *')
+  return isOutside || isClipped || element.matches(':disabled, [readonly], [aria-disabled=true], [inert] *')
 }
 
 /** Everything that a person could press now, in the order of the page. */
