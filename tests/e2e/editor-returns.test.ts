@@ -270,6 +270,22 @@ test('what was begun on a slide stays with it while another window moves and del
   await tools.locator('button.font-picker').click()
   await page.getByRole('option', { name: 'Manrope' }).first().click()
   await expect.poll(fonts).toEqual(['manrope', undefined])
+
+  // A slide comes back only where there is room: a slideshow with more of them couldn't be saved.
+  await page.locator('.film-thumb').last().focus()
+  await page.keyboard.press('Delete')
+  await expect.poll(async () => (await titlesOf(id)).length).toBe(1)
+  await elsewhere((slides) => [
+    ...slides,
+    ...Array.from({ length: 34 }, (_, index) => called(`More ${index}`)),
+  ])
+  await see(35)
+  await page
+    .locator('.editor-head')
+    .getByRole('button', { name: /^Undo: / })
+    .click()
+  await page.getByText('No more than 35 slides.').first().waitFor()
+  expect(await strip.count()).toBe(35)
 })
 
 test('a crop is taken back on its own slide only', async () => {

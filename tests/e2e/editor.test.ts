@@ -183,7 +183,9 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   await stored(title, ([slide]) => slide?.design?.imageCrop?.zoom).toBeGreaterThan(1.5)
   await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Image' }).click()
   await page.getByRole('button', { name: 'Replace', exact: true }).click()
-  await page.locator('input[type=file]').setInputFiles(photo('food-1'))
+  // Saved under the name of another kind, as many from the web are.
+  const food = { name: 'food.png', mimeType: 'image/png', buffer: await readFile(photo('food-1')) }
+  await page.locator('input[type=file]').setInputFiles(food)
   await page.getByText('Image saved').waitFor()
   await stored(title, ([slide]) => slide?.image).not.toBe(before[0]!.image)
 

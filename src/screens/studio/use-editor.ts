@@ -178,6 +178,8 @@ export function useEditorOf(
   )
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
+  // Also for whoever leaves for another page.
+  useEffect(() => () => commands.keepCrop(), [commands])
   useEffect(() => takeUpPictures(deck, context), [deck, context])
   usePageWish('studio', (wish) => {
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
