@@ -1,7 +1,12 @@
 import { desktopBridge } from '../clients/desktop-bridge.ts'
-import { subscribeChanges } from '../clients/live-events.ts'
-import { type ActiveWorkspace, setActiveWorkspace, WORKSPACE_UPDATED } from '../clients/workspace-scope.ts'
-import type { JsonRecord } from '../models/core/json.ts'
+import { changesConnected, subscribeChanges } from '../clients/live-events.ts'
+import {
+  type ActiveWorkspace,
+  announceWorkspaceUpdate,
+  setActiveWorkspace,
+  WORKSPACE_UPDATED,
+} from '../clients/workspace-scope.ts'
+import { type JsonRecord, listOf } from '../models/core/json.ts'
 import {
   brandsToOpen,
   fetchWorkspaces,
@@ -67,7 +72,8 @@ export function createBrandHost(): BrandHost {
     const workspaces = await fetchWorkspaces()
     update({ workspaces })
     const active = workspaces.find(({ id }) => id === state.activeId)
-    if (active) setActiveWorkspace(active)
+    // Open pages show its accounts, too.
+    if (active) announceWorkspaceUpdate({ workspace: active })
   }
 
   return {
@@ -94,8 +100,12 @@ export function createBrandHost(): BrandHost {
         if (detail?.id) replace(detail)
       }
       window.addEventListener(WORKSPACE_UPDATED, followChange)
-      const endChanges = subscribeChanges((_frame, { kinds }) => {
-        if (Array.isArray(kinds) && kinds.includes('workspace')) readAgain().catch(() => {})
+      let wasGreeted = changesConnected()
+      const endChanges = subscribeChanges((frame, { kinds }) => {
+        // Whoever was away, as a phone that slept, isn't told what they missed.
+        const isBack = frame === 'hello' && wasGreeted
+        wasGreeted = true
+        if (isBack || listOf(kinds).includes('workspace')) readAgain().catch(() => {})
       })
       return () => {
         ended = true

@@ -1,0 +1,38 @@
+import { expect, test, vi } from 'vitest'
+
+test('a window learns with which account its brand posts by now, also when it was away meanwhile', async () => {
+  let stream = new EventTarget()
+  const say = (frame: string, news: object) =>
+    stream.dispatchEvent(new MessageEvent(frame, { data: JSON.stringify(news) }))
+  const brand = { id: 'main', name: 'Loma', channels: { tiktok: 'tt-1' } }
+  vi.stubGlobal('fetch', async () => Response.json({ workspaces: [brand] }))
+  vi.stubGlobal(
+    'EventSource',
+    class extends EventTarget {
+      constructor() {
+        super()
+        stream = this
+      }
+      close() {}
+    },
+  )
+  const { createBrandHost } = await import('./brand-host.ts')
+  const { getActiveWorkspace, WORKSPACE_UPDATED } = await import('../clients/workspace-scope.ts')
+  const shown: string[] = []
+  window.addEventListener(WORKSPACE_UPDATED, (event) => {
+    shown.push((event as CustomEvent<typeof brand>).detail.channels.tiktok)
+  })
+  const end = createBrandHost().open()
+  say('hello', {})
+  await expect.poll(() => getActiveWorkspace().channels?.tiktok).toBe('tt-1')
+
+  brand.channels.tiktok = 'tt-2'
+  say('change', { kinds: ['workspace'] })
+  await expect.poll(() => shown.at(-1)).toBe('tt-2')
+  brand.channels = { tiktok: 'tt-3' }
+  say('hello', {})
+  await expect.poll(() => shown.at(-1)).toBe('tt-3')
+  expect(getActiveWorkspace().channels?.tiktok).toBe('tt-3')
+  end()
+  vi.unstubAllGlobals()
+})
