@@ -26,6 +26,7 @@ let claims: ScheduleClaims
 let clock: number
 /** Posts whose slideshow has been edited since its review. */
 let edited: string[]
+let short: JsonRecord | null
 let automatic: { slotAt: string; channels: string[] }[]
 
 const minute = 60_000
@@ -33,6 +34,7 @@ const brand = { workspaceId: 'main' }
 
 beforeEach(() => {
   edited = []
+  short = null
   automatic = []
   clock = Date.parse('2026-12-23T08:00:00Z')
   folder = mkdtempSync(join(tmpdir(), 'radarez-schedule-'))
@@ -41,7 +43,7 @@ beforeEach(() => {
     store.put('publication', { ...store.get<JsonRecord & { id: string }>('publication', id)!, ...fields })
   scheduler = createScheduler({
     store,
-    shortOf: () => null,
+    shortOf: () => short,
     now: () => clock,
     automaticPosts: () => automatic,
     publisher: {
@@ -467,6 +469,17 @@ test.each([
   expect(() => fail(job, 'guessed', code)).toThrow('Termin nicht autorisiert.')
   fail(job, send?.claimToken, code)
   expect(jobOf(job).state).toBe('failed')
+})
+
+test('a post that is planned anew promises no Short that its owner has stopped', () => {
+  publication('a', { youtubeEnabled: true })
+  const job = plan('a')
+  expect(job.channels).toEqual(['tiktok', 'youtube'])
+  short = { status: 'rendered-waiting-social', cancelled: true }
+  scheduler.sweep()
+  expect(jobOf(job).channels).toEqual(['tiktok'])
+  publication('b', { youtubeEnabled: true })
+  expect(plan('b').channels).toEqual(['tiktok'])
 })
 
 test('a draft that changed since its review stays at home', () => {
