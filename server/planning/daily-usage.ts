@@ -42,6 +42,16 @@ export function plannedChannels(publication: StoredPublication | null | undefine
   return publication.youtubeEnabled === true ? [...social, 'youtube'] : social
 }
 
+/** Those to which it goes at its time: a Short that its owner stopped waits for their word. */
+export function timedChannels(
+  publication: StoredPublication | null,
+  short: JsonRecord | null | undefined,
+): AutomationChannel[] {
+  const isStopped =
+    short?.cancelled === true || (Boolean(publication?.cancelledAt) && short?.status === 'waiting-social')
+  return plannedChannels(publication).filter((channel) => channel !== 'youtube' || !isStopped)
+}
+
 /** Those to which it has yet to go. */
 export function unsentChannels(
   publication: StoredPublication | null,

@@ -26,6 +26,7 @@ let claims: ScheduleClaims
 let clock: number
 /** Posts whose slideshow has been edited since its review. */
 let edited: string[]
+let short: JsonRecord | null
 let automatic: { slotAt: string; channels: string[] }[]
 
 const minute = 60_000
@@ -33,6 +34,7 @@ const brand = { workspaceId: 'main' }
 
 beforeEach(() => {
   edited = []
+  short = null
   automatic = []
   clock = Date.parse('2026-12-23T08:00:00Z')
   folder = mkdtempSync(join(tmpdir(), 'radarez-schedule-'))
@@ -41,7 +43,7 @@ beforeEach(() => {
     store.put('publication', { ...store.get<JsonRecord & { id: string }>('publication', id)!, ...fields })
   scheduler = createScheduler({
     store,
-    shortOf: () => null,
+    shortOf: () => short,
     now: () => clock,
     automaticPosts: () => automatic,
     publisher: {
@@ -291,6 +293,49 @@ test.each(['plans', 'sends'])(
   },
 )
 
+test('what its owner plans again of an automation’s post, for another account, keeps its time beside a newer version', async () => {
+  const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+  try {
+    const { publisher, store: library } = room
+    const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+    const planFor = ({ id, reviewToken }: { id: string; reviewToken?: string | null }, minutes: number) => {
+      const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+      return planning.create({ ...wish, slotAt: inMinutes(minutes) }).job
+    }
+    const { tiktok } = accounts
+    const toTiktok = { channels: ['tiktok'], accountTargets: { tiktok } }
+    const automatic = await publisher.prepare(await aReviewedRequest({ ...toTiktok, automationRunId: 'run' }))
+    const { desktopToken } = publisher.desktopStart(automatic.id, {
+      ...brand,
+      reviewToken: automatic.reviewToken,
+      accountTargets: { tiktok },
+      confirm: CONFIRMATIONS.publish,
+    })
+    const { profileId } = tiktok
+    const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
+    for (const status of ['submitting', 'published']) {
+      publisher.desktopProgress(automatic.id, { desktopToken, platform: 'tiktok', status, receipt })
+    }
+    const elsewhere = await publisher.republish(automatic.id, {
+      ...brand,
+      fingerprint: automatic.fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['tiktok'],
+      confirm: CONFIRMATIONS.republish,
+      contentReviewed: true,
+      accountTargets: { tiktok: { profileId: 'tt-2', expectedHandle: 'second.shop' } },
+    })
+    const job = planFor(elsewhere, 60)
+    clock += minute
+    library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+    const images = [await aSlidePicture(3), await aSlidePicture(4)]
+    planFor(await publisher.prepare(await aReviewedRequest({ ...toTiktok, images })), 120)
+    expect(library.get('schedule-job', job.id)).toMatchObject({ state: 'scheduled' })
+  } finally {
+    await room.close()
+  }
+})
+
 test('a due post whose time is taken back while its accounts are checked stays at home', async () => {
   const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
   try {
@@ -424,6 +469,17 @@ test.each([
   expect(() => fail(job, 'guessed', code)).toThrow('Termin nicht autorisiert.')
   fail(job, send?.claimToken, code)
   expect(jobOf(job).state).toBe('failed')
+})
+
+test('a post that is planned anew promises no Short that its owner has stopped', () => {
+  publication('a', { youtubeEnabled: true })
+  const job = plan('a')
+  expect(job.channels).toEqual(['tiktok', 'youtube'])
+  short = { status: 'rendered-waiting-social', cancelled: true }
+  scheduler.sweep()
+  expect(jobOf(job).channels).toEqual(['tiktok'])
+  publication('b', { youtubeEnabled: true })
+  expect(plan('b').channels).toEqual(['tiktok'])
 })
 
 test('a draft that changed since its review stays at home', () => {

@@ -24,6 +24,7 @@ import {
   type DailyUsageOptions,
   isSameAccount,
   plannedChannels,
+  timedChannels,
   type UsageRow,
   unsentChannels,
 } from './daily-usage.ts'
@@ -154,7 +155,8 @@ export function createScheduler({
 
   /** Another post may have taken some of them since. */
   function followChannels(job: StoredJob): StoredJob | null {
-    const left: readonly string[] = plannedChannels(publicationOf(job.publicationId))
+    const { publicationId } = job
+    const left: readonly string[] = timedChannels(publicationOf(publicationId), shortOf(publicationId))
     const channels = job.channels.filter((channel) => left.includes(channel))
     if (channels.length === 0 || channels.length === job.channels.length) return null
     // Only an account that it no longer goes to has held it up.
@@ -210,7 +212,7 @@ export function createScheduler({
     const replaced = replacedBy(publication)
     const without = replaced.map(({ job }) => job.id)
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
-    const channels = plannedChannels(publication)
+    const channels = timedChannels(publication, shortOf(publication.id))
     if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
 
     const slotAt = new Date(slot).toISOString()

@@ -243,6 +243,7 @@ function republished(
     youtubeError,
     replacedBy,
     cancelledAt,
+    automationRunId,
     ...copied
   } = source
   const rebound = social.filter(

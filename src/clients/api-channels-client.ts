@@ -107,6 +107,9 @@ export const readChannelPosts = () => call<{ posts?: ChannelPostRecord[] }>('cha
 /** The person has looked: the post isn't there (any more), so its slides may go out anew. */
 export const reportChannelPostMissing = (id: string) =>
   call(`channel-posts/${encodeURIComponent(id)}/deleted`, { confirm: CONFIRMATIONS.channelPostDeleted })
+/** The person has looked, and sees it there. */
+export const reportChannelPostFound = (id: string) =>
+  call(`channel-posts/${encodeURIComponent(id)}/found`, {})
 export const readChannelMetrics = (channel: ApiChannel) =>
   call(`channel-posts/metrics?channel=${encodeURIComponent(channel)}`, undefined, METRICS_TIMEOUT_MS)
 

@@ -14,7 +14,7 @@ import { createApiChannelPosts } from './channel-posts.ts'
 /** 35 rendered slides, of which each takes up to 2.9 MB when its photo is nothing but grain. */
 const MAX_POST_BYTES = 120_000_000
 const MAX_BODY_BYTES = 16_384
-const postPath = /^\/api\/channel-posts\/([\w-]{1,80})\/(check|deleted)$/
+const postPath = /^\/api\/channel-posts\/([\w-]{1,80})\/(check|deleted|found)$/
 
 interface ApiChannelOptions {
   store: DocumentStore
@@ -82,9 +82,8 @@ export function createApiChannelRoutes({
     if (Object.hasOwn(writers, path)) return writers[path]
     const [, id, action] = postPath.exec(path) ?? []
     if (!id) return undefined
-    return action === 'check'
-      ? ({ workspaceId }) => posts.check(id, workspaceId)
-      : (input) => posts.reportDeleted(id, input)
+    if (action === 'check') return ({ workspaceId }) => posts.check(id, workspaceId)
+    return (input) => (action === 'found' ? posts.reportFound(id, input) : posts.reportDeleted(id, input))
   }
 
   return async (request, response, context) => {

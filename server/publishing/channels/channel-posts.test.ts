@@ -245,11 +245,24 @@ test('the same draft, drawn with other bytes, is not sent again until it shows s
 
 test('a post that was being sent when the service ended is unclear and never sent again', async () => {
   const { id } = await service().start(aPost())
-  store.put('channel-post', { ...store.get('channel-post', id), id, status: 'sending' })
+  // Most platforms can't be asked for it.
+  store.put('channel-post', { ...store.get('channel-post', id), id, status: 'sending', ownPostId: undefined })
   const posts = service()
   posts.recover()
   expect(posts.history('main')).toMatchObject([{ status: 'uncertain', error: { code: 'interrupted' } }])
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
+
+  // Its owner has looked, and changes their mind about what they saw.
+  const brand = { workspaceId: 'main' }
+  const isThere = () => posts.reportFound(posts.history('main')[0]!.id, brand)
+  const isGone = () => posts.reportDeleted(id, { ...brand, confirm: 'POST_DELETED_ON_PLATFORM' })
+  isGone()
+  isThere()
+  expect(isThere()).toMatchObject({ status: 'published', foundReport: { source: 'user' } })
+  await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
+  isGone()
+  expect(isThere).toThrow('schon geklärt')
+  expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
 })
 
 test('a post that went out while the disk ran full is known to be out, and stored once there is room', async () => {

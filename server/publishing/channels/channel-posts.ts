@@ -65,6 +65,8 @@ interface ChannelPost {
   finishedAt?: string
   interruptedAt?: string
   deletionReport?: { reportedAt: string; source: 'user' }
+  /** The person has seen it there: of its sending there is no proof. */
+  foundReport?: { reportedAt: string; source: 'user' }
 }
 
 type PostInput = JsonRecord & { workspaceId: string }
@@ -435,6 +437,15 @@ export function createApiChannelPosts({
       }
       const deletionReport = { reportedAt: time(), source: 'user' } as const
       return save({ ...post, deletionReport })
+    },
+
+    /** An unclear post that the person sees in their account. */
+    reportFound(id: string, { workspaceId }: PostInput): ChannelPost {
+      const { error: _, deletionReport, ...post } = ownPost(id, workspaceId)
+      if (post.status === 'published' && !deletionReport) return post
+      if (post.status !== 'uncertain') throw invalid('Der Ausgang dieses Beitrags ist schon geklärt.')
+      const foundReport = { reportedAt: time(), source: 'user' } as const
+      return save({ ...post, status: 'published', foundReport })
     },
 
     async metrics(workspaceId: string, channelId: unknown) {

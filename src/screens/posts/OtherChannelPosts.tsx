@@ -3,6 +3,7 @@ import {
   type ApiChannel,
   type ChannelPostRecord,
   readChannelPosts,
+  reportChannelPostFound,
   reportChannelPostMissing,
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -48,15 +49,16 @@ export function OtherChannelPosts({
   onChanged: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const [running, setRunning] = useState('')
-  async function reportDeleted(id: string): Promise<void> {
-    setRunning(id)
+  const [running, setRunning] = useState<{ id: string; isThere: boolean } | null>(null)
+  const isRunning = (id: string, isThere: boolean) => running?.id === id && running.isThere === isThere
+  async function report(id: string, isThere: boolean): Promise<void> {
+    setRunning({ id, isThere })
     try {
-      await reportChannelPostMissing(id)
+      await (isThere ? reportChannelPostFound(id) : reportChannelPostMissing(id))
     } catch (error) {
       showToast({ tone: 'error', message: messageOf(error) })
     }
-    setRunning('')
+    setRunning(null)
     onChanged()
   }
   return (
@@ -69,7 +71,7 @@ export function OtherChannelPosts({
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
           const openDraft = status === 'blocked' ? toDraft(draftId) : undefined
-          const ownPosts = status === 'uncertain' && !deletionReport ? ownPostsPage(channel, post) : ''
+          const ownPosts = mayBeOut && !receipt?.url ? ownPostsPage(channel, post) : ''
           const address = (!deletionReport && receipt?.url) || ownPosts
           const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
           return (
@@ -94,7 +96,7 @@ export function OtherChannelPosts({
                       target="_blank"
                       rel="noreferrer"
                     >
-                      {ownPosts
+                      {status === 'uncertain'
                         ? t('Auf {platform} prüfen', { platform: CHANNEL_CAPABILITIES[channel].label })
                         : t('Ansehen')}
                     </a>
@@ -104,8 +106,13 @@ export function OtherChannelPosts({
                       {t('Entwurf öffnen')}
                     </Button>
                   )}
+                  {mayReport && status === 'uncertain' && (
+                    <Button size="compact" busy={isRunning(id, true)} onClick={() => void report(id, true)}>
+                      {t('Dort zu finden')}
+                    </Button>
+                  )}
                   {mayReport && (
-                    <Button size="compact" busy={running === id} onClick={() => void reportDeleted(id)}>
+                    <Button size="compact" busy={isRunning(id, false)} onClick={() => void report(id, false)}>
                       {t(status === 'uncertain' ? 'Dort nicht zu finden' : 'Dort gelöscht')}
                     </Button>
                   )}
