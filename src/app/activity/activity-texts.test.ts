@@ -7,8 +7,9 @@ const stopped = { status: 'blocked' }
 
 test.each([
   [{ instagram: live, tiktok: stopped }, /^TikTok: Dieser Kanal wurde/],
+  [{ instagram: stopped, tiktok: { status: 'uncertain' } }, /^Instagram: Dieser Kanal wurde/],
   [{ instagram: stopped, tiktok: stopped }, /^Dieser Kanal wurde/],
-])('what holds for one channel of a post names it: %o', (channels, line) => {
+])('what holds for some channels of a post names them: %o', (channels, line) => {
   const row = publicationActivityRow({ id: 'walk', status: 'blocked', channels } as never)
   expect(metaLine(row, 0, (text) => text)).toMatch(line)
 })

@@ -1,7 +1,14 @@
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { mayKeepTime } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isTimed, type PostStep, renewal } from '../../models/publishing/post-steps.ts'
+import {
+  isTimed,
+  type PostState,
+  type PostStep,
+  postState,
+  renewal,
+} from '../../models/publishing/post-steps.ts'
+import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
 
 /** German. */
 const labels: Readonly<Partial<Record<PostStep, string>>> = {
@@ -17,9 +24,18 @@ const labels: Readonly<Partial<Record<PostStep, string>>> = {
   reconnect: 'Neu verbinden',
 }
 
+/** Only the platform shows whether it is out. */
+const openEnds: readonly PostState[] = ['unknown', 'manual', 'checking', 'review']
+
+function isCertain(post: ListedPublication): boolean {
+  const channels = channelsWithShort(post)
+  return channels.length > 0 && !channels.some(([channel]) => openEnds.includes(postState(post, channel)))
+}
+
 /** What a step is called on every page. German. */
 export function stepLabel(step: PostStep, post: ListedPublication): string {
   if (step === 'cancel' && post.status === 'uncertain') return 'Prüfung beenden'
+  if (step === 'look' && isCertain(post)) return 'Details ansehen'
   if (step === 'renew') return renewal(post).label
   // Signing in takes the computer; the post's page says so.
   if (step === 'reconnect' && runsOnPhone()) return 'Details ansehen'

@@ -416,6 +416,12 @@ function ChannelRow({
   )
 }
 
+/** What a refusal of the same slides leaves as it was. */
+function standing(status: string, earlier: EarlierPost | undefined): string {
+  if (!earlier) return status
+  return earlier.isLive ? 'published' : 'uncertain'
+}
+
 interface ResultsProps {
   results: Readonly<Partial<Record<ApiChannel, ChannelPostResult>>>
   busy: boolean
@@ -436,7 +442,7 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
       {entries.map(([id, { status = '', receipt, error, earlier }]) => (
         <li key={id}>
           <b>{CHANNEL_CAPABILITIES[id as ApiChannel].label}:</b>{' '}
-          {t(earlier?.isLive ? 'Veröffentlicht' : (resultLabels[status] ?? 'Nicht gesendet'))}{' '}
+          {t(resultLabels[standing(status, earlier)] ?? 'Nicht gesendet')}{' '}
           {receipt?.url && (
             <a href={receipt.url} target="_blank" rel="noopener noreferrer">
               {t('Ansehen')}
@@ -444,7 +450,7 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
           )}
           {error?.message && status !== 'published' && (
             <small>
-              {earlier?.isLive && `${t('Nicht gesendet')}: `}
+              {earlier && status === 'refused' && `${t('Nicht gesendet')}: `}
               {t(error.message)}
             </small>
           )}

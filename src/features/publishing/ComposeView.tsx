@@ -172,7 +172,7 @@ export function ComposeView({
       account: video.account,
       profiles: [],
       profileId: '',
-      handle: t(video.account.line ?? video.accountName),
+      handle: video.channelTitle ?? t(video.account.line ?? video.unnamed),
       detail:
         video.seconds > 0 ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s` : source,
     })

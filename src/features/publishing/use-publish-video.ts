@@ -43,9 +43,10 @@ export interface PublishVideo {
   timingError: string
   channel: { channelId: string; connected: boolean }
   account: AccountProjection
-  accountName: string
   /** Of the chosen YouTube channel, when it is known. */
   channelTitle: string | undefined
+  /** What stands in its place. German. */
+  unnamed: string
   /** Missing where there is none to be had. */
   music: { trackId: string; excerptStart: number } | null
   isMusicReady: boolean
@@ -147,7 +148,7 @@ export function usePublishVideo({
     channel: { channelId: account?.channelId ?? '', connected },
     account: youtubeProjection(account !== undefined, connected, accounts.isLoading),
     channelTitle: account?.title || undefined,
-    accountName: account?.title || (account ? 'Gespeicherter YouTube-Kanal' : 'Kanal auswählen'),
+    unnamed: account ? 'Gespeicherter YouTube-Kanal' : 'Kanal auswählen',
     music,
     isMusicReady: film !== null || musicState.isReady,
     musicMissing: film ? '' : musicState.missing,

@@ -11,7 +11,7 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import {
   type ChannelStatusRecord,
   publicationStatus,
-  soleTroubled,
+  troubledChannels,
 } from '../../models/status/publication-status.ts'
 import {
   activitySection,
@@ -186,7 +186,6 @@ export function creationActivityRow(job: FollowedCreation | null | undefined): A
 
 export function publicationActivityRow(publication: ListedPublication): ActivityRow {
   const { status, channels } = publicationStatus(publication)
-  const troubled = soleTroubled(channels)
   const states = Object.entries(publication.channels ?? {}) as [string, ChannelRecord | null | undefined][]
   const isUnclear = (state?: string) => state === 'uncertain' || state === 'upload-ambiguous'
   const signature = [
@@ -205,7 +204,7 @@ export function publicationActivityRow(publication: ListedPublication): Activity
     post: publication,
     draftId: publication.draftId ?? undefined,
     channels,
-    troubled: troubled && platformName(troubled),
+    troubled: troubledChannels(channels),
     checkingChannels: states
       .filter(([channel]) => channel === 'tiktok' || channel === 'instagram')
       .filter(([, state]) => isUnclear(state?.status) && state?.autoConfirm?.status === 'checking')

@@ -364,10 +364,17 @@ export function publicationStatus(
   }
 }
 
-/** The only one of several channels that needs its owner: what is said of the post holds for it alone. */
-export function soleTroubled(channels: readonly ChannelStatusRecord[]): string | undefined {
-  const [first, ...others] = channels.filter(({ status }) => needsAttention(status))
-  return channels.length > 1 && others.length === 0 ? first?.channel : undefined
+/** The channels that what is said of the post holds for, where it has others, and the text doesn't name them. */
+export function troubledChannels(channels: readonly ChannelStatusRecord[]): string {
+  const textOf = ({ status }: ChannelStatusRecord) => status.reason || status.detail
+  const state = PRIORITY.find((each) => channels.some(({ status }) => status.state === each))
+  const lead = channels.find(({ status }) => status.state === state)
+  if (!lead || !needsAttention(lead.status)) return ''
+  const text = textOf(lead)
+  const alike = channels.filter((each) => needsAttention(each.status) && textOf(each) === text)
+  const names = alike.map(({ channel }) => platformName(channel))
+  const isNamed = text.includes('{platform}') || names.some((name) => text.includes(name))
+  return isNamed || alike.length === channels.length ? '' : names.join(', ')
 }
 
 interface ChannelPostFields {

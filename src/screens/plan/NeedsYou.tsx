@@ -14,10 +14,9 @@ import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotRemedy } from '../../models/planning/autopilot-state.ts'
 import { whyUnsent } from '../../models/planning/schedule-job.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
-import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
-import { publicationStatus, soleTroubled } from '../../models/status/publication-status.ts'
+import { publicationStatus, troubledChannels } from '../../models/status/publication-status.ts'
 import { AutopilotConsentDialog } from './automations/AutopilotConsentDialog.tsx'
 import { autopilotAvailable } from './automations/shared-pieces.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
@@ -152,8 +151,8 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
     return () =>
       onReviewApproval({ draftId, slotAt: isAhead ? slotAt : null, channels: renewal(post).channels })
   }
-  const { reason, values, channel } = reasonOf(item)
-  const told = [channel && platformName(channel), t(reason, values)].filter(Boolean).join(': ')
+  const { reason, values, names } = reasonOf(item)
+  const told = [names, t(reason, values)].filter(Boolean).join(': ')
   return (
     <Row
       picture={<PlanThumb src={post?.images?.[0]} />}
@@ -204,8 +203,8 @@ interface Reason {
   /** German. */
   reason: string
   values?: TextValues
-  /** The only one of several that it holds for. */
-  channel?: string
+  /** Those of several that it holds for. */
+  names?: string
 }
 
 function reasonOf({ job, post }: PostRowProps['item']): Reason {
@@ -214,6 +213,6 @@ function reasonOf({ job, post }: PostRowProps['item']): Reason {
   return {
     reason: status.reason || status.detail,
     values: status.values as TextValues,
-    channel: soleTroubled(channels),
+    names: troubledChannels(channels),
   }
 }

@@ -27,7 +27,7 @@ import { displayDate } from '../../models/drafts/draft-presentation.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDisplayMedia } from '../../models/publishing/publication-groups.ts'
-import { publicationStatus } from '../../models/status/publication-status.ts'
+import { publicationStatus, troubledChannels } from '../../models/status/publication-status.ts'
 import { needsAttention } from '../../models/status/status.ts'
 import { PublicationResultNumbers } from './PublicationResultNumbers.tsx'
 import type { SentGroup } from './PublishedLibrary.tsx'
@@ -65,7 +65,7 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
   const { latest, latestState, occurrences, reviewOccurrences } = group
   const [open, setOpen] = useState(false)
   const { images, slideCount } = publicationDisplayMedia(group)
-  const { status } = publicationStatus(latest, occurrences.slice(1))
+  const { status, channels } = publicationStatus(latest, occurrences.slice(1))
   const earlier = reviewOccurrences.length - (latestState.group === 'review' ? 1 : 0)
   const removable = occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id)
   const isSelected = removable.length > 0 && removable.every((id) => trash.selected.includes(id))
@@ -103,7 +103,11 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
               </button>
             )}
           </h3>
-          {why && <p>{t(why, status.values as TextValues)}</p>}
+          {why && (
+            <p>
+              {[troubledChannels(channels), t(why, status.values as TextValues)].filter(Boolean).join(': ')}
+            </p>
+          )}
           <p>
             {timeOf(latest, t)} ·{' '}
             {slideCount > 0 ? t('{count} Slides', { count: slideCount }) : t('Veröffentlichung')}
