@@ -10,9 +10,13 @@ import { type RenderedVideo, withoutVideo } from './video-services.ts'
 
 let room: PublishingRoom
 let rendered: RenderedVideo | null
+let film: string
 beforeEach(async () => {
   rendered = null
-  room = await openPublishingRoom({ video: { ...withoutVideo, renderedVideo: async () => rendered } })
+  film = 'first:'
+  room = await openPublishingRoom({
+    video: { ...withoutVideo, renderedVideo: async () => rendered, postedFilm: () => film },
+  })
 })
 afterEach(() => room.close())
 
@@ -78,11 +82,13 @@ test('an older publication gets its 4:5 pictures once, and they are held to them
   await expect(ask(claim, 'instagram')).rejects.toThrow('Die Instagram-Bilder stimmen nicht mehr')
 })
 
-test('a reel waits for its video, gets a copy of its own and credits the music', async () => {
+test('a reel waits for its video, whatever becomes of the film, gets a copy of its own and credits the music', async () => {
   const publication = await room.publisher.prepare(
     await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' }),
   )
   const claim = room.claim(publication)
+  // Its owner goes on with the film, for another time.
+  film = 'second:'
   expect(await ask(claim, 'instagram')).toMatchObject({ status: 'video-preparing' })
   const path = join(room.data, 'shared.mp4')
   await writeFile(path, 'a film')

@@ -2,7 +2,7 @@ import { rename, rm } from 'node:fs/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import type { VideoProject } from '../../src/models/video/video-project.ts'
-import { accounts, aDraft, aReviewedRequest } from '../../tests/support/publishing.ts'
+import { accounts, aDraft, aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
 
 let service: RunningService
@@ -105,8 +105,17 @@ test('a planned reel whose film is changed says so; whoever only looks at the fi
   expect(await slideshow()).toBeUndefined()
   await save({ fades: { ...film.fades, videoOutMs: 1000 } })
   expect(await slideshow()).toBe('edited')
-  await save({})
+  await save({ audio: { ...film.audio, music } })
   expect(await slideshow()).toBeUndefined()
+
+  // Prepared on a phone, a post goes without that film, with music of its own. The studio takes that over.
+  const images = [await aSlidePicture(5), await aSlidePicture(6)]
+  const body = await aReviewedRequest({ draftId, instagramMediaType: 'reel', images })
+  const { body: fromPhone } = await service.request('/api/publications', { body })
+  await save({ audio: { ...film.audio, music: { trackId: 'second-wind', excerptStartMs: 0 } } })
+  const shown = (await listed()).find((one: { id: string }) => one.id === fromPhone.id)
+  expect(shown).toMatchObject({ status: 'ready' })
+  expect(shown).not.toHaveProperty('slideshow')
 })
 
 test('another brand sees nothing of a publication', async () => {

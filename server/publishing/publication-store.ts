@@ -6,7 +6,7 @@ import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import { isSamePostedFilm } from '../../src/models/video/posted-film.ts'
+import { hadOwnFilm, isSamePostedFilm } from '../../src/models/video/posted-film.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { hasVideo } from './publication-glue.ts'
@@ -93,8 +93,13 @@ export function createPublicationStore(
   }
 
   function hasSameFilm(publication: StoredPublication, current: Draft): boolean {
-    if (!publication.filmName || !hasVideo(publication)) return true
-    return isSamePostedFilm(publication.filmName, postedFilm(current) ?? publication.filmName)
+    const { filmName, status, videoProject } = publication
+    // Once it is being sent, its film goes out as it was confirmed.
+    const isWaiting = status === 'ready' || status === 'scheduled'
+    if (!filmName || !isWaiting || !hasVideo(publication)) return true
+    // Planned on a phone, it goes without the film from the start.
+    if (!videoProject && hadOwnFilm(filmName)) return true
+    return isSamePostedFilm(filmName, postedFilm(current) ?? filmName)
   }
 
   return {

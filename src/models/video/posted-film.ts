@@ -3,13 +3,15 @@ import { sortedJson } from '../core/sorted-json.ts'
 import { exportPlan, publicationProject } from './export-plan.ts'
 import { normalizeProject } from './project-normalizer.ts'
 import type { VideoProject } from './video-project.ts'
+import { isVoiceAlone } from './voice-alone.ts'
 
 /**
  * Names what a post shows and plays of a draft's film. Stored with posts: another form of it would hold back every
  * planned one.
  */
 export function postedFilm(stored: VideoProject | null, slides: readonly object[]): string {
-  const project = publicationProject(normalizeProject(stored, slides))
+  // What follows the slides is stored in its repaired form, too, as soon as somebody looks at it.
+  const project = publicationProject(normalizeProject(normalizeProject(stored, slides)))
   const { shots, fades, audio } = exportPlan(project)
   const { music, voiceOver, mix } = audio
   const film = {
@@ -20,9 +22,13 @@ export function postedFilm(stored: VideoProject | null, slides: readonly object[
     texts: project.shots.map(({ slideKey }) => project.textAnimations[slideKey] ?? {}),
     captions: project.captions.enabled && shownCaptions(project),
   }
-  // Whoever only looks at the film of a slideshow that has none yet gets one with the music that suits it.
-  return `${sha256Hex(sortedJson(film))}:${stored ? sha256Hex(sortedJson(music)) : ''}`
+  // Whoever only looks at a film without music, or at a slideshow without a film, gets the music that suits it.
+  const isWithMusic = stored !== null && (music !== null || isVoiceAlone(project))
+  return `${sha256Hex(sortedJson(film))}:${isWithMusic ? sha256Hex(sortedJson(music)) : ''}`
 }
+
+/** Whether the slideshow had a film of its own, with its music. */
+export const hadOwnFilm = (name: string): boolean => !name.endsWith(':')
 
 function shownCaptions({ captions, shots, styles }: VideoProject) {
   const { items, styleId, mode, highlightKeywords, animation } = captions

@@ -1,0 +1,27 @@
+import { expect, test } from 'vitest'
+import type { Slide } from '../slide/slide-types.ts'
+import { captionsFromSlides } from './captions/caption-sources.ts'
+import { isSamePostedFilm, postedFilm } from './posted-film.ts'
+import { normalizeProject } from './project-normalizer.ts'
+import { projectFromSlides } from './project-reconcile.ts'
+import { commit, type VideoProject } from './video-project.ts'
+
+const slides = ['Riech daran', 'Schau ihn an'].map((title) => ({ title, body: '', layers: [] }))
+const film = projectFromSlides(slides)
+const items = captionsFromSlides(film, slides as unknown as Slide[])
+const captions = { ...film.captions, enabled: true, source: 'slides' as const, items }
+const rewritten = [slides[0]!, { ...slides[1]!, body: 'Er ist so alt wie er glänzt. '.repeat(60) }]
+const music = { trackId: 'late-coffee', excerptStartMs: 0 }
+
+const cases: { what: string; planned: VideoProject | null; shown: object[] }[] = [
+  { what: 'a slideshow that has none yet', planned: null, shown: slides },
+  { what: 'a film that has no music yet', planned: film, shown: slides },
+  { what: 'captions of a slide that was rewritten since', planned: { ...film, captions }, shown: rewritten },
+]
+test.each(cases)('whoever only looks at $what leaves its planned posts as they are', ({ planned, shown }) => {
+  const opened = normalizeProject(planned, shown)
+  const saved = normalizeProject(commit(opened, { audio: { ...opened.audio, music } }))
+  expect(isSamePostedFilm(postedFilm(planned, shown), postedFilm(saved, shown))).toBe(true)
+  const changed = commit(saved, { fades: { ...saved.fades, videoOutMs: 1000 } })
+  expect(isSamePostedFilm(postedFilm(planned, shown), postedFilm(changed, shown))).toBe(false)
+})
