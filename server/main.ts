@@ -17,7 +17,7 @@ import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from '
 import type { ServiceCore } from './core/service-core.ts'
 import { endFailedWork, refuseStart } from './core/start-refusal.ts'
 import { createWorkPriority } from './core/work-priority.ts'
-import { recoveriesAfterListening, runRecoveries, startUpRepairs } from './recoveries.ts'
+import { createRecoveries, createRepairGate, recoveriesAfterListening, startUpRepairs } from './recoveries.ts'
 import { routeTable } from './routes.ts'
 
 process.once('uncaughtException', refuseStart)
@@ -106,7 +106,9 @@ const core: ServiceCore = {
   now: () => new Date().toISOString(),
 }
 const domains = compose(core)
-await runRecoveries(startUpRepairs(core, domains))
+const repairs = createRecoveries(startUpRepairs(core, domains))
+await repairs.run()
+const gate = createRepairGate(repairs, createRecoveries(recoveriesAfterListening(core, domains)))
 const automationTick = createAutomationTick({
   ...domains.planning,
   backgroundSnapshot: domains.results.backgroundSnapshot,
@@ -122,7 +124,7 @@ const server = createServer(
     port: core.port,
     pairingToken: () => String(store.get('settings', 'bridge')?.token ?? ''),
     noteUiLocale: domains.brands.noteUiLocale,
-    routes: routeTable(core, domains),
+    routes: [gate.route, ...routeTable(core, domains)],
     store,
   }),
 )
@@ -130,12 +132,16 @@ const server = createServer(
 // It lets the desktop program in. The programs that start from here would inherit it.
 delete process.env.RADAREZ_DESKTOP_NONCE
 
-setInterval(automationTick, AUTOMATION_TICK_MS).unref()
+/** Planned work waits for the repairs, too. */
+async function tick(): Promise<void> {
+  if (!(await gate.repair())) automationTick()
+}
+setInterval(tick, AUTOMATION_TICK_MS).unref()
 server.listen(port, '127.0.0.1', () => {
   process.off('uncaughtException', refuseStart)
   process.on('uncaughtException', endFailedWork)
   listeningPort = (server.address() as AddressInfo).port
   console.log(`Radarez backend ready at http://127.0.0.1:${listeningPort} · data: ${data}`)
-  setTimeout(automationTick, FIRST_AUTOMATION_TICK_MS).unref()
-  void runRecoveries(recoveriesAfterListening(core, domains))
+  setTimeout(tick, FIRST_AUTOMATION_TICK_MS).unref()
+  void gate.repair()
 })

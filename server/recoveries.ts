@@ -1,12 +1,14 @@
 import { messageOf } from '../src/models/core/app-error.ts'
+import { type StorageProblem, storageProblem } from '../src/models/core/storage-problem.ts'
 import { removeAbandonedRuns } from './ai/codex/ended-runs.ts'
 import { removeUnusedPictures } from './ai/provider-pictures.ts'
 import type { Domains } from './compose.ts'
 import { failInterruptedCopyJobs } from './core/interrupted-copy.ts'
+import type { RouteHandler } from './core/request-road.ts'
 import type { ServiceCore } from './core/service-core.ts'
 
 interface Recovery {
-  /** Begins the log line of a failure, which never stops the others. */
+  /** Begins the log line of a failure, which never stops the others. No two have the same. */
   failure: string
   run: () => unknown
 }
@@ -16,11 +18,13 @@ export function startUpRepairs(
   { data, libraryAge, store, now }: ServiceCore,
   { creation, media, mobile, planning, publishing, research, stickers, video }: Domains,
 ): Recovery[] {
+  // Holding back counts as a change itself.
+  const isOlderCopy = libraryAge.isOlderCopy()
   return [
     {
       failure: 'Plans and work of an older copy of the library not held back:',
       run() {
-        if (!libraryAge.isOlderCopy()) return undefined
+        if (!isOlderCopy) return undefined
         creation.holdBack()
         stickers.holdBack()
         return planning.holdBack()
@@ -55,23 +59,80 @@ export function recoveriesAfterListening(
   { creation, mobile, planning, postCopy, stickers, youtube }: Domains,
 ): Recovery[] {
   return [
-    { failure: 'Mobile access startup failed:', run: mobile.resume },
     { failure: 'Creations not taken up again:', run: creation.recover },
     { failure: 'Automations not taken up again:', run: planning.recover },
     { failure: 'Post texts not taken up again:', run: postCopy.resume },
     { failure: 'Sticker queue startup failed:', run: stickers.recover },
+    // Those above are done before anybody can ask for something new.
+    { failure: 'Mobile access startup failed:', run: mobile.resume },
     { failure: 'YouTube workflow recovery failed:', run: youtube.recover },
   ]
 }
 
-/** A recovery that says something has its text written to the log. */
-export async function runRecoveries(recoveries: readonly Recovery[]): Promise<void> {
-  for (const { failure, run } of recoveries) {
-    try {
-      const line = await run()
-      if (typeof line === 'string') console.log(line)
-    } catch (error) {
-      console.error(failure, messageOf(error))
+export interface Recoveries {
+  areDone(): boolean
+  /**
+   * Runs those that are left, one after another. A failure is written down and never tried again, unless the disk
+   * refused: it is full, or another program holds the library. Returns what it says then.
+   */
+  run(): Promise<StorageProblem | undefined>
+}
+
+export function createRecoveries(recoveries: readonly Recovery[]): Recoveries {
+  let left = recoveries
+  let attempt: Promise<StorageProblem | undefined> | undefined
+  const told = new Set<string>()
+
+  async function runLeft(): Promise<StorageProblem | undefined> {
+    const refused: Recovery[] = []
+    let problem: StorageProblem | undefined
+    for (const recovery of left) {
+      const { failure, run } = recovery
+      try {
+        const line = await run()
+        if (typeof line === 'string') console.log(line)
+      } catch (error) {
+        if (!told.has(failure)) console.error(failure, messageOf(error))
+        told.add(failure)
+        const refusal = storageProblem(error)
+        if (!refusal) continue
+        problem = refusal
+        refused.push(recovery)
+      }
     }
+    left = refused
+    return problem
   }
+
+  return {
+    areDone: () => left.length === 0,
+    async run() {
+      if (left.length === 0) return undefined
+      attempt ??= runLeft().finally(() => {
+        attempt = undefined
+      })
+      return attempt
+    },
+  }
+}
+
+/**
+ * Lets nothing begin before the repairs, which a full disk may have refused at the start: a post that an older copy of
+ * the library doesn't know of would go out a second time. What is stored still shows.
+ */
+export function createRepairGate(repairs: Recoveries, resumed: Recoveries) {
+  async function repair(): Promise<StorageProblem | undefined> {
+    const problem = await repairs.run()
+    if (!problem) void resumed.run()
+    return problem
+  }
+  const route: RouteHandler = ({ method }, _response, { path }) => {
+    if ((repairs.areDone() && resumed.areDone()) || !path.startsWith('/api/') || path === '/api/health')
+      return false
+    return repair().then((problem) => {
+      if (problem && method !== 'GET' && method !== 'HEAD') throw problem
+      return false
+    })
+  }
+  return { repair, route }
 }

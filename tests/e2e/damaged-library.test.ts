@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { copyFile, cp, mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -13,6 +14,7 @@ import { sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
+import { canMount } from '../support/read-only-disk.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 afterAll(closeBrowser)
@@ -125,6 +127,50 @@ test('a library that was put back from a backup knows what was sent since, and s
   })
   await rm(data, { recursive: true, force: true })
 })
+
+test.runIf(canMount)(
+  'a library that was put back onto a full disk learns what was sent before anything else is sent',
+  async () => {
+    const data = await mkdtemp(join(tmpdir(), 'radarez-full-'))
+    execFileSync('mount', ['-t', 'tmpfs', '-o', 'size=12m', 'tmpfs', data])
+    const [library, films] = [join(data, 'library.sqlite'), join(data, 'films')]
+    const end = async (service: RunningService) => {
+      process.kill(service.pid, 'SIGTERM')
+      await service.ended
+    }
+    const send = async (service: RunningService) => {
+      const [post] = (await service.request('/api/publications')).body.publications
+      const all = { tiktok: 'published', instagram: 'published' } as const
+      await sendAsDesktop(service, { ...sendRequest(post, 'main'), publicationId: post.id }, all)
+    }
+    try {
+      const first = await startService({ data })
+      await makePost(first, 'When the tides turn')
+      await end(first)
+      const backup = await readFile(library)
+      const second = await startService({ data })
+      await send(second)
+      await end(second)
+
+      await writeFile(library, backup)
+      await writeFile(films, Buffer.alloc(13_000_000)).catch(() => {})
+      const third = await startService({ data })
+      expect((await third.request('/api/publications')).body.publications).toMatchObject([
+        { status: 'ready' },
+      ])
+      await expect(send(third)).rejects.toThrow('kein Speicherplatz')
+      await rm(films)
+      await expect(send(third)).rejects.toThrow()
+      expect((await third.request('/api/publications')).body.publications).toMatchObject([
+        { status: 'published' },
+      ])
+      await third.kill()
+    } finally {
+      execFileSync('umount', ['--lazy', data])
+      await rm(data, { recursive: true, force: true })
+    }
+  },
+)
 
 test.each([
   { copied: 'the library', what: 'library.sqlite' },
