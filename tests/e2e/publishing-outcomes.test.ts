@@ -256,7 +256,9 @@ test('a post waits for the new picture that its user has ordered for a slide', a
     await made
     await route.continue()
   })
-  await openDraft('Nobody')
+  const slides = ['Rain', 'Sun'].map((title) => ({ title, body: 'Both are weather.', image: '' }))
+  await service.request('/api/drafts', { body: { title: 'Weather', slides } })
+  await openDraft('Weather')
   await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
   await button('Create new').click()
   await button('Create image').click()
