@@ -12,7 +12,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dein geplanter Beitrag zeigt noch die frühere Version.': 'Your planned post still shows the earlier version.',
   'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
   'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',
-  'Eine neuere Version ist an seiner Stelle rausgegangen.': 'A newer version went out in its place.',
+  'Eine neuere Version hat seinen Platz eingenommen.': 'A newer version has taken its place.',
   'Entwurf geändert': 'Draft changed',
   'Slides schon gepostet': 'Slides already posted',
   'Einer der Kanäle hat diese Slides schon.': 'One of the channels already has these slides.',

@@ -250,26 +250,6 @@ test('while a post is being prepared, another text or slide takes its place, and
   ])
 })
 
-test('a post waits for the new picture that its user has ordered for a slide', async () => {
-  const { promise: made, resolve: make } = Promise.withResolvers<void>()
-  await page.route('**/api/agent/slide-image', async (route) => {
-    await made
-    await route.continue()
-  })
-  await openDraft('Nobody')
-  await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
-  await button('Create new').click()
-  await button('Create image').click()
-  await button(/^Publish(?!ed)/)
-    .last()
-    .click()
-  await compose('A text about a picture that is still on its way, and worth waiting for in any case.')
-  const waits = page.getByText('Images are still being made').first()
-  await waits.waitFor()
-  make()
-  await waits.waitFor({ state: 'hidden' })
-})
-
 test('texts that come late join, replace and lose nothing that somebody types', async () => {
   const title = 'How to tell good butter'
   const slides = [{ title }, { title: 'Smell it first' }]

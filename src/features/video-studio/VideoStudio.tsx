@@ -1,6 +1,7 @@
 import { type JSX, useState } from 'react'
 import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { draftTopic } from '../../models/drafts/draft-presentation.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -54,7 +55,7 @@ function VideoStudio(props: VideoStudioProps): JSX.Element {
   }
   return (
     <VideoStudioPage
-      title={topic || slides[0]?.title || ''}
+      title={draftTopic({ title: topic, slides })}
       draftId={draftId}
       look={{ slides, theme, brand, image, language }}
       setSlides={setSlides}

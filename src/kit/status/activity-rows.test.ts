@@ -64,6 +64,16 @@ test('a running search stalls after four minutes without progress, one that wait
   })
 })
 
+test('what a phone has sent is listed once, and stays there when it failed', () => {
+  const publications = [aPublication('letter', 'published', 1 * minutes)]
+  const fromPhone = (state: StatusState) =>
+    aSearch('phone', state, 0, { kind: 'mobile-command', postId: 'letter' })
+  const listed = (state: StatusState) =>
+    sections({ items: [fromPhone(state)], publications }).built.all.map(({ key }) => key)
+  expect(listed('succeeded')).toEqual(['publication:letter'])
+  expect(listed('failed')).toEqual(['job:phone', 'publication:letter'])
+})
+
 test('a failed search gives way to a newer one, a hidden notice comes back when its state changes', () => {
   const items = [aSearch('old', 'failed', 2 * hours), aSearch('new', 'running', 1 * minutes)]
   expect(sections({ items }).hidden).toEqual(['job:old'])

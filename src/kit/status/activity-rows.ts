@@ -293,6 +293,10 @@ export function buildActivitySections({
     const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
     if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
   }
+  // What a phone has sent would look like a second post.
+  for (const [key, { postId, status }] of rows) {
+    if (status.state === 'succeeded' && rows.has(`publication:${postId}`)) rows.delete(key)
+  }
 
   const all = [...rows.values()].sort((a, b) => b.updatedAt - a.updatedAt)
   const inSection = (section: ReturnType<typeof activitySection>) =>

@@ -51,7 +51,7 @@ export type PostState =
   | 'posted'
   /** Its slideshow lies in the trash, or is gone. */
   | 'abandoned'
-  /** A newer version went out in its place. */
+  /** A newer version has taken its place. */
   | 'replaced'
   /** Its owner stopped it. */
   | 'cancelled'

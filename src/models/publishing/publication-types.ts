@@ -94,7 +94,7 @@ export interface Publication {
   due?: boolean
   deletionReport?: { reportedAt: string; source: 'user'; channels: ChannelId[] }
   trashedAt?: string | null
-  /** A newer post of the same slideshow went out in its place. */
+  /** A newer post of the same slideshow has taken its place. */
   replacedBy?: string
   /** When the person last stopped its sending. Its Short then goes out only by itself. */
   cancelledAt?: string | null

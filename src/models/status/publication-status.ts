@@ -188,7 +188,7 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
     case 'replaced':
       return makeStatus('cancelled', {
         label: 'Ersetzt',
-        detail: 'Eine neuere Version ist an seiner Stelle rausgegangen.',
+        detail: 'Eine neuere Version hat seinen Platz eingenommen.',
       })
     case 'cancelled':
       return makeStatus('cancelled', { detail: 'Nichts wurde gesendet.' })
