@@ -202,22 +202,6 @@ test('whoever changes over to another topic gets its search, though a further on
   for (const { id } of searches) await service.request(`/api/jobs/${id}/cancel`, { body: {} })
 })
 
-test('a double click on "Stop" ends the search and begins no other', async () => {
-  const { page } = await openPage(`${service.url}/#discover`)
-  const form = page.getByRole('search')
-  await form.getByRole('textbox').fill('slow tea')
-  await page.keyboard.press('Enter')
-  await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
-  await form.getByRole('button', { name: 'Search' }).click()
-  await page.getByRole('status').getByRole('button', { name: 'Stop' }).waitFor()
-  // Out of view, it is stopped where the next one would begin.
-  await page.getByRole('button', { name: 'Close search “slow tea”' }).first().click()
-  await form.getByRole('button', { name: 'Stop' }).dblclick()
-  await form.getByRole('button', { name: 'Search' }).waitFor()
-  const { searches } = (await service.request('/api/research/searches')).body
-  expect(searches[0]).toMatchObject({ query: 'slow tea', status: 'cancelled' })
-})
-
 test('a link that leads to no post is refused, until something else is typed', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
   const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
@@ -279,4 +263,20 @@ test('an extension that is too old for a search is named as the reason, also aft
   await problem.getByRole('button', { name: 'Erneut versuchen' }).click()
   await page.getByText('TikTok wird nach „Regentage“ durchsucht').waitFor()
   await own.stop()
+})
+
+test('a double click on "Stop" ends the search and begins no other', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  const form = page.getByRole('search')
+  await form.getByRole('textbox').fill('slow tea')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
+  await form.getByRole('button', { name: 'Search' }).click()
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).waitFor()
+  // Out of view, it is stopped where the next one would begin.
+  await page.getByRole('button', { name: 'Close search “slow tea”' }).first().click()
+  await form.getByRole('button', { name: 'Stop' }).dblclick()
+  await form.getByRole('button', { name: 'Search' }).waitFor()
+  const { searches } = (await service.request('/api/research/searches')).body
+  expect(searches[0]).toMatchObject({ query: 'slow tea', status: 'cancelled' })
 })
