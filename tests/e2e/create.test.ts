@@ -59,7 +59,7 @@ test('an approved storyboard is built as it reads, though the service dies and t
     .first()
     .click()
   await page.getByText('Dieser Entwurf liegt im Papierkorb.').first().waitFor()
-  await page.getByRole('button', { name: 'Erstellung fortsetzen' }).waitFor()
+  await page.getByRole('main').getByRole('button', { name: 'Erstellung fortsetzen' }).waitFor()
 })
 
 test('when the plan’s allowance ends in the middle, one’s pictures stay and photos fill the rest', async () => {
