@@ -126,6 +126,8 @@ export interface EditorContext {
   history: EditorHistory<ChangeDescription>
   /** Slides as another window, or a creation, has written them: nothing is fitted to them here. */
   received: WeakSet<Slide>
+  /** Puts on its slide what the editor only shows so far, such as an open crop: asked for before the slideshow goes anywhere. */
+  settle: (() => void) | null
 }
 
 let lastContextKey = 0
@@ -142,6 +144,7 @@ export function createEditorContext(draftId: string | null = null): EditorContex
     slideKeys,
     history: createEditorHistory({ describe: describeEditorChange, slideKeys }),
     received: new WeakSet(),
+    settle: null,
   }
 }
 
