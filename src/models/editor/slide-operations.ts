@@ -27,12 +27,14 @@ function isFull(slides: readonly Slide[], { maxSlides = EDITOR_MAX_SLIDES }: Sli
 /** An empty slide in the style of another one. Nothing of that slide's content comes along. */
 export function createManualSlide(template?: Partial<Slide> | null): Slide {
   const { design, nativeTypography } = template ?? {}
+  // The crop belongs to the photo.
+  const { imageCrop, ...look } = design ?? {}
   const slide = {
     title: '',
     body: '',
     image: '',
     layers: [],
-    design: design ? deepCopy(design) : null,
+    design: design ? deepCopy(look) : null,
     ...(nativeTypography && { nativeTypography: deepCopy(nativeTypography) }),
   }
   // The service fills in what a new slide doesn't have yet when it is saved.
