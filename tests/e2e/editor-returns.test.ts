@@ -294,6 +294,8 @@ test('a crop is taken back on its own slide only', async () => {
   const { url: image } = (await service.request('/api/vault', { body: { data, name: 'Dusk' } })).body
   const slides = ['left', 'right'].map((imageFocal) => ({ title: imageFocal, image, design: { imageFocal } }))
   const { id } = (await service.request('/api/drafts', { body: { title: 'Dusk', slides } })).body
+  const other = 'Elsewhere'
+  await saveShow(other)
   const { page } = await openPage(`${service.url}/#library`)
   await page.getByRole('button', { name: /Dusk/ }).first().waitFor()
   await open(page, 'Dusk')
@@ -337,4 +339,31 @@ test('a crop is taken back on its own slide only', async () => {
   await idea.click()
   await page.keyboard.press('Control+v')
   await expect.poll(() => idea.inputValue()).toBe('left')
+
+  // An open crop stays whichever way its person goes on, and undo takes back nothing else.
+  await open(page, 'Dusk')
+  const zoom = async () => (await slidesOf(id))[0].design.imageCrop.zoom
+  const crop = async () => {
+    const before = await zoom()
+    await page.locator('.selection-toolbar').getByRole('button', { name: 'Crop' }).click()
+    await page.locator('.selection-toolbar').getByRole('slider').press('ArrowRight')
+    return before
+  }
+  const undo = page.locator('.editor-head').getByRole('button', { name: /^Undo/ })
+  const first = await crop()
+  await page.locator('.film-add button').last().click()
+  await expect.poll(zoom).toBeGreaterThan(first)
+  const second = await zoom()
+  await undo.click()
+  await expect.poll(() => titlesOf(id)).toEqual(['right'])
+  await crop()
+  await undo.click()
+  await page.locator('.crop-overlay').waitFor({ state: 'detached' })
+  await crop()
+  await open(page, other)
+  await expect.poll(zoom).toBeGreaterThan(second)
+  await open(page, 'Dusk')
+  const third = await crop()
+  await page.reload()
+  await expect.poll(zoom).toBeGreaterThan(third)
 })

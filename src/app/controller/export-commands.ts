@@ -15,6 +15,7 @@ export function createExportCommands(app: AppController): ExportCommands {
 
   return {
     async exportSlides() {
+      app.get().draft.editor.settle?.()
       const state = app.get()
       const { editor, exporting, slides, topic } = state.draft
       if (exporting) return

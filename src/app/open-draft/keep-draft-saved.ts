@@ -42,6 +42,7 @@ export function keepDraftSaved(app: AppController): () => void {
   // A page that goes takes its requests with it, and an interface that breaks its unsaved edits.
   const leave = () => {
     if (app.get().brandState === null) return
+    app.get().draft.editor.settle?.()
     if (app.commands.hasUnsavedEdits()) keepOpenDraft(app)
     rememberView(app)
   }

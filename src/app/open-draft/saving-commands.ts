@@ -95,6 +95,7 @@ export function createSavingCommands(app: AppController): SavingCommands {
 
     async flushOpenDraft() {
       const { editor } = app.get().draft
+      editor.settle?.()
       const isLeft = ({ draft }: AppState) => draft.editor !== editor || draft.slides.length === 0
       if (isSnapshot(app.get().brandState)) {
         if (hasUnsavedEdits(app.get())) keepOpenDraft(app)

@@ -42,7 +42,8 @@ describe('the slide list', () => {
   test('a new slide takes over the style, a copy everything but its original', () => {
     const design = { ink: '#ffffff' }
     const slide = aSlide({ title: 'A', image: '/media/a.png', design, sourceIndex: 0, sourceSlide: 1 })
-    const [, added] = insertManualSlide([slide], 0, slide)
+    const cropped = { ...slide, design: { ...design, imageCrop: { x: 0, y: 0, zoom: 2 } } }
+    const [, added] = insertManualSlide([slide], 0, cropped)
     expect(added).toEqual({ title: '', body: '', image: '', layers: [], design })
     expect(added!.design).not.toBe(design)
     expect(duplicateSlideAt([slide], 0)[1]).toEqual(aSlide({ title: 'A', image: '/media/a.png', design }))

@@ -27,12 +27,14 @@ function isFull(slides: readonly Slide[], { maxSlides = EDITOR_MAX_SLIDES }: Sli
 /** An empty slide in the style of another one. Nothing of that slide's content comes along. */
 export function createManualSlide(template?: Partial<Slide> | null): Slide {
   const { design, nativeTypography } = template ?? {}
+  // The crop belongs to the photo.
+  const { imageCrop, ...look } = design ?? {}
   const slide = {
     title: '',
     body: '',
     image: '',
     layers: [],
-    design: design ? deepCopy(design) : null,
+    design: design ? deepCopy(look) : null,
     ...(nativeTypography && { nativeTypography: deepCopy(nativeTypography) }),
   }
   // The service fills in what a new slide doesn't have yet when it is saved.
@@ -126,6 +128,8 @@ export interface EditorContext {
   history: EditorHistory<ChangeDescription>
   /** Slides as another window, or a creation, has written them: nothing is fitted to them here. */
   received: WeakSet<Slide>
+  /** Puts on its slide what the editor only shows so far, such as an open crop: asked for before the slideshow goes anywhere. */
+  settle: (() => void) | null
 }
 
 let lastContextKey = 0
@@ -142,6 +146,7 @@ export function createEditorContext(draftId: string | null = null): EditorContex
     slideKeys,
     history: createEditorHistory({ describe: describeEditorChange, slideKeys }),
     received: new WeakSet(),
+    settle: null,
   }
 }
 

@@ -83,7 +83,7 @@ export function EditorHeader(): JSX.Element {
       label: t(props.exporting ? 'Download wird vorbereitet …' : 'Alle Slides herunterladen'),
       icon: Download,
       disabled: props.exporting,
-      onSelect: cropped(() => void props.exportSlides()),
+      onSelect: () => void props.exportSlides(),
     },
   ]
   return (

@@ -65,6 +65,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
     const { scheduledAt } = planned
     const { channels } = renewal(planned)
     if (props.videoOpen) props.onCloseVideo()
+    commands.keepCrop()
     commands.update({
       publishRequest: state.publishRequest + 1,
       planAt: scheduledAt && Date.parse(scheduledAt) > Date.now() ? scheduledAt : null,

@@ -9,6 +9,7 @@ import type { EditorHost, OpenDeck } from './open-deck.ts'
 
 /** How the photo lay when its person began to crop it, and how much could be undone by then. */
 export interface CropStart {
+  slide: Slide
   photo: Pick<SlideDesign, 'imageFocal' | 'imagePlacement' | 'imageCrop'>
   undoable: number
 }
@@ -45,6 +46,7 @@ export function createCropCommands(
 
   const commands = {
     cropStart: (slide: Slide): CropStart => ({
+      slide,
       photo: photoOf(slide),
       undoable: host.props().editor.history.undoable,
     }),
@@ -62,17 +64,7 @@ export function createCropCommands(
       if (!imageCrop || deepEqual(imageCrop, normalizeCrop(deck.slide()?.design?.imageCrop))) return
       changePhoto({ imageCrop })
     },
-    keepCrop() {
-      const { cropDraft, cropStart } = host.state()
-      if (!cropDraft) return
-      const { imageCrop, imageFocal } = cropStart?.photo ?? {}
-      const isMoved = !deepEqual(
-        normalizeCrop(cropDraft),
-        normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal),
-      )
-      if (isMoved) commands.finishCrop()
-      else host.update({ cropDraft: null })
-    },
+    keepCrop: deck.keepCrop,
     cancelCrop(start = host.state().cropStart) {
       host.update({ cropDraft: null })
       if (!start) return

@@ -29,7 +29,11 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
 
   const commands: EditorCommands = {
     update: host.update,
-    undo: () => hasRoomFor(-1) && history().undo(),
+    undo() {
+      // An open crop is what was done last.
+      deck.keepCrop()
+      if (hasRoomFor(-1)) history().undo()
+    },
     redo: () => hasRoomFor(1) && history().redo(),
     seal: deck.seal,
     gesture: {
@@ -45,10 +49,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       retrace(by, deck.restore)
       return true
     },
-    goTo(index, selectedId) {
-      if (index !== deck.index()) commands.keepCrop()
-      deck.goTo(index, selectedId)
-    },
+    goTo: deck.goTo,
     changeSlides: deck.changeSlides,
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>

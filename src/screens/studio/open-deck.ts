@@ -1,12 +1,14 @@
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
 import type { AnswerSlide, AnswerSlides, StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { keepSame } from '../../models/core/deep-values.ts'
+import { deepEqual, keepSame } from '../../models/core/deep-values.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox } from '../../models/editor/slide-elements.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
+import type { Slide, SlideDesign } from '../../models/slide/slide-types.ts'
+import { measureContext } from '../../render/page-fonts.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
-import { storable } from './deck-operations.ts'
+import { storable, withDesign } from './deck-operations.ts'
 import type { EditorState } from './editor-state.ts'
 import type { DeckChecks } from './use-deck-checks.ts'
 
@@ -37,6 +39,8 @@ export interface OpenDeck {
   /** Shows an earlier or later state of the whole deck. */
   restore(state: EditorSnapshot): void
   goTo(index: number, selectedId?: string | null): void
+  /** For whoever goes on without a word: what the slide shows stays, as an undo step of its own. */
+  keepCrop(): void
   /** Of the slide that the editor itself went to last. */
   lastKey(): number | null
   seal(): void
@@ -92,7 +96,22 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
       setStudioImage(studioImage ?? '')
       setSourceImageRights(sourceImageRights ?? false)
     },
+    keepCrop() {
+      const { cropDraft, cropStart } = host.state()
+      if (!cropDraft || !cropStart) return
+      host.update({ cropDraft: null })
+      const { slide: asked, photo } = cropStart
+      const kept = normalizeCrop(cropDraft)
+      const isShown = ({ imageCrop, imageFocal }: SlideDesign) =>
+        deepEqual(kept, normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal))
+      if (!kept || isShown(photo)) return
+      const crop = (slide: Slide) =>
+        isShown(slide.design ?? {}) ? slide : withDesign(slide, { imageCrop: kept }, measureContext())
+      // Its slide may have another place by now.
+      deck.answerSlide(asked, crop).catch(host.props().fail)
+    },
     goTo(index, selectedId = null) {
+      deck.keepCrop()
       written.index = index
       lastKey = host.props().editor.slideKeys.follow(deck.slides())[index] ?? null
       host.update({ selectedId, multi: [], editingId: null, cropDraft: null })

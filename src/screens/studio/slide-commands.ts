@@ -13,7 +13,7 @@ type SlideCommands = Pick<
   'addSlide' | 'insertSlideAfter' | 'duplicateSlide' | 'removeSlide' | 'moveSlide' | 'reorderSlide'
 >
 
-/** Adds, removes and orders slides. What has no room does nothing. */
+/** Adds, removes and orders slides. What has no room does nothing. An open crop is a step before it. */
 export function createSlideCommands(host: EditorHost, deck: OpenDeck): SlideCommands {
   const hasRoom = () => deck.slides().length < EDITOR_MAX_SLIDES
 
@@ -25,17 +25,20 @@ export function createSlideCommands(host: EditorHost, deck: OpenDeck): SlideComm
     },
     insertSlideAfter(index) {
       if (!deck.slides()[index] || !hasRoom()) return
+      deck.keepCrop()
       deck.changeSlides((slides) => insertManualSlide(slides, index, slides[index]))
       deck.goTo(index + 1, 'title')
     },
     duplicateSlide(index) {
       const position = index ?? deck.index()
       if (!deck.slides()[position] || !hasRoom()) return
+      deck.keepCrop()
       deck.changeSlides((slides) => duplicateSlideAt(slides, position))
       deck.goTo(position + 1, index === undefined ? null : 'title')
     },
     removeSlide(index = deck.index()) {
       if (deck.slides().length < 2 || !deck.slides()[index]) return
+      deck.keepCrop()
       deck.changeSlides((slides) => removeSlideAt(slides, index))
       const current = deck.index()
       deck.goTo(index < current ? current - 1 : Math.min(current, deck.slides().length - 1), 'title')
@@ -44,6 +47,7 @@ export function createSlideCommands(host: EditorHost, deck: OpenDeck): SlideComm
     moveSlide(index, by) {
       const { length } = deck.slides()
       if (!deck.slides()[index] || !deck.slides()[index + by]) return
+      deck.keepCrop()
       const slot = by > 0 ? index + 2 : index - 1
       deck.changeSlides((slides) => moveItem(slides, index, slot))
       deck.goTo(indexAfterMove(deck.index(), index, slot, length))
@@ -51,6 +55,7 @@ export function createSlideCommands(host: EditorHost, deck: OpenDeck): SlideComm
     reorderSlide(from, slot) {
       const before = deck.slides()
       if (moveItem(before, from, slot) === before) return
+      deck.keepCrop()
       deck.seal()
       deck.changeSlides((slides) => moveItem(slides, from, slot))
       deck.goTo(indexAfterMove(deck.index(), from, slot, before.length))

@@ -81,7 +81,10 @@ export function useEditorOf(
     // Others may have added or moved slides since, so the place that the step had says nothing.
     const place = restored.slides.findIndex((slide, index) => !deepEqual(slide, slides[index]))
     const last = restored.slides.length - 1
-    const index = clamp(change?.slideIndex === undefined ? slideIndex : place < 0 ? last : place, 0, last)
+    // Where no slide differs, the last ones have gone, or the step changed nothing that is still there.
+    const beside = restored.slides.length < slides.length ? last : slideIndex
+    const shown = place < 0 ? beside : place
+    const index = clamp(change?.slideIndex === undefined ? slideIndex : shown, 0, last)
     const isSelectable = isShownElement(restored.slides[index], change?.selection)
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
     else if (index !== slideIndex) deck.goTo(index)
@@ -178,13 +181,20 @@ export function useEditorOf(
   )
 
   useEffect(() => registerAgentSurface('editor', surface), [surface])
-  // Also for whoever leaves for another page.
-  useEffect(() => () => commands.keepCrop(), [commands])
+  useEffect(() => {
+    context.settle = commands.keepCrop
+    return () => {
+      // Also for whoever leaves for another page.
+      commands.keepCrop()
+      context.settle = null
+    }
+  }, [context, commands])
   useEffect(() => takeUpPictures(deck, context), [deck, context])
   usePageWish('studio', (wish) => {
     const wanted = 'publishDraft' in wish ? wish.publishDraft : wish.stickersFor
     if (wanted !== null && wanted !== draftId) return false
     if ('publishDraft' in wish) {
+      commands.keepCrop()
       const { planAt, channels } = wish
       const publishChannels = channels ? knownChannels(channels) : state.publishChannels
       update({ publishRequest: state.publishRequest + 1, planAt, publishChannels })
