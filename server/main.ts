@@ -17,7 +17,14 @@ import { createDataFolders, findApplicationRoot, resolveRuntimeDataRoot } from '
 import type { ServiceCore } from './core/service-core.ts'
 import { endFailedWork, refuseStart } from './core/start-refusal.ts'
 import { createWorkPriority } from './core/work-priority.ts'
-import { createRecoveries, createRepairGate, recoveriesAfterListening, startUpRepairs } from './recoveries.ts'
+import {
+  createRecoveries,
+  createRepairGate,
+  interruptedWork,
+  recoveriesAfterListening,
+  startUpRepairs,
+  tidyingUp,
+} from './recoveries.ts'
 import { routeTable } from './routes.ts'
 
 process.once('uncaughtException', refuseStart)
@@ -108,7 +115,12 @@ const core: ServiceCore = {
 const domains = compose(core)
 const repairs = createRecoveries(startUpRepairs(core, domains))
 await repairs.run()
-const gate = createRepairGate(repairs, createRecoveries(recoveriesAfterListening(core, domains)))
+await createRecoveries(tidyingUp(core, domains)).run()
+const gate = createRepairGate(
+  repairs,
+  createRecoveries(interruptedWork(domains)),
+  createRecoveries(recoveriesAfterListening(domains)),
+)
 const automationTick = createAutomationTick({
   ...domains.planning,
   backgroundSnapshot: domains.results.backgroundSnapshot,

@@ -7,6 +7,8 @@ import { failInterruptedCopyJobs } from './core/interrupted-copy.ts'
 import type { RouteHandler } from './core/request-road.ts'
 import type { ServiceCore } from './core/service-core.ts'
 
+const RETRY_MS = 5000
+
 interface Recovery {
   /** Begins the log line of a failure, which never stops the others. No two have the same. */
   failure: string
@@ -15,8 +17,8 @@ interface Recovery {
 
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
-  { data, libraryAge, store, now }: ServiceCore,
-  { creation, media, mobile, planning, publishing, research, stickers, video }: Domains,
+  { libraryAge, store, now }: ServiceCore,
+  { creation, mobile, planning, publishing, research, stickers }: Domains,
 ): Recovery[] {
   // Holding back counts as a change itself.
   const isOlderCopy = libraryAge.isOlderCopy()
@@ -38,6 +40,12 @@ export function startUpRepairs(
     { failure: 'Research duplicate reconciliation skipped:', run: research.pauseStranded },
     { failure: 'Research requeue skipped:', run: research.requeueInterrupted },
     { failure: 'Interrupted mobile commands left as they are:', run: mobile.failInterrupted },
+  ]
+}
+
+/** What an earlier run left lying about. Nobody waits for it: a file that can't be removed stays. */
+export function tidyingUp({ data, store }: ServiceCore, { media, mobile, video }: Domains): Recovery[] {
+  return [
     { failure: 'Mobile command archive skipped:', run: mobile.archiveOldCommands },
     { failure: 'Cut-off uploads kept:', run: media.recover },
     { failure: 'Left-over video exports kept:', run: video.recover },
@@ -53,17 +61,19 @@ export function startUpRepairs(
   ]
 }
 
-/** Work that domains take up again once requests are answered, in this order. */
-export function recoveriesAfterListening(
-  _core: ServiceCore,
-  { creation, mobile, planning, postCopy, stickers, youtube }: Domains,
-): Recovery[] {
+/** Work that domains take up again once requests are answered. What is begun anew must not be taken for it. */
+export function interruptedWork({ creation, planning, postCopy, stickers }: Domains): Recovery[] {
   return [
     { failure: 'Creations not taken up again:', run: creation.recover },
     { failure: 'Automations not taken up again:', run: planning.recover },
     { failure: 'Post texts not taken up again:', run: postCopy.resume },
     { failure: 'Sticker queue startup failed:', run: stickers.recover },
-    // Those above are done before anybody can ask for something new.
+  ]
+}
+
+/** What goes on beside everything else. */
+export function recoveriesAfterListening({ mobile, youtube }: Domains): Recovery[] {
+  return [
     { failure: 'Mobile access startup failed:', run: mobile.resume },
     { failure: 'YouTube workflow recovery failed:', run: youtube.recover },
   ]
@@ -120,17 +130,23 @@ export function createRecoveries(recoveries: readonly Recovery[]): Recoveries {
  * Lets nothing begin before the repairs, which a full disk may have refused at the start: a post that an older copy of
  * the library doesn't know of would go out a second time. What is stored still shows.
  */
-export function createRepairGate(repairs: Recoveries, resumed: Recoveries) {
+export function createRepairGate(repairs: Recoveries, interrupted: Recoveries, others: Recoveries) {
+  const all = [repairs, interrupted, others]
+  let triedAt = 0
   async function repair(): Promise<StorageProblem | undefined> {
-    const problem = await repairs.run()
-    if (!problem) void resumed.run()
+    triedAt = Date.now()
+    const problem = (await repairs.run()) ?? (await interrupted.run())
+    if (!problem) void others.run()
     return problem
   }
   const route: RouteHandler = ({ method }, _response, { path }) => {
-    if ((repairs.areDone() && resumed.areDone()) || !path.startsWith('/api/') || path === '/api/health')
+    if (all.every((each) => each.areDone()) || !path.startsWith('/api/') || path === '/api/health')
       return false
+    const isRead = method === 'GET' || method === 'HEAD'
+    // Each try goes through the whole library, and an open window asks all the time.
+    if (isRead && Date.now() - triedAt < RETRY_MS) return false
     return repair().then((problem) => {
-      if (problem && method !== 'GET' && method !== 'HEAD') throw problem
+      if (problem && !isRead) throw problem
       return false
     })
   }

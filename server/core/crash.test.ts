@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmod, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
+import { chmod, mkdir, mkdtemp, readdir, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -195,6 +195,23 @@ test.runIf(canMount)('a locked file of the library refuses what is saved, and en
   }
   await service.stop()
 })
+
+test.runIf(isRoot)(
+  'a left-over picture in a folder of somebody else keeps nobody from going on',
+  async () => {
+    const data = await mkdtemp(join(tmpdir(), 'radarez-left-over-'))
+    const pictures = join(data, 'ai/provider-images')
+    await mkdir(pictures, { recursive: true })
+    for (const folder of [data, join(data, 'ai')]) await chmod(folder, 0o777)
+    await writeFile(join(pictures, 'old.png'), 'old')
+    await utimes(join(pictures, 'old.png'), 0, 0)
+    const service = await startService({ data, uid: nobody })
+    const aDraft = { body: { id: 'tides', slides: [{ title: 'Ebbe', body: '' }] } }
+    expect(await service.request('/api/drafts', aDraft)).toMatchObject({ status: 200 })
+    await service.stop()
+    await rm(data, { recursive: true, force: true })
+  },
+)
 
 test.runIf(canMount)('on a full disk, what is stored still shows', async () => {
   const data = await mkdtemp(join(tmpdir(), 'radarez-full-'))

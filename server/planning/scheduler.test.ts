@@ -188,7 +188,10 @@ test.each([
   },
 )
 
-test('the Short of a post that was refused and planned anew stays at home once a newer version is out', async () => {
+test.each([
+  { post: 'was refused and planned anew stays at home', isPartlyOut: false },
+  { post: 'is out on another channel still goes out', isPartlyOut: true },
+])('the Short of a post that $post once a newer version is sent', async ({ isPartlyOut }) => {
   const works: VideoWorkRecord[] = []
   const room = await openPublishingRoom({
     now: () => new Date(clock).toISOString(),
@@ -198,10 +201,18 @@ test('the Short of a post that was refused and planned anew stays at home once a
     const { publisher, store: library } = room
     const before = await publisher.prepare(await aReviewedRequest())
     const { id } = before
+    const publish = (postId: string, desktopToken: string, platform: string) => {
+      const { profileId } = accounts[platform as 'tiktok']
+      const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
+      for (const status of ['submitting', 'published']) {
+        publisher.desktopProgress(postId, { desktopToken, platform, status, receipt })
+      }
+    }
     const refused = room.claim(before)
     for (const platform of refused.channels) {
       const { desktopToken } = refused
-      publisher.desktopProgress(id, { desktopToken, platform, status: 'blocked', error: 'Abgemeldet.' })
+      if (isPartlyOut && platform === 'tiktok') publish(id, desktopToken, platform)
+      else publisher.desktopProgress(id, { desktopToken, platform, status: 'blocked', error: 'Abgemeldet.' })
     }
     works.push({ publicationId: id, status: 'rendered-waiting-social' })
     library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
@@ -213,17 +224,9 @@ test('the Short of a post that was refused and planned anew stays at home once a
     const newer = await publisher.prepare(await aReviewedRequest({ images }))
     publisher.cancel(id)
     const { desktopToken, channels } = room.claim(newer)
-    for (const platform of channels) {
-      const { profileId } = accounts[platform as 'tiktok']
-      const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
-      for (const status of ['submitting', 'published']) {
-        publisher.desktopProgress(newer.id, { desktopToken, platform, status, receipt })
-      }
-    }
-    expect(library.get('publication', id)).toMatchObject({
-      replacedBy: newer.id,
-      cancelledAt: expect.any(String),
-    })
+    for (const platform of channels) publish(newer.id, desktopToken, platform)
+    const replaced = library.get<StoredPublication>('publication', id)!
+    expect([replaced.replacedBy, Boolean(replaced.cancelledAt)]).toEqual([newer.id, !isPartlyOut])
   } finally {
     await room.close()
   }

@@ -186,6 +186,7 @@ export function createPublisher({
         continue
       }
       const isShortHeld = holdsShort(preview)
+      const isPartlyOut = Object.values(preview.channels ?? {}).some(({ status }) => status === 'published')
       const isShortLeft =
         preview.youtubeEnabled === true && (!preview.startedAt || isShortHeld) && isDone(preview)
       if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
@@ -198,7 +199,8 @@ export function createPublisher({
         replacedBy: replacement.id,
         scheduledAt: null,
         reviewToken: null,
-        ...(isShortHeld && { cancelledAt: now() }),
+        // It belongs to what is out, unless the newer one brings its own.
+        ...(isShortHeld && (!isPartlyOut || replacement.youtubeEnabled) && { cancelledAt: now() }),
         error:
           'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
       })

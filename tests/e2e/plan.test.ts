@@ -183,6 +183,44 @@ test('of a planned post that was sent to one channel, the history says that it h
   await page.setViewportSize(small)
 })
 
+test('the new version of a planned post keeps its time, whatever is ticked first', async () => {
+  const title = 'What high tide takes'
+  const { draftId } = await makePost(service, title)
+  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
+  const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
+  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-high-tide' }
+  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
+  const slides = [{ ...draft.slides[0], title: 'What spring tide takes' }, draft.slides[1]]
+  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+
+  await page.goto(`${service.url}/#library`)
+  await button(title).click()
+  await button('Review new version').click()
+  const texts = {
+    Title: 'What spring tide takes',
+    Description:
+      'The sea takes back what it left here, and a little more of the beach each time it comes by.',
+    Hashtags: '#tides #beach',
+  }
+  for (const [name, text] of Object.entries(texts)) {
+    await page.getByRole('textbox', { name, exact: true }).fill(text)
+  }
+  const atItsTime = button(/^Schedule · /)
+  // A caption that is written meanwhile takes the tick away.
+  const tick = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    return atItsTime.isVisible()
+  }
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await page.getByTestId('publish-plan-panel').waitFor({ state: 'hidden' })
+  await atItsTime.click()
+  await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
+  const planned = (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')
+  expect(planned).toMatchObject([{ slotAt }])
+  expect(planned[0]?.publicationId).not.toBe(publicationId)
+})
+
 test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {
   const times = (...times: string[]) =>
     service.request('/api/schedule/rhythm', {

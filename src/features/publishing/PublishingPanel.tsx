@@ -15,6 +15,7 @@ import { Modal } from '../../kit/Modal.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
@@ -46,8 +47,9 @@ import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
 import { useQuestion } from './use-question.ts'
 import { PublishingSendingView } from './views/PublishingSendingView.tsx'
-import { SchedulePicker } from './views/SchedulePicker.tsx'
+import { isAhead, SchedulePicker } from './views/SchedulePicker.tsx'
 import { SendRow } from './views/SendRow.tsx'
+import { scheduleWord } from './views/schedule-word.ts'
 
 export interface PublishingPanelProps {
   /** A time slot handed over by the plan. */
@@ -96,12 +98,14 @@ const hasEnded = (publication: ListedPublication) =>
 /** One look before the post goes out; afterwards, what became of it. */
 export default function PublishingPanel(panel: PublishingPanelProps): JSX.Element | null {
   const { slides, draftId, openRequest, planAt, selectedChannels } = panel
-  const { t } = useLocale()
+  const { t, locale } = useLocale()
   const isPhone = usePhoneLayout()
   const workspaceId = activeWorkspaceId()
   const abilities = panelAbilities()
   const [open, setOpen] = useState(false)
   const [planOpen, setPlanOpen] = useState(false)
+  /** The main button plans for it, until the person decides otherwise. */
+  const [keptTime, setKeptTime] = useState<string | null>(null)
   const [shown, setShown] = useState<ListedPublication | null>(null)
   /** Attempts that the user has left behind for a new one. */
   const [aside, setAside] = useState<readonly string[]>([])
@@ -160,6 +164,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
+    setKeptTime(isAhead(planAt) ? planAt : null)
     // On a phone it would cover the post that is to be looked at first.
     if (planAt && !isPhone) setPlanOpen(true)
     // What is known already decides what the dialog opens with.
@@ -271,6 +276,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setProgress(null)
   }
   const startAnew = () => {
+    if (shown?.status === 'scheduled') setKeptTime(shown.scheduledAt ?? null)
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
@@ -348,6 +354,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     panel.brand.trim() !== ''
   const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
+  const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
+  const send = () => {
+    if (isFurtherAlone) sendFurther.current()
+    // Whoever let it pass says when instead.
+    else if (slotAt && !isAhead(slotAt)) setPlanOpen(true)
+    else publishing.prepare(slotAt ?? undefined)
+  }
   const whyNoPlan =
     !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
   /** Their results stand in the panel. */
@@ -381,10 +394,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             busy={busy}
             held={held}
             label={
-              compose.button.tone === 'ready'
-                ? t('Jetzt senden')
-                : t(compose.button.label, compose.button.values)
+              compose.button.tone !== 'ready'
+                ? t(compose.button.label, compose.button.values)
+                : slotAt
+                  ? `${scheduleWord(locale, t)} · ${slotTime(slotAt)}`
+                  : t('Jetzt senden')
             }
+            isForLater={slotAt !== null}
             status={
               message ||
               t(whyNoPlan) ||
@@ -392,7 +408,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             }
             error={shownError(t(operations.error))}
             recovery={operations.recovery}
-            onSend={() => (isFurtherAlone ? sendFurther.current() : publishing.prepare())}
+            onSend={send}
             plan={
               canPlan
                 ? {
@@ -403,9 +419,20 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                         channels={[...compose.channels, ...(compose.video.youtube ? ['youtube'] : [])]}
                         busy={busy}
                         held={compose.held}
-                        initialSlotAt={planAt}
+                        initialSlotAt={keptTime}
                         onCancel={() => setPlanOpen(false)}
-                        onConfirm={(slotAt) => publishing.prepare(slotAt)}
+                        onWithout={
+                          slotAt
+                            ? () => {
+                                setKeptTime(null)
+                                setPlanOpen(false)
+                              }
+                            : undefined
+                        }
+                        onConfirm={(chosen) => {
+                          setKeptTime(chosen)
+                          publishing.prepare(chosen)
+                        }}
                       />
                     ),
                   }

@@ -25,7 +25,7 @@ function nextHour(): Date {
   return time
 }
 
-const isAhead = (time: string | null) => Date.parse(time ?? '') > Date.now() + MINUTE_MS
+export const isAhead = (time: string | null) => Date.parse(time ?? '') > Date.now() + MINUTE_MS
 
 interface SchedulePickerProps {
   channels: readonly string[]
@@ -35,6 +35,8 @@ interface SchedulePickerProps {
   initialSlotAt: string | null
   onConfirm: (slotAt: string) => void
   onCancel: () => void
+  /** Missing where no time is set. */
+  onWithout: (() => void) | undefined
 }
 
 /** The next free time of the posting rhythm, or one of one's own. */
@@ -45,6 +47,7 @@ export function SchedulePicker({
   initialSlotAt,
   onConfirm,
   onCancel,
+  onWithout,
 }: SchedulePickerProps): JSX.Element {
   const { t, locale } = useLocale()
   const [given] = useState(() => (isAhead(initialSlotAt) ? initialSlotAt : null))
@@ -114,6 +117,7 @@ export function SchedulePicker({
         <Button look="plain" onClick={onCancel}>
           {t('Abbrechen')}
         </Button>
+        {onWithout && <Button onClick={onWithout}>{t('Ohne Termin')}</Button>}
         <Button
           look="primary"
           busy={busy}

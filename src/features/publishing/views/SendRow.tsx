@@ -29,6 +29,8 @@ interface SendRowProps {
   busy: boolean
   held: boolean
   label: string
+  /** The main button gives it a time, and sends nothing. */
+  isForLater: boolean
   status: string
   error: string
   /** What helps against it. */
@@ -44,6 +46,7 @@ export function SendRow({
   busy,
   held,
   label,
+  isForLater,
   status,
   error,
   recovery,
@@ -98,7 +101,14 @@ export function SendRow({
           </Popover>
         </>
       )}
-      <Button look="primary" size="main" icon={Send} busy={busy} disabled={held} onClick={onSend}>
+      <Button
+        look="primary"
+        size="main"
+        icon={isForLater ? CalendarClock : Send}
+        busy={busy}
+        disabled={held}
+        onClick={onSend}
+      >
         {label}
       </Button>
     </>
