@@ -418,7 +418,8 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
 })
 
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
-  const title = 'How to tell good butter'
+  // At a second try, the same slides would be posted already.
+  const title = `How to tell good butter, part ${Date.now()}`
   await service.request('/api/drafts', {
     body: { title, brand: 'Loma', slides: [{ title }, { title: 'Try it tomorrow' }] },
   })

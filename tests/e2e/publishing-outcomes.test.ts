@@ -250,6 +250,63 @@ test('while a post is being prepared, another text or slide takes its place, and
   ])
 })
 
+test('a post waits for the picture that was ordered for a slide, not for one that fails or that nobody wants any more', async () => {
+  const orders: ((isMade: boolean) => void)[] = []
+  await page.route('**/api/agent/slide-image', async (route) => {
+    const isMade = await new Promise<boolean>((answer) => orders.push(answer))
+    if (isMade) await route.fallback()
+    else await route.fulfill({ status: 422, json: { error: 'No such picture.' } })
+  })
+  const slides = ['Rain', 'Sun'].map((title) => ({ title, body: 'Both are weather.', image: '' }))
+  await service.request('/api/drafts', { body: { title: 'Weather', slides } })
+  const publish = async () => {
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    await compose('A text about a picture that is still on its way, and worth waiting for in any case.')
+  }
+  const close = async () => {
+    await page.keyboard.press('Escape')
+    await button('Discard').click()
+  }
+  const canSend = () => button('Send now').isEnabled()
+  const waits = page.getByText('Images are still being made').first()
+
+  await openDraft('Weather')
+  await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
+  await button('Create new').click()
+  await button('Create image').click()
+  await publish()
+  await waits.waitFor()
+  await expect.poll(() => orders.length).toBe(1)
+  orders[0]?.(false)
+  await expect.poll(canSend).toBe(true)
+  await close()
+
+  await button('Create image').click()
+  await publish()
+  await waits.waitFor()
+  await close()
+  // Whoever takes another picture meanwhile gets no other one.
+  await button('Replace').click()
+  await page.getByRole('radio', { name: 'mindful-1' }).check({ force: true })
+  await publish()
+  await expect.poll(canSend).toBe(true)
+  await close()
+
+  await button('Create new').click()
+  await expect.poll(() => orders.length).toBe(2)
+  orders[1]?.(true)
+  await button('Create image').click()
+  await publish()
+  await waits.waitFor()
+  await expect.poll(() => orders.length).toBe(3)
+  orders[2]?.(true)
+  await waits.waitFor({ state: 'hidden' })
+  await close()
+  await page.unroute('**/api/agent/slide-image')
+})
+
 test('texts that come late join, replace and lose nothing that somebody types', async () => {
   const title = 'How to tell good butter'
   const slides = [{ title }, { title: 'Smell it first' }]
@@ -310,10 +367,25 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await close()
   await expect.poll(stored).toBe('Written in a tunnel')
 
+  // Another device writes on while the line is down: what comes late is older.
+  let isDown = true
+  await page.route('**/publish-copy*', (route) => (isDown ? route.abort() : route.fallback()))
+  const lost = page.waitForEvent('requestfailed')
+  await open()
+  await field('Description').fill('Before the tunnel')
+  await lost
+  await page.waitForTimeout(1000)
+  await service.request(copy, { body: { edit: { tiktok: 'Newer words' } } })
+  const late = page.waitForResponse((reply) => reply.request().postDataJSON()?.edit?.tiktok !== undefined)
+  isDown = false
+  await late
+  expect(await stored()).toBe('Newer words')
+  await close()
+
   // The disk is full for a moment.
   const error = 'The disk is full.'
   await open()
-  await expect.poll(() => field('Description').inputValue()).toBe('Written in a tunnel')
+  await expect.poll(() => field('Description').inputValue()).toBe('Newer words')
   await page.route('**/publish-copy*', (route) => route.fulfill({ status: 507, json: { error } }), {
     times: 1,
   })

@@ -67,7 +67,7 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
       return refuse(409, { error: 'Dieser Entwurf liegt im Papierkorb.', code: 'draft-trashed' })
     }
     copy.touch(id)
-    if (isRecord(input.edit)) copy.edit(draft, input.edit)
+    if (isRecord(input.edit)) copy.edit(draft, input.edit, input)
     else if (input.force !== true) copy.ensure(draft)
     else if (maintenanceActive()) return refuse(503, { error: MAINTENANCE })
     else if (!copy.isEligible(draft)) {

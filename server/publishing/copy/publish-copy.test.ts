@@ -114,6 +114,21 @@ test('what a person typed stays, unless they ask for that very field anew', asyn
   expect(stored()).toMatchObject({ title: 'Meine Brote', tiktok: expect.stringContaining('Sieben') })
 })
 
+test('words that were held up never replace what somebody else has written since', async () => {
+  save()
+  await pass(2000)
+  copy.edit(draft(), { title: 'Vom Handy' }, { writer: 'phone' })
+  await pass(5000)
+  const late = { writer: 'mac', agesMs: { title: 6000, tiktok: 6000 } }
+  copy.edit(draft(), { title: 'Davor', tiktok: 'Nur hier' }, late)
+  expect(stored()).toMatchObject({ title: 'Vom Handy', tiktok: 'Nur hier' })
+  copy.edit(draft(), { title: 'Danach' }, { writer: 'mac', agesMs: { title: 4000 } })
+  expect(stored()).toMatchObject({ title: 'Danach' })
+  // A slow line makes one's own words look older than they are.
+  copy.edit(draft(), { title: 'Zuletzt' }, { writer: 'mac', agesMs: { title: 9000 } })
+  expect(stored()).toMatchObject({ title: 'Zuletzt' })
+})
+
 test.each([
   { why: 'its publishing panel is open', begin: () => copy.touch('d'), end: () => copy.release('d') },
   {

@@ -2,6 +2,7 @@ import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
+import { textForm } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
@@ -61,6 +62,8 @@ interface CopyState {
   generatedAt: string | null
   /** Waits to be written into the draft. */
   pending: PublishCopy | null
+  /** Who wrote each text last, and when, in epoch milliseconds. */
+  typed?: Partial<Record<CopyField, { writer: string; at: number }>> | undefined
   updatedAt: string
 }
 
@@ -129,6 +132,7 @@ export function createPublishCopyService({
       retryAfter: stored?.retryAfter ?? null,
       generatedAt: stored?.generatedAt ?? null,
       pending: normalizePublishCopy(stored?.pending),
+      typed: stored?.typed,
       updatedAt: stored?.updatedAt ?? '',
     }
     states.set(id, state)
@@ -502,11 +506,28 @@ export function createPublishCopyService({
       return copyOf(draft)
     },
 
-    edit(draft: Draft, input: JsonRecord): PublishCopy | null {
+    /** Words that were held up on their way, by a full disk or a lost connection, never replace newer ones of others. */
+    edit(
+      draft: Draft,
+      input: JsonRecord,
+      { writer: name, agesMs }: { writer?: unknown; agesMs?: unknown } = {},
+    ): PublishCopy | null {
       const current = copyOf(draft)
-      if (!PUBLISH_COPY_FIELDS.some((field) => field in input)) return current
+      const state = stateOf(draft.id)
+      const writer = textForm(name).slice(0, 80)
+      const typed = { ...state.typed }
+      const edit: JsonRecord = {}
+      for (const field of PUBLISH_COPY_FIELDS) {
+        const at = now() - Math.max(0, Number(recordOf(agesMs)[field]) || 0)
+        const last = typed[field]
+        if (!(field in input) || (last && last.writer !== writer && last.at > at)) continue
+        typed[field] = { writer, at }
+        edit[field] = input[field]
+      }
+      if (Object.keys(edit).length === 0) return current
+      state.typed = typed
       const binding = { language: languageOf(draft), fingerprint: hashOf(draft) }
-      const copy = applyPublishCopyEdit(current, input, binding)
+      const copy = applyPublishCopyEdit(current, edit, binding)
       writeCopy(draft, copy)
       return copy
     },

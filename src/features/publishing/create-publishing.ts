@@ -29,6 +29,7 @@ import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { isUnreachable } from '../../models/core/unreachable.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -151,8 +152,11 @@ export function createPublishing(options: PublishingOptions): Publishing {
         isWaiting: () => Date.now() < until,
       })
       const taken = takenIn(answer?.list ?? [])
-      if (!taken) throw lost
-      return taken
+      if (taken) return taken
+      // The computer is there again, and has no post of this slideshow.
+      const isUndone = answer?.list.every(({ draftId }) => draftId !== input.draftId)
+      if (isUndone && isUnreachable(lost)) throw new AppError('Der Auftrag vom Handy wurde nicht ausgeführt.')
+      throw lost
     }
   }
 

@@ -4,6 +4,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { randomUuid } from '../../models/core/random-uuid.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import {
   legacyPublishCopyView,
@@ -113,10 +114,12 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [editedNow, setEditedNow] = useState(false)
   const [problem, setProblem] = useState('')
   const [arrivals, setArrivals] = useState(0)
+  const [writer] = useState(() => randomUuid())
   const own = useRef({
     values: NO_COPY,
     edited: new Set<CopyField>(),
     unsaved: {} as Partial<Record<CopyField, string>>,
+    typedAt: {} as Partial<Record<CopyField, number>>,
     /** The service has them, and says from the next opening on how they read. */
     saved: new Set<CopyField>(),
     saving: Promise.resolve(),
@@ -151,7 +154,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       musicPreference: musicPreference || last.musicPreference,
     }))
     if (next !== own.values) setArrivals((last) => last + 1)
-    own.isFilled = fields.some((field) => next[field] !== own.values[field])
+    own.isFilled ||= fields.some((field) => next[field] !== own.values[field])
     show(next)
   })
   // Whoever was about to write there types in its place.
@@ -176,9 +179,13 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const { hashtags, ...texts } = typed
     const edit = { ...texts, ...(hashtags !== undefined && { hashtags: parseHashtags(hashtags) }) }
     const { workspaceId } = own
+    const typedAt = { ...own.typedAt }
+    // What was held up must not take the place of what others have written since.
+    const agesMs = () =>
+      Object.fromEntries(Object.entries(typedAt).map(([field, at]) => [field, Date.now() - at]))
     const road = { workspaceId, fetchImpl: lastingFetch, keepalive: true, timeoutMs: SAVE_TIMEOUT_MS }
     try {
-      await untilAnswered(() => apiRequest(copyPath(draftId), { edit }, road))
+      await untilAnswered(() => apiRequest(copyPath(draftId), { edit, writer, agesMs: agesMs() }, road))
       setProblem('')
       for (const field of COPY_FIELDS) {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
@@ -281,6 +288,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       own.saved.delete(field)
       own.isFilled = false
       own.unsaved[field] = text
+      own.typedAt[field] = Date.now()
       setEditedNow(true)
       show({ ...own.values, [field]: text })
       clearTimeout(own.timer)

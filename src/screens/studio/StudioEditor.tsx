@@ -38,7 +38,7 @@ import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
 import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, savePublishChannels } from './publish-channels.ts'
-import { orderedPictures } from './slide-pictures.ts'
+import { isStillWanted, orderedPictures } from './slide-pictures.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
 import { useSheetFocus } from './use-sheet-focus.ts'
@@ -237,7 +237,12 @@ function PanelIsComing({ onComing }: { onComing: (isComing: boolean) => void }):
 function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JSX.Element {
   const { props, state, checks, commands } = useEditor()
   const { brand, studioImage, setVideoMusicSelection } = props
-  const awaitsPicture = useAnyLastingState(orderedPictures, props.editor.slideKeys, props.slides)
+  const awaitsPicture = useAnyLastingState(
+    orderedPictures,
+    props.editor.slideKeys,
+    props.slides,
+    isStillWanted,
+  )
   return (
     <Suspense fallback={<PanelIsComing onComing={onComing} />}>
       <PublishingPanel

@@ -41,13 +41,18 @@ export function useLastingState<State>(
   return useSyncExternalStore(subscribe, () => get(slideKeys, key))
 }
 
-/** Whether any of these slides has one. */
+/** Whether any of these slides has one that still counts. */
 export function useAnyLastingState<State>(
   { get, subscribe }: LastingState<State>,
   slideKeys: SlideKeys,
   slides: readonly Slide[],
+  counts: (state: State, slide: Slide) => boolean,
 ): boolean {
-  return useSyncExternalStore(subscribe, () =>
-    slideKeys.follow(slides).some((key) => get(slideKeys, key) !== null),
-  )
+  return useSyncExternalStore(subscribe, () => {
+    const keys = slideKeys.follow(slides)
+    return slides.some((slide, index) => {
+      const state = get(slideKeys, keys[index]!)
+      return state !== null && counts(state, slide)
+    })
+  })
 }

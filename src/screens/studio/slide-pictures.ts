@@ -22,8 +22,12 @@ const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
 /** A picture that is being made, or why it could not. */
 export const pictureWishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
 
-/** Slides whose picture is being made, whoever asked for it. */
-export const orderedPictures = createLastingState<true>()
+/** A picture that is being made for a slide, whoever asked for it, in place of the one that it had then. */
+export const orderedPictures = createLastingState<Pick<Slide, 'image'>>()
+
+/** A picture that was chosen meanwhile is the newer wish. */
+export const isStillWanted = (order: Pick<Slide, 'image'>, slide: Slide): boolean =>
+  slide.image === order.image
 
 /** What a page that is loaded anew, as phones do by themselves, has to know of a picture on its way. */
 interface Order extends JsonRecord {
@@ -56,14 +60,13 @@ export async function orderPicture(
   const { slideKeys } = editor
   const slides = deck.slides()
   const key = slideKeys.follow(slides)[slideKeys.find(asked, slides)]
-  if (key !== undefined) orderedPictures.set(slideKeys, key, true)
+  if (key !== undefined) orderedPictures.set(slideKeys, key, { image: asked.image })
   try {
     const image = await makePicture(prompt, takesUp)
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
-      // A picture that was chosen meanwhile is the newer wish.
-      return current.image === asked.image ? showPhoto({ ...current, image }) : current
+      return isStillWanted(asked, current) ? showPhoto({ ...current, image }) : current
     })
     // Its slide has gone. Nobody should pay for another one.
     if (!answered) throw new AppError(KEPT)
