@@ -209,6 +209,12 @@ test('an account that was removed and connected again is found by who it is, in 
   expect(await accounts.inspectAccount(target)).toMatchObject({ status: 'disconnected', handle: null })
   const again = await signedIn('loma')
   expect(await accounts.inspectAccount(target)).toMatchObject({ profileId: again.id, status: 'connected' })
+
+  // Somebody else takes over that login, and the account gets one more.
+  await accounts.adoptAccountProfile({ profileId: again.id, handle: 'kiln', workspaceId: 'main' })
+  const third = await signedIn('loma')
+  const planned = { ...target, profileId: again.id }
+  expect(await accounts.inspectAccount(planned)).toMatchObject({ profileId: third.id, status: 'connected' })
 })
 
 test('a sign-in that has ended since its page was loaded is noticed by a fresh look', async () => {

@@ -43,9 +43,11 @@ export function createAccountController(options: ControllerOptions): AccountCont
     const { profileId, platform, workspaceId = 'main' } = target
     const handle = normalizeHandle(target.expectedHandle)
     if (!handle) return undefined
-    const own = await registry.list({ workspaceId })
-    if (own.some(({ id }) => id === profileId)) return undefined
-    return own.find((profile) => profile.platform === platform && profile.expectedHandle === handle)
+    const same = (await registry.list({ workspaceId })).filter(
+      (profile) => profile.platform === platform && profile.expectedHandle === handle,
+    )
+    // Its earlier login may belong to another account by now.
+    return same.find(({ id }) => id === profileId) ?? same[0]
   }
 
   async function getProfile(target: unknown): Promise<AccountProfile> {

@@ -21,6 +21,8 @@ export interface EditorGuard {
   isSending(): boolean
   /** The interface has crashed for good. It has nothing left to lose, and never tells when something has ended. */
   forgetPage(): void
+  /** Whether the service was still sending something when that happened. */
+  leavesSending(): boolean
   /** Without the service, nothing that keeps the editor busy comes to an end, so it keeps nobody any more. */
   setStranded(stranded: boolean): void
   /** Whether what the editor holds may be thrown away. */
@@ -34,6 +36,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   let state = clean
   let isAsking = false
   let isStranded = false
+  let isLeftSending = false
 
   const isBusy = () => state.busy && !isStranded
   /** The service ends with the program, and with it what it draws. A reload ends nothing. */
@@ -71,14 +74,17 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   return {
     state: () => ({ ...state }),
     setState(next) {
+      isLeftSending = false
       state = { ...next }
       return { ...next }
     },
     isClean,
     isSending,
     forgetPage() {
+      isLeftSending = isSending()
       state = clean
     },
+    leavesSending: () => isLeftSending,
     setStranded(stranded) {
       isStranded = stranded
     },

@@ -6,9 +6,10 @@ import { app, BaseWindow, type WebContents } from 'electron'
 import { expect, onTestFinished, test, vi } from 'vitest'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { isPublishing, type NativePublisher, type Parts } from '../parts.ts'
-import type { Program } from '../program.ts'
+import type { MainWindow, Program } from '../program.ts'
+import type { LocalService } from '../service/local-service.ts'
 import { createEditorGuard } from './close-guards.ts'
-import { guardProgram } from './close-program.ts'
+import { endWithWindow, guardProgram } from './close-program.ts'
 import { reloadAfterCrash } from './page-tools.ts'
 import { followWindowState, readWindowState } from './window-state.ts'
 
@@ -57,11 +58,15 @@ test('nothing ends the program while it publishes, and then it leaves its window
   expect(await readWindowState(file)).toEqual({ ...place, maximized: true })
 })
 
-test('an interface that keeps crashing keeps nobody in the program', async () => {
+test('an interface that keeps crashing keeps nobody in the program, and what the service sends goes on without it', async () => {
   const showDialog = vi.fn(async () => 0)
   const editor = createEditorGuard({ showDialog, isPublishing: () => false })
   const window = new BaseWindow({ show: false })
-  guardProgram({ parts: {}, editor, showDialog } as Partial<Program> as Program, window)
+  const service = { leaveRunning: vi.fn(), stop: vi.fn() } as Partial<LocalService> as LocalService
+  const powerBlock = { end: () => {} } as Program['powerBlock']
+  const program = { parts: {}, editor, showDialog, service, powerBlock } as Partial<Program> as Program
+  guardProgram(program, window)
+  endWithWindow(program, { window, stack: { closePages: () => {} } } as MainWindow)
   const page = Object.assign(new EventEmitter(), { isDestroyed: () => true }) as unknown as WebContents
   reloadAfterCrash(page, () => {}, editor.forgetPage)
   editor.setState({ dirty: true, busy: true, elsewhere: true, sends: ['main'] })
@@ -72,4 +77,5 @@ test('an interface that keeps crashing keeps nobody in the program', async () =>
     if (isLast) window.close()
   }
   await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
+  expect([service.leaveRunning, service.stop].map((end) => vi.mocked(end).mock.calls.length)).toEqual([1, 0])
 })

@@ -29,12 +29,12 @@ export function guardProgram(program: Program, window: BaseWindow): void {
 
 /** Ends with the window whatever belongs to it. */
 export function endWithWindow(program: Program, { window, stack }: MainWindow): void {
-  const { parts, powerBlock, service } = program
+  const { parts, editor, powerBlock, service } = program
   window.on('closed', () => {
     powerBlock.end()
     void parts.accounts?.cancelAccountPreflight()
     stack.closePages()
-    if (isPublishing(parts)) service.leaveRunning()
+    if (isPublishing(parts) || editor.leavesSending()) service.leaveRunning()
     else service.stop()
   })
 }

@@ -1,3 +1,5 @@
+import { AppError } from '../models/core/app-error.ts'
+import { UNREACHABLE } from '../models/core/unreachable.ts'
 import type { DraftCard } from '../models/drafts/draft-card.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
@@ -5,9 +7,18 @@ import { apiRequest } from './json-request.ts'
 
 // Lists hold cards. What lies behind them is read here, when it is wanted.
 
+/** A computer that sleeps never answers, nor does it refuse. */
+const TIMEOUT_MS = 20_000
+
 /** A whole saved slideshow. */
-export function readDraft(id: string, workspaceId?: string): Promise<Draft> {
-  return apiRequest<Draft>(`drafts/${encodeURIComponent(id)}`, undefined, { workspaceId })
+export async function readDraft(id: string, workspaceId?: string): Promise<Draft> {
+  try {
+    const limits = { workspaceId, timeoutMs: TIMEOUT_MS }
+    return await apiRequest<Draft>(`drafts/${encodeURIComponent(id)}`, undefined, limits)
+  } catch (error) {
+    const isSilence = error instanceof DOMException && error.name === 'TimeoutError'
+    throw isSilence ? new AppError(UNREACHABLE, { cause: error }) : error
+  }
 }
 
 /** The ids of all slideshows with these words anywhere in their texts. */

@@ -47,6 +47,33 @@ test('an account that was connected twice is only missing once its last login is
   expect(await removeOne()).toEqual(['tiktok'])
 })
 
+test('of an account that was connected twice, a post is told of the login that it is sent with', async () => {
+  const account = { platform: 'tiktok', workspaceId: 'mill', expectedHandle: 'mill.shop' }
+  const own = { ...account, id: 'tt-3' }
+  const twin = { ...account, id: 'tt-4' }
+  const vazuvedDesktop = { listAccountProfiles: async () => ({ profiles: [own, twin] }), onAccountPreflight }
+  vi.stubGlobal('window', { vazuvedDesktop })
+  const withAccounts = await readPostAccounts('mill', () => {})
+  const post = {
+    id: 'post',
+    workspaceId: 'mill',
+    draftId: 'deck',
+    status: 'scheduled',
+    planned: { id: 'job', state: 'scheduled' as const, slotAt: '2027-01-02T10:00:00.000Z' },
+    channels: { tiktok: { status: 'ready' } },
+    accountTargets: { tiktok: { profileId: own.id, expectedHandle: 'mill.shop' } },
+  }
+  const signedIn = { status: 'connected', handle: 'mill.shop' }
+  const signedOut = { status: 'login-required', handle: null }
+  const outWith = async (ownCheck: object, twinCheck: object) => {
+    const news = newsOf(own, ownCheck)
+    await tell({ ...news, profiles: [...news.profiles, ...newsOf(twin, twinCheck).profiles] })
+    return withAccounts([post])[0]?.signedOut ?? []
+  }
+  expect(await outWith(signedIn, signedOut)).toEqual([])
+  expect(await outWith(signedOut, signedIn)).toEqual(['tiktok'])
+})
+
 test('a planned post whose account was renamed goes back to its owner, who can choose the account of today', async () => {
   const profile = { id: 'tt-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'my.shop' }
   const vazuvedDesktop = { listAccountProfiles: async () => ({ profiles: [profile] }), onAccountPreflight }

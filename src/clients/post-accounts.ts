@@ -22,7 +22,10 @@ const ACCOUNT_BACK_TO_LOOK: ChannelIssue = {
   message: 'Das Konto ist wieder angemeldet. Sieh nach, ob der Beitrag online ist.',
 }
 
-/** When each account was last seen signed in. By name: one that was removed and connected again is the same. */
+/**
+ * When each account was last seen signed in. By name, as one that was removed and connected again is the same; and by
+ * login, as one that was connected twice has two.
+ */
 const signedIn = new Map<string, number>()
 /** Nobody is signed in to these, or somebody else. */
 const signedOut = new Set<string>()
@@ -32,6 +35,7 @@ const connected = new Map<string, Set<string>>()
 const names = new Map<string, string>()
 const keyOf = (workspaceId: string, platform: string, handle: unknown) =>
   [workspaceId, platform, accountHandle(handle)].join(' ')
+const loginKey = (key: string, profileId = '') => `${key} ${profileId}`
 
 const isAway = ({ status }: AccountCheck) =>
   status === 'login-required' || status === 'wrong-account' || status === 'disconnected'
@@ -40,18 +44,20 @@ const isAway = ({ status }: AccountCheck) =>
 function takeNews({ workspaceId, profiles }: AccountPreflight): boolean {
   let isNews = false
   for (const check of profiles) {
-    const key = keyOf(workspaceId, check.platform, check.expectedHandle)
-    const wasIn = signedIn.has(key)
-    const wasOut = signedOut.has(key)
-    if (isVerifiedAccountStatus(check)) {
-      signedIn.set(key, Date.parse(check.checkedAt))
-      signedOut.delete(key)
-      connected.get(workspaceId)?.add(key)
-    } else {
-      signedIn.delete(key)
-      if (isAway(check)) signedOut.add(key)
+    const name = keyOf(workspaceId, check.platform, check.expectedHandle)
+    for (const key of [name, loginKey(name, check.profileId)]) {
+      const wasIn = signedIn.has(key)
+      const wasOut = signedOut.has(key)
+      if (isVerifiedAccountStatus(check)) {
+        signedIn.set(key, Date.parse(check.checkedAt))
+        signedOut.delete(key)
+        connected.get(workspaceId)?.add(key)
+      } else {
+        signedIn.delete(key)
+        if (isAway(check)) signedOut.add(key)
+      }
+      isNews ||= wasIn !== signedIn.has(key) || wasOut !== signedOut.has(key)
     }
-    isNews ||= wasIn !== signedIn.has(key) || wasOut !== signedOut.has(key)
   }
   return isNews
 }
@@ -61,7 +67,10 @@ async function listConnected(workspaceId: string): Promise<void> {
     ?.listAccountProfiles?.({ workspaceId })
     .catch(() => null)
   if (!list) return
-  const keys = list.profiles.map((own) => keyOf(workspaceId, own.platform, own.expectedHandle))
+  const keys = list.profiles.flatMap((own) => {
+    const key = keyOf(workspaceId, own.platform, own.expectedHandle)
+    return [key, loginKey(key, own.id)]
+  })
   connected.set(workspaceId, new Set(keys))
   for (const { id, expectedHandle } of list.profiles) names.set(id, accountHandle(expectedHandle))
 }
@@ -93,8 +102,11 @@ const isAhead = ({ planned }: ListedPublication) => planned?.state === 'schedule
 function withAccounts(post: ListedPublication): ListedPublication {
   const brand = post.workspaceId ?? 'main'
   const channels = Object.entries(post.channels ?? {}).flatMap(([channel, state]) => {
-    const handle = post.accountTargets?.[channel]?.expectedHandle
-    return state && handle ? [{ channel, state, key: keyOf(brand, channel, handle) }] : []
+    const { profileId, expectedHandle } = post.accountTargets?.[channel] ?? {}
+    if (!state || !expectedHandle) return []
+    const name = keyOf(brand, channel, expectedHandle)
+    const login = loginKey(name, profileId)
+    return [{ channel, state, key: connected.get(brand)?.has(login) ? login : name }]
   })
   // One that stopped for want of its account no longer asks for it once that is signed in again.
   const back = channels

@@ -69,18 +69,19 @@ test('the setup leads through two channels one after the other, and the brand po
   })
 })
 
+const row = '.settings-panel [data-platform=tiktok]'
+
+/** Presses an item of the menu of TikTok's accounts. */
+async function choose(item: string): Promise<void> {
+  await eventually(() => inApp(`document.querySelector('${row} [aria-haspopup=menu]')?.disabled`)).toBe(false)
+  await inApp(`document.querySelector('${row} [aria-haspopup=menu]').click()`)
+  await press('.ds3-menu', item)
+}
+
 test('a second login that was begun and left can be removed, and the brand keeps its account', async () => {
   await press('.setup-wizard', 'Finish setup')
   await inApp(`location.hash = 'settings?section=accounts'`)
   await inApp(`document.querySelector('.modal [aria-label=Close]')?.click()`)
-  const row = '.settings-panel [data-platform=tiktok]'
-  const choose = async (item: string) => {
-    await eventually(() => inApp(`document.querySelector('${row} [aria-haspopup=menu]')?.disabled`)).toBe(
-      false,
-    )
-    await inApp(`document.querySelector('${row} [aria-haspopup=menu]').click()`)
-    await press('.ds3-menu', item)
-  }
   const channel = () =>
     inApp(
       `fetch('/api/workspaces').then((reply) => reply.json()).then(({ workspaces }) => workspaces[0].channels.tiktok)`,
@@ -108,4 +109,25 @@ test('a login that ran out and another account in its place each say what helps'
   await eventually(() => textOf('.settings-panel [data-platform=tiktok]')).toContain('@loma.tea')
   await check()
   await eventually(() => textOf('[data-platform=tiktok]')).toContain('Sign in')
+})
+
+test('one more account gets a login of its own, although nobody has seen yet who signed in to the last one', async () => {
+  const isAsked = () => inPage('https://www.tiktok.com/', 'document.forms.length')
+  await choose('Add another account')
+  await eventually(isAsked).toBe(1)
+  platforms.treatments.set('kiln.tea', 'building')
+  await inPage(
+    'https://www.tiktok.com/',
+    `document.forms[0].handle.value = 'kiln.tea'; document.forms[0].submit(); 0`,
+  )
+  await eventually(isAsked).toBe(0)
+  await inApp('vazuvedDesktop.closeBrowser()')
+  platforms.treatments.delete('kiln.tea')
+  await choose('Add another account')
+  const names = () =>
+    inApp(
+      `vazuvedDesktop.listAccountProfiles({ workspaceId: 'main' }).then(({ profiles }) =>
+        profiles.filter(({ platform }) => platform === 'tiktok').map(({ expectedHandle }) => expectedHandle))`,
+    )
+  await eventually(names).toEqual(['loma.tea', 'kiln.tea', ''])
 })

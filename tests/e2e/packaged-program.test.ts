@@ -1,8 +1,9 @@
 import { execFile, execFileSync, spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { packageApplication } from '../../scripts/package/package-application.ts'
 import { endWithTests } from '../support/end-with-tests.ts'
 import { writeStandinElectron } from '../support/standin-electron.ts'
@@ -30,16 +31,15 @@ beforeAll(async () => {
 }, 180_000)
 afterAll(() => rmSync(folder, { recursive: true, force: true, maxRetries: 5 }))
 
-/** Where nothing of the project is, for a user who has nothing yet. */
-function elsewhere(name: string) {
-  const home = join(folder, name)
-  mkdirSync(home)
+/** Where nothing of the project is, for a user who has nothing yet: another one at each try. */
+function elsewhere() {
+  const home = mkdtempSync(join(folder, 'home-'))
   return { cwd: home, env: { PATH: process.env.PATH, HOME: home, XDG_DATA_HOME: home } }
 }
 
-function start(args: string[], name: string): Promise<Record<string, unknown>> {
+function start(args: string[], user = elsewhere()): Promise<Record<string, unknown>> {
   return new Promise((resolve, reject) => {
-    execFile(join(contents, 'MacOS/Radarez'), args, elsewhere(name), (error, stdout, stderr) => {
+    execFile(join(contents, 'MacOS/Radarez'), args, user, (error, stdout, stderr) => {
       const line = stdout.split('\n').find((text) => text.startsWith('{'))
       if (line) resolve(JSON.parse(line))
       else reject(error ?? new Error(`No report:\n${stdout}${stderr}`))
@@ -49,14 +49,15 @@ function start(args: string[], name: string): Promise<Record<string, unknown>> {
 
 test('the packed program starts anywhere, in an empty home, with a service of its own', async () => {
   const [port, secondaryPort] = [await freePort(), await freePort()]
+  const user = elsewhere()
   const report = await start(
     [
       '--release-startup-test',
-      `--release-startup-test-data-dir=${join(folder, 'data')}`,
+      `--release-startup-test-data-dir=${join(user.cwd, 'data')}`,
       `--release-startup-test-port=${port}`,
       `--release-startup-test-secondary-port=${secondaryPort}`,
     ],
-    'release',
+    user,
   )
   expect(report).toMatchObject({ ok: true, serviceHealthy: true, errors: [], startupError: null })
   expect(readFileSync(join(contents, 'Resources/codex-runtime/LICENSE'), 'utf8')).toContain('Apache License')
@@ -64,7 +65,7 @@ test('the packed program starts anywhere, in an empty home, with a service of it
 }, 90_000)
 
 test('the smoke test finds the interface of a service that runs already', async () => {
-  const { cwd, env } = elsewhere('service')
+  const { cwd, env } = elsewhere()
   const service = spawn(
     join(contents, 'MacOS/Radarez'),
     [join(contents, 'Resources/app/dist/server/main.js')],
@@ -74,14 +75,18 @@ test('the smoke test finds the interface of a service that runs already', async 
     },
   )
   endWithTests(service)
+  const ended = once(service, 'exit')
+  onTestFinished(async () => {
+    service.kill()
+    await ended
+  })
   const isUp = () =>
     fetch('http://127.0.0.1:4328/api/health').then(
       ({ ok }) => ok,
       () => false,
     )
   await expect.poll(isUp, { timeout: 30_000 }).toBe(true)
-  expect(await start(['--smoke-test'], 'smoke')).toMatchObject({ ok: true, startupError: null })
-  service.kill()
+  expect(await start(['--smoke-test'])).toMatchObject({ ok: true, startupError: null })
 }, 90_000)
 
 test('name, version, icon and addresses are those of Radarez', () => {

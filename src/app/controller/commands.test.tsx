@@ -11,6 +11,7 @@ import {
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -895,6 +896,31 @@ test('the slideshow that was open before a reload shows, although the service st
   app.update({ brandState: { drafts: [] } as unknown as BrandState, page: 'studio' })
   await openDraftAtStart(app)
   expect([titles(), app.get().draft.step]).toEqual([['One'], 'design'])
+})
+
+test('a slideshow that was asked for while the computer slept opens once it is back, unless another one was since', async () => {
+  const sleeping = new Set(['d1', 'd2'])
+  const asleep = vi.spyOn(AbortSignal, 'timeout').mockImplementation(() => {
+    const limit = new AbortController()
+    setTimeout(() => limit.abort(new DOMException('', 'TimeoutError')), 50)
+    return limit.signal
+  })
+  const silence = vi.mocked(window.fetch).getMockImplementation()!
+  vi.mocked(window.fetch).mockImplementation((input, init) => {
+    const isSilent = [...sleeping].some((id) => String(input).endsWith(`drafts/${id}`))
+    if (!isSilent) return silence(input, init)
+    return new Promise((_resolve, reject) => {
+      init?.signal?.addEventListener('abort', () => reject(init.signal?.reason))
+    })
+  })
+  for (const id of sleeping) service[`drafts/${id}`] = () => aDraft(id, [id])
+  for (const id of sleeping) {
+    await app.commands.openDraft(draftCard(aDraft(id, [id])))
+    expect([app.get().error, titles()]).toEqual([UNREACHABLE, []])
+  }
+  sleeping.clear()
+  await vi.waitFor(() => expect(titles()).toEqual(['d2']), { timeout: 5000 })
+  expect(asleep).toHaveBeenCalled()
 })
 
 test('an idea that was begun waits for the next new slideshow while a draft is open, with what was chosen for it', async () => {

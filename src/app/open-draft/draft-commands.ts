@@ -1,13 +1,16 @@
 import { wishesLeftAlone } from '../../clients/ask-once.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import type { TranslationState } from '../../features/drafts/TranslationNotice.tsx'
 import type { DraftOpening, ReferencePost } from '../../features/frame/screen-props.ts'
+import { isModalOpen } from '../../kit/modal-stack.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { keepSame } from '../../models/core/deep-values.ts'
 import { isRecord } from '../../models/core/json.ts'
+import { isUnreachable } from '../../models/core/unreachable.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
@@ -51,6 +54,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
   const { commands } = app
   const device = deviceStorage(app.workspace.id)
   const translating = new Set<string>()
+  /** The slideshow that was asked for last. */
+  let wanted = {}
 
   function loadDraft(draft: Draft): void {
     const translation = { status: translating.has(draft.id) ? 'running' : 'idle' } as const
@@ -92,17 +97,44 @@ export function createDraftCommands(app: AppController): DraftCommands {
     return true
   }
 
-  async function openDraft(
-    draft: DraftCard | Draft,
-    { publish = false, planAt = null, channels, stickers = false }: DraftOpening = {},
+  /** Answers whether its person still waits for it, and has done nothing else since. */
+  function awaitFrom(page: string): () => boolean {
+    const { editor } = app.get().draft
+    const isInDialog = isModalOpen()
+    const wish = {}
+    wanted = wish
+    return () => {
+      const state = app.get()
+      const isThere = state.page === page && state.draft.editor === editor && isModalOpen() === isInDialog
+      return isThere && wanted === wish
+    }
+  }
+
+  /** A service that is away is said to be, and once it is back, the slideshow opens by itself. */
+  async function tellAndWait(
+    error: unknown,
+    id: string,
+    opening: DraftOpening,
+    isAwaited: () => boolean,
   ): Promise<void> {
+    commands.fail(error)
+    if (!isUnreachable(error)) return
+    const read = async () => (isAwaited() ? commands.readDraft(id) : null)
+    const whole = await untilAnswered(read, Number.POSITIVE_INFINITY).catch(() => null)
+    if (whole && isAwaited()) await openDraft(whole, opening)
+  }
+
+  async function openDraft(draft: DraftCard | Draft, opening: DraftOpening = {}): Promise<void> {
+    const { publish = false, planAt = null, channels, stickers = false } = opening
     if (draft.trashedAt) return commands.warn(IN_TRASH)
     const { draft: open, page } = app.get()
     if (open.draftId !== draft.id || open.slides.length === 0) {
       if (isBriefStarted(open)) keepIdea(briefFields(open))
       if (!(await commands.flushOpenDraft())) return
       const { editor } = app.get().draft
-      const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(commands.fail)
+      const isAwaited = awaitFrom(page)
+      const tell = (error: unknown) => void tellAndWait(error, draft.id, opening, isAwaited)
+      const whole = 'slides' in draft ? draft : await commands.readDraft(draft.id).catch(tell)
       // What was typed, or answered, while it was read.
       if (hasUnsavedEdits(app.get()) && !(await commands.flushOpenDraft())) return
       // Of two slideshows opened quickly the second shows, and whoever went elsewhere meanwhile stays there.
@@ -166,13 +198,14 @@ export function createDraftCommands(app: AppController): DraftCommands {
     async openDraftById(id, opening) {
       if (!id) return
       const { page } = app.get()
+      const isAwaited = awaitFrom(page)
       try {
         const draft = await commands.readDraft(id)
         if (app.get().page === page) await openDraft(draft, opening)
       } catch (error) {
         const isGone = error instanceof AppError && error.status === 404
         if (isGone) commands.warn('Dieser Entwurf ist gerade nicht verfügbar.')
-        else commands.fail(error)
+        else void tellAndWait(error, id, opening ?? {}, isAwaited)
       }
     },
     async openTemplateDraft(draft) {

@@ -1,5 +1,6 @@
 import { untilAnswered } from '../../clients/until-answered.ts'
 import type { AppController } from '../controller/app-types.ts'
+import { tellNewHindrance } from '../mobile/connection-notice.ts'
 import { changeDraft } from './open-draft.ts'
 
 /**
@@ -14,7 +15,13 @@ export async function loadStoredDraft(
   const { editor } = app.get().draft
   changeDraft(app, editor, { loading: true })
   const isLeft = () => app.get().draft.editor !== editor
-  const read = async () => (isLeft() ? null : app.commands.readDraft(id))
+  const read = async () => {
+    if (isLeft()) return null
+    return app.commands.readDraft(id).catch((error) => {
+      if (!isLeft()) tellNewHindrance(error)
+      throw error
+    })
+  }
   const draft = await untilAnswered(read, mostTries).catch(() => null)
   if (isLeft()) return true
   changeDraft(app, editor, { loading: false })
