@@ -360,15 +360,12 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   await phone.getByText('Carousel', { exact: true }).click()
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
-  await phone.route(
-    '**/api/publications*',
-    async (route) => {
-      asked.resolve()
-      await held.promise
-      await route.continue()
-    },
-    { times: 1 },
-  )
+  // The page reads them now and then, too.
+  await phone.route('**/api/publications*', async (route) => {
+    asked.resolve()
+    await held.promise
+    await route.continue()
+  })
   let sent = 0
   await phone.route('**/api/mobile-publications', (route) => {
     sent += 1

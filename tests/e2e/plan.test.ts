@@ -96,7 +96,12 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.addInitScript(() => {
     if (!sessionStorage.getItem('signed out')) return
     const desktop = (window as unknown as { vazuvedDesktop: Record<string, unknown> }).vazuvedDesktop
-    const check = { platform: 'tiktok', status: 'login-required', expectedHandle: 'loma.mornings' }
+    const check = {
+      profileId: 'own-tiktok',
+      platform: 'tiktok',
+      status: 'login-required',
+      expectedHandle: 'loma.mornings',
+    }
     const known = { workspaceId: 'main', profiles: [check], pendingProfileIds: [] }
     desktop.getAccountPreflight = async () => known
     // The page of the accounts looks for itself. One that it finds signed in becomes the brand's own.
