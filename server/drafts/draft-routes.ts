@@ -6,7 +6,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { mergePendingImages, pendingImageJob } from '../../src/models/drafts/pending-images.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
-import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import { isOriginalImage, referenceFiles } from '../../src/models/references/reference-files.ts'
 import {
   belongsToWorkspace,
   type Workspace,
@@ -135,9 +135,7 @@ function checkOriginalImages(draft: JsonRecord & { slides: JsonRecord[] }, sourc
     ...draft.slides.map((slide) => slide.image),
     ...layers.map((layer) => (isRecord(layer) && layer.type === 'image' ? layer.src : null)),
   ]
-  const originals = images.filter(
-    (image) => typeof image === 'string' && /^\/media\/\d+-\d+\.\w+$/.test(image),
-  )
+  const originals = images.filter(isOriginalImage)
   if (originals.length === 0) return
   const saved = new Set<unknown>(referenceFiles(source).map((file) => file.url))
   if (!originals.every((image) => saved.has(image))) {

@@ -11,7 +11,7 @@ interface HistoryView<Meta> {
 
 export interface EditorHistoryBinding<Meta>
   extends HistoryView<Meta>,
-    Pick<EditorHistory<Meta>, 'beginGesture' | 'endGesture' | 'cancelGesture' | 'beside'> {
+    Pick<EditorHistory<Meta>, 'beginGesture' | 'endGesture' | 'cancelGesture' | 'beside' | 'awaitRoom'> {
   undo: () => void
   redo: () => void
   /** One step back or on, which the callback shows in place of the editor's own. */
@@ -58,6 +58,7 @@ export function useEditorHistory<Meta = string>({
     endGesture: history.endGesture,
     cancelGesture: history.cancelGesture,
     beside: history.beside,
+    awaitRoom: history.awaitRoom,
   }))
 
   useLayoutEffect(() => {

@@ -188,6 +188,17 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   await page.locator('input[type=file]').setInputFiles(food)
   await page.getByText('Image saved').waitFor()
   await stored(title, ([slide]) => slide?.image).not.toBe(before[0]!.image)
+  // The next one is pasted.
+  const chosen = (await storedSlides(title))[0]!.image
+  await page.evaluate(async (source) => {
+    const picture = await (await fetch(source)).blob()
+    const clipboardData = new DataTransfer()
+    clipboardData.items.add(new File([picture], 'image.png', { type: picture.type }))
+    document.body.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  }, before[0]!.image)
+  await stored(title, ([slide]) => slide?.image).not.toBe(chosen)
 
   // The heading's style for a price.
   await heading.click()
@@ -248,7 +259,12 @@ test('the same by keyboard alone', async () => {
   await tabTo(page, /^Heading/)
   await page.keyboard.press('Enter')
   await page.keyboard.press('Control+a')
-  await page.keyboard.type('Tea first, coffee later')
+  await page.keyboard.type('Tea first')
+  // Whoever looks for something meanwhile goes on where they were.
+  await page.keyboard.press('Control+k')
+  await page.getByRole('combobox', { name: 'Search for a section or draft' }).waitFor()
+  await page.keyboard.press('Escape')
+  await page.keyboard.type(', coffee later')
   await page.keyboard.press('Escape')
   await page.keyboard.press('Shift+ArrowDown')
   await stored(title, ([slide]) => slide?.design?.titleY).toBeCloseTo(0.1 + 10 / 1350, 3)

@@ -38,6 +38,19 @@ const joined = [
     },
   },
   {
+    name: 'no original picture once one has withdrawn the right to them',
+    before: { ...base, sourceImageRightsConfirmed: true },
+    mine: {
+      slides: [slide('One'), slide('Two', '', { image: '/media/7-2.jpg' })],
+      sourceImageRightsConfirmed: true,
+    },
+    theirs: { slides: [slide('One', 'Theirs'), slide('Two')], sourceImageRightsConfirmed: false },
+    gives: {
+      slides: [slide('One', 'Theirs'), slide('Two', '', { image: '' })],
+      sourceImageRightsConfirmed: false,
+    },
+  },
+  {
     name: 'words, and slides in another order around a new one',
     mine: { slides: [slide('One', 'Mine'), slide('Two')] },
     theirs: { slides: [slide('Two'), slide('New'), slide('One')] },

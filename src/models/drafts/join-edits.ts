@@ -1,4 +1,5 @@
-import { type JsonRecord, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../core/json.ts'
+import { isOriginalImage } from '../references/reference-files.ts'
 import type { SignedDraft } from './draft-signature.ts'
 import { BOTH_CHANGED, isSameDraft, isSameSlide, join, type Versions } from './join-slide.ts'
 import { joinSlides } from './join-slides.ts'
@@ -17,7 +18,6 @@ export const EDITED_FIELDS = [
   'musicMood',
   'carouselLexicon',
   'videoMusicSelection',
-  // Originals on the slides can't be saved without it.
   'sourceImageRightsConfirmed',
 ] as const
 
@@ -51,8 +51,14 @@ export function joinEdits({
     if (!mineWins) return null
     joined[field] = mine[field]
   }
+  const isWithdrawn = base.sourceImageRightsConfirmed === true && joined.sourceImageRightsConfirmed !== true
+  // Originals can't be saved without the right to them: they leave with it, also those that came meanwhile.
+  if (isWithdrawn && Array.isArray(joined.slides)) joined.slides = joined.slides.map(withoutOriginal)
   return joined
 }
+
+const withoutOriginal = (slide: unknown) =>
+  isRecord(slide) && isOriginalImage(slide.image) ? { ...slide, image: '' } : slide
 
 function isSameList(one: unknown, other: unknown): boolean {
   if (!Array.isArray(one) || !Array.isArray(other)) return isSameDraft({ slides: one }, { slides: other })

@@ -164,6 +164,25 @@ for (const { name, before, after, theirs, gives } of others) {
   })
 }
 
+test('a slide that found no room when its deletion was undone comes back as soon as another one is deleted', () => {
+  const history = createEditorHistory()
+  const titles = () => history.current?.slides.map(({ title }) => title)
+  history.observe({ slides: [one, two, three] }, 'draft', 0)
+  history.observe({ slides: [two, three] }, 'draft', 1000)
+  history.join({ slides: [two, three, slide('Theirs')] })
+  history.awaitRoom()
+  history.observe({ slides: [two, slide('Theirs')] }, 'draft', 2000)
+  history.observe({ slides: [slide('Edited'), slide('Theirs')] }, 'draft', 2100)
+  const seen = [titles()]
+  while (history.undo(() => {})) seen.push(titles())
+  expect(seen).toEqual([
+    ['Edited', 'Theirs'],
+    ['Two', 'Theirs'],
+    ['One', 'Two', 'Theirs'],
+    ['One', 'Two', 'Three', 'Theirs'],
+  ])
+})
+
 test('quick typing is one step, a pause begins another', () => {
   for (const [title, afterMs] of [
     ['B', 1000],

@@ -40,6 +40,8 @@ export interface EditorHistory<Meta> {
   cancelGesture(): void
   undo(onRestore?: RestoreCallback<Meta>): boolean
   redo(onRestore?: RestoreCallback<Meta>): boolean
+  /** The last step can't be undone while the slideshow is full: it is next once a slide was deleted. */
+  awaitRoom(): void
   reset(state: EditorSnapshot, contextKey: unknown): void
   setRestore(callback: RestoreCallback<Meta> | null): void
   /** The state one step back or on, with the change between; to be read only. */
@@ -77,6 +79,7 @@ export function createEditorHistory<Meta = string>({
   const limit = Math.max(1, Math.floor(maxEntries))
   let steps: Step<Meta>[] = []
   let index = -1
+  let awaitingRoom: Step<Meta> | null = null
   /** What the editor shows. */
   let now: EditorSnapshot | null = null
   const known = new WeakMap<readonly Slide[], KnownSlides>()
@@ -167,7 +170,10 @@ export function createEditorHistory<Meta = string>({
 
   function appendStep(state: EditorSnapshot): void {
     const step = { from: now, state, meta: describeStep(now!, state) }
-    steps = [...steps.slice(0, index + 1), step].slice(-limit)
+    const done = steps.slice(0, index + 1)
+    const isNext = !gesture && state.slides.length < now!.slides.length
+    const next = isNext ? done.filter((other) => other === awaitingRoom) : []
+    steps = [...done.filter((other) => !next.includes(other)), step, ...next].slice(-limit)
     steps[0]!.meta = null
     index = steps.length - 1
   }
@@ -207,7 +213,8 @@ export function createEditorHistory<Meta = string>({
     else appendStep(state)
     now = state
     if (gesture) gesture.recorded = true
-    lastChangeAt = at
+    // Nothing joins a step that only waited.
+    lastChangeAt = steps[index] === awaitingRoom ? null : at
   }
 
   function observe(state: EditorSnapshot, key: unknown, at: number = Date.now()): boolean {
@@ -271,6 +278,7 @@ export function createEditorHistory<Meta = string>({
     // Before the callback, which may render and observe at once.
     restored = state
     now = state
+    if (step === awaitingRoom) awaitingRoom = null
     index += by
     lastChangeAt = null
     const slides = slidesToShow(state.slides)
@@ -297,6 +305,10 @@ export function createEditorHistory<Meta = string>({
       if (!gesture) return
       isCancelPending = gesture.recorded
       if (!gesture.recorded) gesture = null
+      lastChangeAt = null
+    },
+    awaitRoom() {
+      awaitingRoom = steps[index] ?? null
       lastChangeAt = null
     },
     undo: (callback) => move(-1, callback ?? onRestore),

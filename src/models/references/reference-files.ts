@@ -21,3 +21,8 @@ export function slideImageKey(url: unknown): string {
 function isSavedOriginal(file: unknown): file is ReferenceFile {
   return isRecord(file) && typeof file.url === 'string' && /^\/media\/[\w.-]+$/.test(file.url)
 }
+
+/** A picture of a captured post, as it was saved. */
+export function isOriginalImage(image: unknown): boolean {
+  return typeof image === 'string' && /^\/media\/\d+-\d+\.\w+$/.test(image)
+}

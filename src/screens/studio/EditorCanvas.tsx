@@ -16,8 +16,6 @@ import { useEditor } from './editor-state.ts'
 import { SafeZoneMenu, SafeZoneOverlay } from './SafeZoneOverlay.tsx'
 import { saveSafeZone } from './safe-zone-choice.ts'
 
-const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
-
 /** The slide on its stage, with the tools around it. */
 export function EditorCanvas({ view }: { view: RefObject<ViewportCommands | null> }): JSX.Element {
   const { t } = useLocale()
@@ -172,16 +170,7 @@ function useCanvasDrop(stage: RefObject<HTMLElement | null>) {
         setIsFile(false)
         const sticker = parseStickerPayload(event.dataTransfer.getData(STICKER_MIME))
         if (sticker) return void commands.insertSticker(sticker, { drop: pointOf(event) })
-        const dropped = [...event.dataTransfer.files]
-        // Of other files, its person hears what can be used.
-        const picture = dropped.find((file) => PICTURE_TYPES.includes(file.type)) ?? dropped[0]
-        if (!picture) return
-        const chosen = document.createElement('input')
-        chosen.type = 'file'
-        const files = new DataTransfer()
-        files.items.add(picture)
-        chosen.files = files.files
-        void commands.uploadImage({ target: chosen } as React.ChangeEvent<HTMLInputElement>)
+        commands.uploadPicture(event.dataTransfer.files)
       },
     },
   }

@@ -33,6 +33,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
       // An open crop is what was done last.
       deck.keepCrop()
       if (hasRoomFor(-1)) history().undo()
+      else history().awaitRoom()
     },
     redo: () => hasRoomFor(1) && history().redo(),
     seal: deck.seal,

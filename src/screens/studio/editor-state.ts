@@ -127,6 +127,8 @@ export interface EditorCommands {
   replaceSticker(id: string, item: StickerPayload, on?: Slide): Promise<boolean>
   /** Puts a chosen picture file on the slide, and shows it where the design has no photo. */
   uploadImage(event: ChangeEvent<HTMLInputElement>): Promise<void>
+  /** The same with what was dropped or pasted. */
+  uploadPicture(files: ArrayLike<File> & Iterable<File>): void
   duplicateSelection(): void
   removeSelection(): void
   copySelection(): void

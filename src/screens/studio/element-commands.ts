@@ -1,3 +1,4 @@
+import type { ChangeEvent } from 'react'
 import { copyText } from '../../kit/copy-text.ts'
 import { t } from '../../locales/translate.ts'
 import type { ElementPayload } from '../../models/editor/copied-elements.ts'
@@ -49,6 +50,7 @@ type ElementCommands = Pick<
   | 'insertSticker'
   | 'replaceSticker'
   | 'uploadImage'
+  | 'uploadPicture'
   | 'duplicateSelection'
   | 'removeSelection'
   | 'copySelection'
@@ -64,6 +66,8 @@ type ElementCommands = Pick<
   | 'ungroup'
   | 'useClipboard'
 >
+
+const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
 
 export async function aspectOf(item: StickerPayload): Promise<number> {
   if (item.kind === 'icon') return 1
@@ -143,6 +147,17 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
       return (await deck.answerSlide(on, (slide) => replaceSticker(slide, id, item.url, aspect))) !== null
     },
     uploadImage: (event) => host.props().uploadImage(event, showPhoto),
+    uploadPicture(files) {
+      // Of other files, its person hears what can be used.
+      const picture = [...files].find((file) => PICTURE_TYPES.includes(file.type)) ?? files[0]
+      if (!picture) return
+      const chosen = document.createElement('input')
+      chosen.type = 'file'
+      const transfer = new DataTransfer()
+      transfer.items.add(picture)
+      chosen.files = transfer.files
+      void commands.uploadImage({ target: chosen } as ChangeEvent<HTMLInputElement>)
+    },
     duplicateSelection() {
       const slide = deck.slide()
       if (slide) paste(elementsPayload(slide, selection()))
@@ -215,7 +230,15 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     },
     useClipboard(kind, { clipboardData }) {
       if (!deck.slide()) return false
-      if (kind === 'paste') return paste(copiedElements(clipboardData?.getData('text/plain') ?? ''))
+      if (kind === 'paste') {
+        const text = clipboardData?.getData('text/plain') ?? ''
+        const files = clipboardData?.files ?? []
+        // Words and tables may bring a picture of themselves; a copied file only brings its name.
+        const isFile = [...files].some(({ name }) => text === '' || text === name)
+        if (!isFile || host.props().cloud || host.state().cropDraft) return paste(copiedElements(text))
+        commands.uploadPicture(files)
+        return true
+      }
       const text = copy()
       if (!text) return false
       clipboardData?.setData('text/plain', text)

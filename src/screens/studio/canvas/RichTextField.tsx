@@ -61,6 +61,8 @@ interface FieldMemory {
   selection: TextSelection | null
   /** Whether the page shows the latest text. */
   drawn: boolean
+  /** Where its person was when the focus went elsewhere, such as to a dialog. */
+  left: TextSelection | null
 }
 
 export interface RichTextFieldProps extends Omit<HTMLAttributes<HTMLDivElement>, 'onChange'> {
@@ -117,6 +119,7 @@ export function RichTextField({
     composing: false,
     selection: null,
     drawn: false,
+    left: null,
   }
   const field = memory.current
 
@@ -143,10 +146,13 @@ export function RichTextField({
     field.selection = null
     renderField(root, lines ? brokenPieces(field.model, lines) : flowingPieces(field.model))
     root.toggleAttribute('data-empty', field.model.text === '')
-    if (!shown || !hasFocus()) return
-    const { length } = field.model.text
-    showSelection(root, { start: clamp(shown.start, 0, length), end: clamp(shown.end, 0, length) })
+    if (shown && hasFocus()) select(root, shown)
   })
+
+  function select(root: HTMLElement, { start, end }: TextSelection): void {
+    const { length } = field.model.text
+    showSelection(root, { start: clamp(start, 0, length), end: clamp(end, 0, length) })
+  }
 
   function hold(next: RichText, selection: TextSelection | null, retraces: -1 | 0 | 1 = 0): void {
     field.model = next
@@ -277,6 +283,10 @@ export function RichTextField({
     field.composing = false
     readBack()
   })
+  // The browser would go on at the beginning. Whoever clicks still goes where they click.
+  const returned = useEffectEvent(() => {
+    if (element.current && field.left) select(element.current, field.left)
+  })
 
   useEffect(() => {
     const root = element.current!
@@ -285,11 +295,17 @@ export function RichTextField({
     }
     // The browser has not written the result yet.
     const end = () => setTimeout(composed)
+    const left = () => {
+      field.left = readSelection(root)
+    }
     const refuse = (event: Event) => event.preventDefault()
     const published = () => publish()
     const listeners: [EventTarget, string, (event: never) => void][] = [
       [root, 'beforeinput', inputWished],
       [root, 'input', inputDone],
+      // Not React's: it hears nothing of a dialog that gives the focus back as it goes.
+      [root, 'focus', returned],
+      [root, 'blur', left],
       [root, 'compositionstart', begin],
       [root, 'compositionend', end],
       [root, 'copy', copied],
