@@ -12,6 +12,14 @@ interface CallbackOptions {
   onCallback: (query: URLSearchParams) => void
 }
 
+const LEFT_OPEN_MS = 600_000
+
+/** Whoever left a sign-in may still finish it on the platform's page, and then reads that it no longer counts. */
+export function closeLater(server: Server | undefined): void {
+  server?.unref()
+  setTimeout(() => server?.close(), LEFT_OPEN_MS).unref()
+}
+
 /** Waits on this computer for the browser to come back from the platform's page. */
 export async function listenForCallback({
   port,

@@ -3,7 +3,7 @@ import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { secretMatches } from '../core/callers.ts'
-import { listenForCallback } from '../core/sign-in-callback.ts'
+import { closeLater, listenForCallback } from '../core/sign-in-callback.ts'
 import type { MetricsConfig, PlatformClient, SignInPlatform } from './metrics-config.ts'
 
 // The read-only sign-in on a platform's own page, in the user's browser.
@@ -102,7 +102,8 @@ export function createMetricsSignIn({ config, now, limitMs = FLOW_LIMIT_MS, comp
 
   function end(flow: Flow, status: FlowStatus, error: string | null = null): void {
     clearTimeout(flow.timer)
-    flow.server?.close()
+    if (flow.status === 'awaiting-callback' && flow.state) closeLater(flow.server)
+    else flow.server?.close()
     Object.assign(flow, { status, error, verifier: '', state: '', redirectUri: '' })
   }
 

@@ -113,6 +113,14 @@ test('a refusal at Google cancels the sign-in', async () => {
   await expect.poll(statusOf(id)).toBe('cancelled')
 })
 
+test('whoever left the sign-in and still finishes it at Google reads that it has ended', async () => {
+  const { id, authorizationUrl } = await room.signIn.start(owner)
+  room.signIn.cancel(id, owner)
+  const page = await fetch(await youtube.consent(authorizationUrl))
+  expect(await page.text()).toContain('Start it again in Radarez.')
+  expect(statusOf(id)()).toBe('cancelled')
+})
+
 test('only the browser that was sent to Google is believed when it comes back', async () => {
   const { id, redirectUri, authorizationUrl } = await room.signIn.start(owner)
   const back = new URL(await youtube.consent(authorizationUrl))

@@ -7,6 +7,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import { YOUTUBE_OAUTH_SCOPES } from '../../src/models/publishing/youtube-scopes.ts'
 import { secretMatches } from '../core/callers.ts'
 import { CUSTOMER_YOUTUBE_SERVICE, createKeychain, type Keychain } from '../core/secure-credentials.ts'
+import { closeLater } from '../core/sign-in-callback.ts'
 import { askBounded, type FetchImpl, requestToken, TOKEN_RELAY } from './token-requests.ts'
 import type { YoutubeAccount, YoutubeAccounts } from './youtube-accounts.ts'
 import { YOUTUBE_API } from './youtube-api.ts'
@@ -67,8 +68,8 @@ const maxPages = 5
 const failed = 'YouTube OAuth konnte nicht abgeschlossen werden.'
 const expired = 'Die OAuth-Verbindung ist abgelaufen.'
 
-const page =
-  '<!doctype html><html lang="en"><meta charset="utf-8"><title>Radarez</title><p>You can return to Radarez.</p></html>'
+const page = (text: string) =>
+  `<!doctype html><html lang="en"><meta charset="utf-8"><title>Radarez</title><p>${text}</p></html>`
 
 const randomText = (bytes: number) => randomBytes(bytes).toString('base64url')
 const hasEnded = ({ status }: Flow) => ['connected', 'cancelled', 'error'].includes(status)
@@ -106,7 +107,8 @@ export function createYoutubeOAuth({
   /** Nothing secret outlives its use. */
   function settle(flow: Flow, status: 'connected' | 'cancelled' | 'error', error?: string): void {
     clearTimeout(flow.timer)
-    flow.server?.close()
+    if (flow.status === 'awaiting-callback') closeLater(flow.server)
+    else flow.server?.close()
     Object.assign(flow, { status, error, tokens: null, verifier: '', state: '' })
   }
 
@@ -140,7 +142,13 @@ export function createYoutubeOAuth({
           'Cache-Control': 'no-store',
           'Referrer-Policy': 'no-referrer',
         })
-        .end(page)
+        .end(
+          page(
+            hasEnded(flow)
+              ? 'This sign-in has ended. Start it again in Radarez.'
+              : 'You can return to Radarez.',
+          ),
+        )
       void receive(flow, url.searchParams)
     })
     flow.server = server

@@ -214,12 +214,20 @@ export function isOutdated(post: ListedPost): boolean {
   )
 }
 
+const HOLD_WORDS: Readonly<Record<NonNullable<ListedPost['slideshow']>, string>> = {
+  edited: 'Entwurf geändert',
+  away: 'Entwurf gelöscht',
+  posted: 'Slides schon gepostet',
+  renamed: 'Konto umbenannt',
+}
+
+/** In a word, what became of a post's slideshow or account, so that it stays unsent. German. */
+export const holdWord = ({ slideshow = 'edited' }: ListedPost): string => HOLD_WORDS[slideshow]
+
 interface Renewal {
   /** German, as is the reason. */
   label: string
   reason: string
-  /** The same in a word; without one, the slideshow was edited. */
-  status?: string
   /** Where the new version is for; none where its owner has to choose. */
   channels?: readonly string[]
 }
@@ -234,7 +242,6 @@ export function renewal(post: ListedPost): Renewal {
     ? {
         label: 'Mit jetzigem Konto prüfen',
         reason: 'Das Konto heißt jetzt anders als bei der Freigabe.',
-        status: 'Konto umbenannt',
         channels,
       }
     : {

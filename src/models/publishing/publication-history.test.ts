@@ -1,4 +1,5 @@
 import { describe, expect, test } from 'vitest'
+import { publicationChannelStatus } from '../status/publication-status.ts'
 import { publicationChannelDeletionState } from './deletion-state.ts'
 import { publicationDiagnostics } from './publication-diagnostics.ts'
 import {
@@ -54,6 +55,22 @@ describe('what became of an attempt', () => {
     })
   }
 })
+
+test.each(['edited', 'away', 'posted', 'renamed'] as const)(
+  'a planned post whose slideshow is %s is called the same as its channel',
+  (slideshow) => {
+    const channel: ChannelRecord = { status: 'ready' }
+    const post = {
+      status: 'scheduled',
+      scheduledAt: '2027-01-02T10:00:00.000Z',
+      scheduleMode: 'auto-at-slot',
+      slideshow,
+      channels: { tiktok: channel },
+    }
+    const { label } = publicationChannelStatus(channel, 'tiktok', post) ?? {}
+    expect(publicationHistoryState(post).label).toBe(label)
+  },
+)
 
 describe('a Short that was made again after its deletion', () => {
   const publication: PublicationRecord = {

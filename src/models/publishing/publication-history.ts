@@ -4,7 +4,7 @@ import {
   unresolvedStates,
   waitingStates,
 } from './deletion-state.ts'
-import { isServed, isTimed, postState } from './post-steps.ts'
+import { holdWord, isServed, isTimed, postState } from './post-steps.ts'
 import { channelHasReceipt, channelsWithShort } from './publication-evidence.ts'
 import { projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
@@ -130,7 +130,7 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
       return historyState('review', 'Nicht gesendet', 'stopped', 'Neu planen')
     case 'changed':
     case 'abandoned':
-      return isTimed(post) ? historyState('review', 'Entwurf geändert', 'stopped', 'Details ansehen') : null
+      return isTimed(post) ? historyState('review', holdWord(post), 'stopped', 'Details ansehen') : null
     case 'posted':
       return isTimed(post)
         ? historyState('review', 'Slides schon gepostet', 'stopped', 'Details ansehen')

@@ -1,7 +1,14 @@
 import { whyUnsent } from '../planning/schedule-job.ts'
 import { platformName } from '../publishing/channel-capabilities.ts'
 import { publicationChannelDeletionState } from '../publishing/deletion-state.ts'
-import { isTimed, type ListedPost, type PostState, postState, renewal } from '../publishing/post-steps.ts'
+import {
+  holdWord,
+  isTimed,
+  type ListedPost,
+  type PostState,
+  postState,
+  renewal,
+} from '../publishing/post-steps.ts'
 import {
   channelHasReceipt,
   channelsWithShort,
@@ -207,18 +214,18 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
       })
     case 'changed':
     case 'posted': {
-      const { label, reason, status = 'Entwurf geändert' } = renewal(post)
+      const { label, reason } = renewal(post)
       // Of one that had stopped, nothing is left to send.
       const isOver = post.status === 'blocked'
       return makeStatus(isOver ? 'cancelled' : isTimed(post) ? 'needs-you' : 'waiting', {
-        label: state === 'posted' ? 'Slides schon gepostet' : status,
+        label: state === 'posted' ? 'Slides schon gepostet' : holdWord(post),
         detail: reason,
         next: label,
       })
     }
     case 'abandoned':
       return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
-        label: 'Entwurf gelöscht',
+        label: holdWord(post),
         detail: 'Der Entwurf dieses Beitrags liegt im Papierkorb.',
       })
     default:

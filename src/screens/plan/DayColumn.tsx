@@ -9,7 +9,7 @@ import { TextField } from '../../kit/TextField.tsx'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
 import { LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { postSteps } from '../../models/publishing/post-steps.ts'
+import { holdWord, postSteps } from '../../models/publishing/post-steps.ts'
 import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
@@ -302,13 +302,7 @@ const JobCard = memo(function JobCard({
         <PlanStateChip
           state={planState}
           automatic={isAutomatic}
-          label={
-            isEdited
-              ? publication?.slideshow === 'posted'
-                ? 'Slides schon gepostet'
-                : 'Entwurf geändert'
-              : isAutomatic && 'Geplant · automatisch'
-          }
+          label={isEdited ? holdWord(publication) : isAutomatic && 'Geplant · automatisch'}
         />
       )}
       {state === 'scheduled' && isNear && (
