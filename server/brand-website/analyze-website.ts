@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { type Recovery, recoveryOf } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -247,6 +248,8 @@ function bestLogos(images: readonly FoundLogo[]): FoundLogo[] {
 interface WrittenProfile {
   status: 'ok' | 'stub' | 'failed'
   message: string
+  /** What helps against a failure. */
+  recovery?: Recovery | null
   profile?: BrandProfile
 }
 
@@ -261,7 +264,8 @@ async function writeProfile(
   try {
     return { status: 'ok', message: '', profile: validateBrandProfile(await askForProfile(request)) }
   } catch (error) {
-    return { status: 'failed', message: tidyText(error instanceof Error ? error.message : error, 300) }
+    const message = tidyText(error instanceof Error ? error.message : error, 300)
+    return { status: 'failed', message, recovery: recoveryOf(error) }
   }
 }
 

@@ -14,7 +14,7 @@ let asked: Half[]
 /** As the service does it when it starts. */
 function startService(): void {
   ideas = createIdeaJobs({
-    store,
+    store: { get: store.get, cachedList: store.cachedList, put: (kind, record) => store.put(kind, record) },
     now: () => new Date().toISOString(),
     generate: (_request: AiRequest, { signal } = {}) => {
       const { promise, resolve, reject } = Promise.withResolvers<{ ideas: object[] }>()
@@ -95,6 +95,19 @@ test('half a search keeps its ideas, and another try asks for the other half alo
   await ideas.wait(input)
   expect(found()).toEqual({ status: 'completed', error: null, titles: ['Abendtee', 'Tasse'] })
   expect(ideas.start(input, { goOn: true }).status).toBe('completed')
+})
+
+test('ideas that the disk refuses are missed for that reason, not for a lost service', async () => {
+  ideas.start(input)
+  const { put } = store
+  store.put = () => {
+    store.put = put
+    throw Object.assign(new Error('database or disk is full'), { code: 'ERR_SQLITE_ERROR', errcode: 13 })
+  }
+  asked[0]!.answer('Abendtee')
+  asked[1]!.answer()
+  await ideas.wait(input)
+  expect(found()).toMatchObject({ status: 'failed', error: expect.stringContaining('kein Speicherplatz') })
 })
 
 test('a cancelled search keeps what it has, and its late answers never reach the next one', async () => {

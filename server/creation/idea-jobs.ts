@@ -1,8 +1,10 @@
 import { createHash } from 'node:crypto'
 import { failureFields, type Recovery } from '../../src/models/ai/recovery.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { DocumentStore } from '../core/document-store.ts'
+import { untilStored } from '../core/until-stored.ts'
 import type { ContentIdea } from './content-ideas.ts'
 
 /** What ideas are looked for. */
@@ -112,15 +114,17 @@ export function createIdeaJobs({ store, generate, now }: IdeaJobsOptions): IdeaJ
         const record = current()
         if (record) take(record, ideaBatch, answer)
       } catch (cause) {
-        failures.push(failureFields(cause))
+        failures.push(failureFields(storageProblem(cause) ?? cause))
       }
     })
     await Promise.all(batches)
-    const record = current()
-    if (!record) return
     const [failure] = failures
-    const status = !failure ? 'completed' : record.ideas.length > 0 ? 'partial' : 'failed'
-    save(record, { status, error: failure?.errorDetail ?? null, recovery: failure?.recovery ?? null })
+    await untilStored(() => {
+      const record = current()
+      if (!record) return
+      const status = !failure ? 'completed' : record.ideas.length > 0 ? 'partial' : 'failed'
+      save(record, { status, error: failure?.errorDetail ?? null, recovery: failure?.recovery ?? null })
+    })
   }
 
   return {

@@ -17,7 +17,7 @@ test('only slides without words are called by their role, also behind an inserte
     title: 'Five habits',
     language: 'de',
     workspaceId: 'main',
-    remix: {},
+    remix: { uiLanguage: 'en' },
     textVariants: [
       {
         slides: [
@@ -31,7 +31,7 @@ test('only slides without words are called by their role, also behind an inserte
   } as unknown as CreationJob
   const draft = partialRemixDraft(job, { id: 'main' } as Workspace, {
     applyRemixStickers: (slides) => [...slides],
-    locale: 'en',
+    locale: 'de',
   })
   const titles = recordsOf(draft?.slides).map(({ title }) => title)
   expect(titles).toEqual(['Anfang', 'Mein Wunsch', '', 'Beweis'])

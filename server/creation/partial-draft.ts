@@ -49,12 +49,14 @@ export function partialRemixDraft(
     }
   })
   const fields = draftFields(job, workspace)
+  // As whoever asked for it reads, whatever another device has spoken since.
+  const shown = job.remix.uiLanguage ?? locale
   return {
     ...fields,
     title:
       job.title || job.idea
-        ? `${fields.title} · ${translate(locale, 'Zwischenstand')}`
-        : translate(locale, 'Eigene Version · Zwischenstand'),
+        ? `${fields.title} · ${translate(shown, 'Zwischenstand')}`
+        : translate(shown, 'Eigene Version · Zwischenstand'),
     slides: applyRemixStickers(slides, { plan: job.preparation?.stickers, results: job.remixStickers }),
   }
 }

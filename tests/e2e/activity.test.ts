@@ -35,8 +35,14 @@ test('running work shows wherever one looks, can be stopped there, and tells whe
   await page.getByRole('button', { name: 'Waiting: From your phone' }).waitFor()
   expect(await activity.getAttribute('aria-label')).toBe('Activity · 2 active')
 
+  const failure = page.getByRole('alert').filter({ hasText: 'Failed · A small bird' })
   putWork('sticker-job', 'sticker', { status: 'failed', prompt: 'A small bird' })
-  await page.getByRole('alert').filter({ hasText: 'Failed · A small bird' }).waitFor()
+  await failure.waitFor()
+  // Once it goes on, that is no news any more.
+  putWork('sticker-job', 'sticker', { status: 'running', prompt: 'A small bird' })
+  await failure.waitFor({ state: 'detached', timeout: 5000 })
+  putWork('sticker-job', 'sticker', { status: 'failed', prompt: 'A small bird' })
+  await failure.waitFor()
   await activity.click()
   const panel = page.getByRole('dialog', { name: 'Activity' })
   await panel.getByText("The sticker couldn't be created.").waitFor()

@@ -54,6 +54,7 @@ test('an approved storyboard is built as it reads, though the service dies and t
   await page.getByRole('button', { name: 'Beiträge', exact: true }).click()
   expect((await service.request('/api/drafts/trash', { body: { id, trashed: true } })).status).toBe(200)
   await page.getByRole('button', { name: /^Aktivität/ }).click()
+  await page.getByRole('dialog').getByText('Dieser Entwurf liegt im Papierkorb.').waitFor()
   await page
     .getByRole('button', { name: /Fertig/ })
     .first()

@@ -102,6 +102,9 @@ export function refuseOriginalImages(slides: readonly Slide[], source: JsonRecor
   })
 }
 
+/** What a version is called whose template has no idea to name it by, in the language that its person reads. */
+const OWN_VERSION = { de: 'Eigene Version', en: 'My version' }
+
 /** The fields of a creation's slideshow besides its slides. */
 export function draftFields(job: CreationJob, workspace: Pick<Workspace, 'brand' | 'benefit'>): JsonRecord {
   const { musicMood, carouselLexicon, creatorOptions, workspaceId, idea } = job
@@ -115,7 +118,7 @@ export function draftFields(job: CreationJob, workspace: Pick<Workspace, 'brand'
     language: job.language || 'de',
     format: job.format || 'Vorlagen-Remix',
     theme: 'photo',
-    title: job.title || idea || 'Eigene Version',
+    title: job.title || idea || OWN_VERSION[job.remix?.uiLanguage ?? 'de'],
     ...(idea && { idea }),
     ...(musicMood && { musicMood }),
     ...(carouselLexicon && isFreeformIdea(job) && { carouselLexicon }),

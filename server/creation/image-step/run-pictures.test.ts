@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { AppError } from '../../../src/models/core/app-error.ts'
+import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
@@ -17,6 +18,7 @@ function aRun({
   motif = 'everyday-person',
   isAwaited = () => true,
   early = new Map<number, Promise<NativeImage | null>>(),
+  store: storeFile = () => {},
 }: {
   draw: (place: number) => Promise<void>
   /** As many slides as pictures, or more. */
@@ -24,6 +26,8 @@ function aRun({
   motif?: string
   isAwaited?: (place: number) => boolean
   early?: Map<number, Promise<NativeImage | null>>
+  /** Takes what was noted onto the disk. */
+  store?: (place: number) => void
 }) {
   const store = openDocumentStore({ file: ':memory:' })
   const records = createCreationRecords({ store, now: () => new Date().toISOString(), log: () => {} })
@@ -44,7 +48,7 @@ function aRun({
       core: { data: '/data' },
       imagePool: {
         request: ({ request }: { request: (state: object) => unknown }) => request({ attempt: 1 }),
-        isRetryable: () => true,
+        isRetryable: (error: unknown) => storageProblem(error) === null,
         isDeclined: (error: unknown) => error === DECLINED,
       },
       async generateImage({ prompt }: { prompt: string }) {
@@ -54,7 +58,10 @@ function aRun({
     } as unknown as CreationServices,
     records,
     async importPicture(_picture, { index }, record) {
-      record(imageOf(index))
+      store.transaction(() => {
+        record(imageOf(index))
+        storeFile(index)
+      })
       return imageOf(index)
     },
     job,
@@ -110,6 +117,19 @@ test('a provider that never delivers is not asked for all 35 pictures', async ()
   }
   expect(await ask(() => false)).toEqual([8, true])
   expect(await ask((place) => place % 8 === 7)).toEqual([35, false])
+})
+
+test('a picture that the disk refuses is no picture of the slideshow', async () => {
+  const { pictures, shown } = aRun({
+    motif: 'object-detail',
+    draw: async () => {},
+    store(place) {
+      if (place === 1) throw Object.assign(new Error(), { code: 'ENOSPC' })
+    },
+  })
+  await pictures.drawAll()
+  expect(shown).toEqual([0])
+  expect(pictures.images).toEqual([imageOf(0), undefined, undefined])
 })
 
 test('when the first picture of people is declined, the next one shows who they are', async () => {

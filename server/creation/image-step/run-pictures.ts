@@ -83,12 +83,10 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
     stored.forEach((other, place) => {
       images[place] ??= other
     })
-    images[index] = image
-    const nativeImages = images.filter(Boolean)
+    const nativeImages = images.with(index, image).filter(Boolean)
     const text = `Bild ${nativeImages.length} von ${count} ist fertig (Slide ${index + 1}).`
     const fields = { imageCount: nativeImages.length, imageTotal: count, imagesRunning: drawing.size }
     if (records.writeOwned(held, text, { ...fields, nativeImages })) return
-    images[index] = undefined
     throw taken('Der native Auftrag wurde während des Imports übernommen.')
   }
 
@@ -123,7 +121,8 @@ export function createRunPictures(options: RunPicturesOptions): RunPictures {
     })
     if (!records.owns(held)) throw taken('Der native Auftrag wurde vor dem Import übernommen.')
     const origin = { jobId: held.id, workspaceId: job.workspaceId, index, slide, referencePath }
-    await importPicture(picture, origin, (image) => keep(index, image))
+    // Only now: where the disk refuses it, its file is gone, too.
+    images[index] = await importPicture(picture, origin, (image) => keep(index, image))
     inVain = 0
   }
 

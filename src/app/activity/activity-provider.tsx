@@ -98,6 +98,8 @@ export function ActivityCenterProvider({ app, children }: ActivityCenterProvider
   function setPanelOpen(open: boolean): void {
     // It has been read, or told already.
     setAction(({ running }) => ({ running, error: '' }))
+    // Nobody tells of a slideshow that was thrown away.
+    if (open) readSoon()
     showPanel(open)
   }
 

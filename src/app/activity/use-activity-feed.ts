@@ -1,6 +1,8 @@
 import { useEffect, useRef, useState } from 'react'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
+import { closeToast } from '../../kit/toast-stack.ts'
 import { type ActivityFeed, followActivity, type LiveElsewhere } from './activity-feed.ts'
+import { FINISH_TOAST } from './activity-texts.ts'
 
 const NEWS_MS = 7000
 const NOTHING: { items: ActivityFeedItem[]; elsewhere: LiveElsewhere } = { items: [], elsewhere: {} }
@@ -33,6 +35,12 @@ export function useActivityFeed(workspaceId: string): FollowedFeed {
       setFinished(null)
     }
   }, [workspaceId])
+  const goesOn = items.some(({ id, status }) => id === finished?.id && status === 'running')
+  useEffect(() => {
+    if (!goesOn) return
+    closeToast(FINISH_TOAST)
+    setFinished(null)
+  }, [goesOn])
   useEffect(() => {
     if (!finished) return
     const timer = setTimeout(() => setFinished(null), NEWS_MS)

@@ -60,6 +60,13 @@ export function createCreationCommands(app: AppController): CreationCommands {
     return true
   }
 
+  /** Of one that isn't followed. It matters only while a slideshow is open. */
+  async function partialOf(jobId: string): Promise<unknown> {
+    if (!app.get().draft.draftId) return null
+    const answer = await localRequest('public-adapt', null, jobId).catch(() => null)
+    return answer?.job?.partialDraftId
+  }
+
   async function openBrief(findIdea: () => KeptIdea | null): Promise<void> {
     if (!(await commands.flushOpenDraft())) return
     const { topic: idea, ...choices } = findIdea() ?? { topic: '' }
@@ -200,7 +207,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
       if (!aiIsReady({ images: true })) return
       const isOther = id !== job?.id
-      if (!isOther && !(await leavePartial(job.partialDraftId))) return
+      if (!(await leavePartial(isOther ? await partialOf(id) : job.partialDraftId))) return
       showStudio(app, {
         studioView: 'progress',
         creating: true,

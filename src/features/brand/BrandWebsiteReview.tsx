@@ -19,6 +19,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { radioGroupKeys } from '../../kit/radio-group-keys.ts'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
+import { recoveryIn } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { parseWebAddress } from '../../models/core/web-address.ts'
@@ -94,7 +95,10 @@ export function BrandWebsiteReview({
     }
     return Array.isArray(value) ? value.join(', ') : String(value ?? '')
   }
-  const aiNote = AI_STATUS_NOTES[String(recordOf(analysis.ai).status)]
+  const ai = recordOf(analysis.ai)
+  // Nobody was asked where no AI is connected.
+  const isUnasked = ['connect', 'signin'].includes(recoveryIn(ai) ?? '')
+  const aiNote = AI_STATUS_NOTES[isUnasked ? 'skipped' : String(ai.status)]
   return (
     <Modal
       title={t('Aus deiner Website')}

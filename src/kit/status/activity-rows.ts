@@ -283,7 +283,9 @@ export function buildActivitySections({
     if (row) rows.set(row.key, stalledStatus(row, now))
   }
   const creation = creationActivityRow(creationJob)
-  if (creation && creation.updatedAt >= (rows.get(creation.key)?.updatedAt ?? 0)) {
+  const newerBy = creation ? creation.updatedAt - (rows.get(creation.key)?.updatedAt ?? 0) : -1
+  // Once it is finished, only the list hears what becomes of its slideshow.
+  if (creation && (newerBy > 0 || (newerBy === 0 && creation.status.state !== 'succeeded'))) {
     rows.set(creation.key, creation)
   }
   for (const publication of publications) {

@@ -219,7 +219,9 @@ export interface CreationJobFields {
   errorDetail?: unknown
   /** What helps against it. */
   recovery?: unknown
-  /** Slides of its draft that still need a photo. */
+  /** Its slideshow, from the first save on. */
+  draftId?: unknown
+  /** Slides of its draft that still need a photo; null while that can't be opened. */
   missingPhotos?: unknown
   queue?: CreationQueuePlace | null
 }
@@ -293,7 +295,9 @@ export function creationStatus(job: CreationJobFields | null | undefined): Statu
     case 'cancelled':
       return makeStatus('cancelled', { detail: 'Bereits gespeicherte Ergebnisse bleiben erhalten.' })
     case 'completed':
-      return makeStatus('succeeded', { label: 'Fertig · Entwurf bereit', next: 'Entwurf öffnen' })
+      return job.draftId && job.missingPhotos === null
+        ? makeStatus('succeeded', { detail: 'Dieser Entwurf liegt im Papierkorb.' })
+        : makeStatus('succeeded', { label: 'Fertig · Entwurf bereit', next: 'Entwurf öffnen' })
     case 'needsReview':
       return makeStatus('needs-you', {
         label: 'Bereit zur Prüfung',

@@ -207,6 +207,8 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   const failure = lastFailureLine(automation, t)
   if (lastFailure && failure) {
     const isStopped = lastFailure.code === 'cancelled'
+    // Only new ones help, and editing is offered anyway.
+    const lacksTopics = lastFailure.code === 'topics-exhausted' && automation.topicsLeft === 0
     return (
       <p
         className="automation-line"
@@ -216,9 +218,11 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
         <Icon icon={isStopped ? CircleSlash : TriangleAlert} size={14} />
         <span>
           {failure}{' '}
-          <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
-            <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
-          </LinkButton>{' '}
+          {!lacksTopics && (
+            <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
+              <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
+            </LinkButton>
+          )}{' '}
           <RecoveryButton recovery={lastFailure.recovery ?? null} size="compact" />
         </span>
       </p>
