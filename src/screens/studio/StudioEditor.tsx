@@ -62,13 +62,12 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const isSettled = useSettled()
   usePartsWhenIdle()
   const reviewAnew = (planned: ListedPublication) => {
-    const { scheduledAt } = planned
     const { channels } = renewal(planned)
     if (props.videoOpen) props.onCloseVideo()
     commands.keepCrop()
     commands.update({
       publishRequest: state.publishRequest + 1,
-      planAt: scheduledAt && Date.parse(scheduledAt) > Date.now() ? scheduledAt : null,
+      planAt: planned.scheduledAt ?? null,
       ...(channels && { publishChannels: knownChannels(channels) }),
     })
   }
