@@ -67,6 +67,8 @@ export interface PublishingPanelProps {
   image: string
   /** A new picture of a slide is being made. */
   awaitsPicture: boolean
+  /** The post is to go without it. */
+  onLeavePicture: () => void
   language: string
   draftId: string | null
   saveDraft: () => Promise<Draft>
