@@ -188,6 +188,64 @@ test.each([
   },
 )
 
+test.each(['plans', 'sends'])(
+  'a Short that its owner has released goes on when its owner %s a newer version, and what was refused elsewhere stays',
+  async (does) => {
+    const works: VideoWorkRecord[] = []
+    const room = await openPublishingRoom({
+      now: () => new Date(clock).toISOString(),
+      video: { ...withoutVideo, history: () => works },
+    })
+    try {
+      const { publisher, store: library } = room
+      const shortOf = (id: string) => works.find(({ publicationId }) => publicationId === id)
+      const planning = createScheduler({ store: library, publisher, shortOf, now: () => clock })
+      const planFor = ({ id, reviewToken }: { id: string; reviewToken?: string | null }, minutes: number) => {
+        const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+        return planning.create({ ...wish, slotAt: inMinutes(minutes) })
+      }
+      const before = await publisher.prepare(await aReviewedRequest())
+      const { id, fingerprint } = before
+      room.claim(before)
+      library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
+      const { cancelledAt } = publisher.abandonDesktop(id, brand)
+      const youtubeStartApproval = { fingerprint, confirm: 'START_YOUTUBE_ONLY', takesBack: cancelledAt }
+      works.push({ publicationId: id, status: 'rendered-waiting-social', youtubeStartApproval })
+      const confirm = CONFIRMATIONS.resume
+      planFor(publisher.desktopResume(id, { ...brand, fingerprint, confirm, channels: ['tiktok'] }), 60)
+
+      clock += minute
+      const { tiktok } = accounts
+      const anew = await publisher.prepare(
+        await aReviewedRequest({
+          tiktokTitle: 'Frischen Kaffee erkennen',
+          channels: ['tiktok'],
+          accountTargets: { tiktok },
+        }),
+      )
+      if (does === 'plans') expect(planFor(anew, 20)).not.toHaveProperty('unplanned')
+      else {
+        const { desktopToken } = publisher.desktopStart(anew.id, {
+          ...brand,
+          reviewToken: anew.reviewToken,
+          accountTargets: { tiktok },
+          confirm: CONFIRMATIONS.publish,
+        })
+        const { profileId } = tiktok
+        const receipt = { confirmed: true, account: 'my.shop', profileId, signal: 'explicit-success' }
+        for (const status of ['submitting', 'published']) {
+          publisher.desktopProgress(anew.id, { desktopToken, platform: 'tiktok', status, receipt })
+        }
+      }
+      const post = library.get<StoredPublication>('publication', id)!
+      expect(post).toMatchObject({ cancelledAt, youtubeEnabled: true, scheduledAt: null })
+      expect(channelSteps({ ...post }, 'instagram')).toContain('continue')
+    } finally {
+      await room.close()
+    }
+  },
+)
+
 test.each([
   { post: 'was refused and planned anew stays at home', isPartlyOut: false },
   { post: 'is out on another channel still goes out', isPartlyOut: true },

@@ -14,6 +14,7 @@ import {
 } from '../../src/models/planning/schedule-job.ts'
 import { validTimeZone } from '../../src/models/planning/time-zones.ts'
 import type { PlannedTime } from '../../src/models/publishing/listed-publication.ts'
+import { isReleasedAlone } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -182,7 +183,7 @@ export function createScheduler({
     const isOver = left.length === 0 || !publisher.isStillReviewed(job.publicationId)
     if (isOver) publisher.cancel(job.publicationId)
     else publisher.leaveShort(job.publicationId)
-    return left.length === 0 ? [] : [job.publicationId]
+    return left.length === 0 || isReleasedAlone(shortOf(job.publicationId) ?? {}) ? [] : [job.publicationId]
   }
 
   function create(input: JsonRecord & { workspaceId: string }) {

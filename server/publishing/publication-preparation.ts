@@ -248,16 +248,18 @@ export function createPreparation(parts: PublisherParts) {
     const { draft, reviewed } = prepared
     const same = await sameReview(prepared)
     const attempt = attemptOf(prepared)
-    const earlier = findDelivery(
-      publications.deliveries().filter(({ id }) => id !== same?.id),
-      { ...attempt, drawnHash: drawnContentHash(draft) },
-      reviewed.channels,
-    )
-    if (earlier) {
+    const assertUnsent = () => {
+      const earlier = findDelivery(
+        publications.deliveries().filter(({ id }) => id !== same?.id),
+        { ...attempt, drawnHash: drawnContentHash(draft) },
+        reviewed.channels,
+      )
+      if (!earlier) return
       throw new AppError(
         'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.',
       )
     }
+    assertUnsent()
     const automationRunId = textForm(input.automationRunId).slice(0, 200)
     if (same) {
       return publicView(
@@ -268,6 +270,8 @@ export function createPreparation(parts: PublisherParts) {
     }
     queue.assertAvailable(attempt)
     const written = await writePublication(prepared)
+    // Another window may have sent them meanwhile.
+    assertUnsent()
     return publicView(commit(automationRunId ? { ...written, automationRunId } : written))
   }
 

@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
@@ -287,6 +287,17 @@ test('a preview that was prepared before the post went out cannot be claimed aft
   expect(postSteps(listed)).toEqual(['renew', 'again', 'trash'])
   const wish = { reviewToken: second.reviewToken, scheduledAt: '2999-01-01T00:00:00Z' }
   expect(() => room.publisher.schedule(second.id, wish)).toThrow('Kein doppelter Versand')
+})
+
+test('no preview is left over of a post that was still being prepared when its slides went out', async () => {
+  const first = await prepare({ channels: ['tiktok'] })
+  const folders = () => readdir(join(room.data, 'publications'))
+  const second = prepare({ channels: ['tiktok'], musicQuery: 'Jazz' })
+  const refusal = expect(second).rejects.toThrow('kein doppelter Versand')
+  await expect.poll(folders).toHaveLength(2)
+  post(room.claim(first), 'tiktok')
+  await refusal
+  expect(room.publisher.history().map(({ id }) => id)).toEqual([first.id])
 })
 
 test('a channel with a result is not opened again by its own run', async () => {

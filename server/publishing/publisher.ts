@@ -4,7 +4,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
+import { isBeforeUpload, isReleasedAlone } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -113,9 +113,13 @@ export function createPublisher({
   function leaveShort(id: string): void {
     const publication = publications.find(id)
     if (!publication) return
-    const unsent: readonly string[] = unsentChannels(publication)
+    const claimed = claimedChannels(publication)
+    // Where it was refused and left alone, nobody has taken its place.
+    const taken: readonly string[] = unsentChannels(publication).filter((channel) =>
+      claimed.includes(channel),
+    )
     const channels = Object.fromEntries(
-      Object.entries(publication.channels).filter(([channel]) => !unsent.includes(channel)),
+      Object.entries(publication.channels).filter(([channel]) => !taken.includes(channel)),
     )
     const isAlone = Object.keys(channels).length === 0
     publications.save({
@@ -124,8 +128,9 @@ export function createPublisher({
         ? { status: 'youtube-only', youtubeOnlyPreparation: true, accountTargets: {} }
         : { status: stoppedStatus(channels) }),
       channels,
+      resumeChannels: null,
       scheduledAt: null,
-      ...(publication.startedAt && { cancelledAt: now() }),
+      ...(publication.startedAt && !isShortReleased(publication) && { cancelledAt: now() }),
     })
   }
 
@@ -134,6 +139,9 @@ export function createPublisher({
     youtubeEnabled === true &&
     Boolean(startedAt) &&
     video.history().some((work) => work.publicationId === id && isBeforeUpload(work))
+
+  const isShortReleased = ({ id }: StoredPublication) =>
+    video.history().some((work) => work.publicationId === id && isReleasedAlone(work))
 
   /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
   function leaveOutPosted(id: string): void {
@@ -187,6 +195,7 @@ export function createPublisher({
       }
       const isShortHeld = holdsShort(preview)
       const isPartlyOut = Object.values(preview.channels ?? {}).some(({ status }) => status === 'published')
+      const isShortWanted = (isPartlyOut || isShortReleased(preview)) && !replacement.youtubeEnabled
       const isShortLeft =
         preview.youtubeEnabled === true && (!preview.startedAt || isShortHeld) && isDone(preview)
       if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
@@ -199,8 +208,8 @@ export function createPublisher({
         replacedBy: replacement.id,
         scheduledAt: null,
         reviewToken: null,
-        // It belongs to what is out, unless the newer one brings its own.
-        ...(isShortHeld && (!isPartlyOut || replacement.youtubeEnabled) && { cancelledAt: now() }),
+        // It belongs to what is out, or was sent by itself, unless the newer one brings its own.
+        ...(isShortHeld && !isShortWanted && { cancelledAt: now() }),
         error:
           'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
       })

@@ -22,6 +22,7 @@ const texts: Readonly<Record<string, string>> = {
   'Entwurf wiederherstellen': 'Restore draft',
   'Neue Version prüfen': 'Review new version',
   'Ohne Termin': 'No set time',
+  'Ohne neues Bild weiter': 'Go on without the new image',
   'Prüfung beenden': 'Stop checking',
   'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',
   'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',

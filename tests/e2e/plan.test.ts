@@ -224,6 +224,29 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   const planned = (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')
   expect(planned).toMatchObject([{ slotAt }])
   expect(planned[0]?.publicationId).not.toBe(publicationId)
+
+  // Once its time has passed, whoever reviews it chooses another one, and is never a step from sending.
+  sleepOver(planned[0]!)
+  const { body: present } = await service.request(`/api/drafts/${draftId}`)
+  const edited = [{ ...present.slides[0], title: 'What neap tide leaves' }, present.slides[1]]
+  await service.request('/api/drafts', { body: { ...present, slides: edited, basedOn: present.updatedAt } })
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  await page
+    .locator('.plan-row', { hasText: title })
+    .getByRole('button', { name: 'Review new version' })
+    .click()
+  const choice = page.getByTestId('publish-plan-panel')
+  await choice.waitFor()
+  await page.keyboard.press('Escape')
+  await choice.waitFor({ state: 'hidden' })
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  expect(await button('Send now').count()).toBe(0)
+  await button('Schedule').click()
+  await choice.getByRole('button', { name: 'No set time' }).click()
+  await button('Send now').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
 })
 
 test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {

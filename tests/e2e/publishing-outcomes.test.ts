@@ -258,7 +258,7 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
     else await route.fulfill({ status: 422, json: { error: 'No such picture.' } })
   })
   const slides = ['Rain', 'Sun'].map((title) => ({ title, body: 'Both are weather.', image: '' }))
-  await service.request('/api/drafts', { body: { title: 'Weather', slides } })
+  const { body: draft } = await service.request('/api/drafts', { body: { title: 'Weather', slides } })
   const publish = async () => {
     await button(/^Publish(?!ed)/)
       .last()
@@ -304,6 +304,21 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   orders[2]?.(true)
   await waits.waitFor({ state: 'hidden' })
   await close()
+
+  // One that never seems to come holds nobody up, and changes nothing afterwards.
+  const firstSlide = async () => (await service.request(`/api/drafts/${draft.id}`)).body.slides[0]
+  await expect.poll(firstSlide).not.toMatchObject({ image: expect.stringMatching(/mindful|^$/) })
+  const { image } = await firstSlide()
+  await button('Create image').click()
+  await publish()
+  await button('Go on without the new image').click()
+  await expect.poll(canSend).toBe(true)
+  await close()
+  await expect.poll(() => orders.length).toBe(4)
+  orders[3]?.(true)
+  await expect.poll(() => button('Create image').isEnabled()).toBe(true)
+  await (await chooseText(page, 'Heading')).fill('Snow')
+  await expect.poll(firstSlide).toMatchObject({ title: 'Snow', image })
   await page.unroute('**/api/agent/slide-image')
 })
 

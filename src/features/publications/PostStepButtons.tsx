@@ -56,9 +56,7 @@ export function PostStepButtons({
     }
     const { id, draftId, scheduledAt } = post
     if (step === 'renew' && onRenew && draftId) {
-      const isAhead = Date.parse(scheduledAt ?? '') > Date.now()
-      const slotAt = isAhead ? (scheduledAt ?? null) : null
-      return () => onRenew({ draftId, slotAt, channels: renewal(post).channels })
+      return () => onRenew({ draftId, slotAt: scheduledAt ?? null, channels: renewal(post).channels })
     }
     if (!onOpen || !CHANNEL_STEPS.includes(step)) return
     const [signedOut] = post.signedOut ?? []

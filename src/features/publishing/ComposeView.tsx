@@ -126,6 +126,7 @@ export function ComposeView({
     'reload-status': onReload,
     deselect: ({ channel }) => compose.toggleChannel(channel, false),
     edit: onClose,
+    'leave-picture': panel.onLeavePicture,
     'open-slide': ({ slideIndex, target }) => openSlide(slideIndex, target),
     'write-copy': write,
     'open-music': () => {

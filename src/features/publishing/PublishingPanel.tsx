@@ -67,6 +67,8 @@ export interface PublishingPanelProps {
   image: string
   /** A new picture of a slide is being made. */
   awaitsPicture: boolean
+  /** The post is to go without it. */
+  onLeavePicture: () => void
   language: string
   draftId: string | null
   saveDraft: () => Promise<Draft>
@@ -104,7 +106,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const abilities = panelAbilities()
   const [open, setOpen] = useState(false)
   const [planOpen, setPlanOpen] = useState(false)
-  /** The main button plans for it, until the person decides otherwise. */
+  /** The main button plans for it, until the person decides otherwise. Once it has passed, they choose another one. */
   const [keptTime, setKeptTime] = useState<string | null>(null)
   const [shown, setShown] = useState<ListedPublication | null>(null)
   /** Attempts that the user has left behind for a new one. */
@@ -164,7 +166,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
-    setKeptTime(isAhead(planAt) ? planAt : null)
+    setKeptTime(planAt)
     // On a phone it would cover the post that is to be looked at first.
     if (planAt && !isPhone) setPlanOpen(true)
     // What is known already decides what the dialog opens with.
@@ -276,7 +278,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setProgress(null)
   }
   const startAnew = () => {
-    if (shown?.status === 'scheduled') setKeptTime(shown.scheduledAt ?? null)
+    // A time that has passed unsent says that it was to be planned, too.
+    if (shown?.status === 'scheduled' || shown?.status === 'ready') setKeptTime(shown.scheduledAt ?? null)
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
@@ -355,10 +358,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
   const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
+  const lacksTime = slotAt !== null && !isAhead(slotAt)
   const send = () => {
     if (isFurtherAlone) sendFurther.current()
-    // Whoever let it pass says when instead.
-    else if (slotAt && !isAhead(slotAt)) setPlanOpen(true)
+    // It may have passed since it was drawn.
+    else if (slotAt && !isAhead(slotAt)) setPlanOpen((isOpen) => !isOpen)
     else publishing.prepare(slotAt ?? undefined)
   }
   const whyNoPlan =
@@ -397,10 +401,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
               compose.button.tone !== 'ready'
                 ? t(compose.button.label, compose.button.values)
                 : slotAt
-                  ? `${scheduleWord(locale, t)} · ${slotTime(slotAt)}`
+                  ? [scheduleWord(locale, t), !lacksTime && slotTime(slotAt)].filter(Boolean).join(' · ')
                   : t('Jetzt senden')
             }
             isForLater={slotAt !== null}
+            lacksTime={lacksTime}
             status={
               message ||
               t(whyNoPlan) ||

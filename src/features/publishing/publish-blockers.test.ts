@@ -21,6 +21,7 @@ const nothingMissing: PublishBlockersInput = {
   native: true,
   nativePublishingAvailable: true,
   slideCount: 6,
+  awaitsPicture: false,
   brand: 'Loma',
   copyGenerating: false,
   copyPending: false,

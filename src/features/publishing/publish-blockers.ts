@@ -33,6 +33,7 @@ export type PublishFix =
         | 'reload-status'
         | 'open-music'
         | 'edit'
+        | 'leave-picture'
         | 'write-copy'
         | 'open-blocker'
     }
@@ -196,6 +197,8 @@ export interface PublishBlockersInput extends CopyFields {
   native: boolean
   nativePublishingAvailable: boolean
   slideCount: number
+  /** A new picture of a slide, which may never come. */
+  awaitsPicture: boolean
   brand?: string
   copyGenerating: boolean
   copyPending: boolean
@@ -249,6 +252,8 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     })
   else if (slideCount > PUBLICATION_MAX_SLIDES)
     add('slides-max', 'Höchstens 35 Slides pro Beitrag', { fix: { kind: 'edit' } })
+  if (input.awaitsPicture)
+    add('picture', 'Bilder werden noch erstellt …', { tone: 'waiting', fix: { kind: 'leave-picture' } })
   for (const channel of input.withSlides) {
     if (!(channel === 'youtube' ? youtube : channels.includes(channel))) continue
     add(`posted-${channel}`, '{platform} hat diese Slides schon', {

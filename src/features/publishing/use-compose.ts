@@ -274,6 +274,7 @@ export function useCompose(options: ComposeOptions): Compose {
       native,
       nativePublishingAvailable: abilities.nativePublishing,
       slideCount,
+      awaitsPicture: panel.awaitsPicture,
       brand,
       copyGenerating: copy.writing,
       copyPending,

@@ -1,3 +1,4 @@
+import type { JsonRecord } from '../core/json.ts'
 import { parseWebAddress } from '../core/web-address.ts'
 import { CHANNEL_CAPABILITIES, platformName } from './channel-capabilities.ts'
 import type { ChannelRecord, PublicationRecord } from './publication-types.ts'
@@ -101,6 +102,10 @@ const beforeUpload: readonly unknown[] = ['waiting-social', 'queued', 'rendering
 
 /** Nothing of a Short has left, and it still may. */
 export const isBeforeUpload = ({ status }: { status?: unknown }): boolean => beforeUpload.includes(status)
+
+/** Its owner has sent a Short by itself, whatever becomes of its post. */
+export const isReleasedAlone = ({ youtubeStartApproval, cancelled }: JsonRecord): boolean =>
+  Boolean(youtubeStartApproval) && cancelled !== true
 
 /** Whether a failed Short never left this computer. Only where a record doesn't say how far it got, its texts tell. */
 export function failedBeforeUpload({ failurePhase, phase, error }: ChannelRecord): boolean {

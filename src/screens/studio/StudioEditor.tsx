@@ -38,7 +38,7 @@ import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
 import { usePanelSizes } from './panel-sizes.ts'
 import { knownChannels, savePublishChannels } from './publish-channels.ts'
-import { isStillWanted, orderedPictures } from './slide-pictures.ts'
+import { isStillWanted, leavePictures, orderedPictures } from './slide-pictures.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
 import { useSheetFocus } from './use-sheet-focus.ts'
@@ -62,13 +62,12 @@ function Workbench(props: StudioEditorProps): JSX.Element {
   const isSettled = useSettled()
   usePartsWhenIdle()
   const reviewAnew = (planned: ListedPublication) => {
-    const { scheduledAt } = planned
     const { channels } = renewal(planned)
     if (props.videoOpen) props.onCloseVideo()
     commands.keepCrop()
     commands.update({
       publishRequest: state.publishRequest + 1,
-      planAt: scheduledAt && Date.parse(scheduledAt) > Date.now() ? scheduledAt : null,
+      planAt: planned.scheduledAt ?? null,
       ...(channels && { publishChannels: knownChannels(channels) }),
     })
   }
@@ -251,6 +250,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         language={brand.language}
         image={studioImage}
         awaitsPicture={awaitsPicture}
+        onLeavePicture={() => leavePictures(props.editor, props.slides)}
         openRequest={state.publishRequest}
         planAt={state.planAt}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}

@@ -22,12 +22,27 @@ const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
 /** A picture that is being made, or why it could not. */
 export const pictureWishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
 
+interface OrderedPicture extends Pick<Slide, 'image'> {
+  /** Its person went on without it: it comes among the brand's pictures alone. */
+  isLeft?: boolean
+}
+
 /** A picture that is being made for a slide, whoever asked for it, in place of the one that it had then. */
-export const orderedPictures = createLastingState<Pick<Slide, 'image'>>()
+export const orderedPictures = createLastingState<OrderedPicture>()
 
 /** A picture that was chosen meanwhile is the newer wish. */
-export const isStillWanted = (order: Pick<Slide, 'image'>, slide: Slide): boolean =>
-  slide.image === order.image
+export const isStillWanted = (order: OrderedPicture, slide: Slide): boolean =>
+  !order.isLeft && slide.image === order.image
+
+/** Nobody waits any longer for what was ordered for these slides. */
+export function leavePictures({ draftId, slideKeys }: EditorContext, slides: readonly Slide[]): void {
+  const orders = ordersOf(activeWorkspaceId())
+  for (const order of orders.read()) if (order.draftId === draftId) orders.drop(order)
+  for (const key of slideKeys.follow(slides)) {
+    const order = orderedPictures.get(slideKeys, key)
+    if (order) orderedPictures.set(slideKeys, key, { ...order, isLeft: true })
+  }
+}
 
 /** What a page that is loaded anew, as phones do by themselves, has to know of a picture on its way. */
 interface Order extends JsonRecord {
@@ -66,7 +81,8 @@ export async function orderPicture(
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
-      return isStillWanted(asked, current) ? showPhoto({ ...current, image }) : current
+      const order = key === undefined ? null : orderedPictures.get(slideKeys, key)
+      return isStillWanted(order ?? asked, current) ? showPhoto({ ...current, image }) : current
     })
     // Its slide has gone. Nobody should pay for another one.
     if (!answered) throw new AppError(KEPT)

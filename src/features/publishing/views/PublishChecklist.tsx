@@ -20,6 +20,7 @@ const fixLabels: Partial<Record<PublishFix['kind'], string>> = {
   deselect: 'Abwählen',
   'open-music': 'Ansehen',
   edit: 'Bearbeiten',
+  'leave-picture': 'Ohne neues Bild weiter',
   'open-slide': 'Zur Slide',
   'write-copy': 'Mit KI erstellen',
   'design-autofix': 'Automatisch beheben',

@@ -31,6 +31,8 @@ interface SendRowProps {
   label: string
   /** The main button gives it a time, and sends nothing. */
   isForLater: boolean
+  /** It asks for that time first, and no second button does. */
+  lacksTime: boolean
   status: string
   error: string
   /** What helps against it. */
@@ -47,6 +49,7 @@ export function SendRow({
   held,
   label,
   isForLater,
+  lacksTime,
   status,
   error,
   recovery,
@@ -74,17 +77,19 @@ export function SendRow({
       </div>
       {plan && (
         <>
-          <Button
-            ref={planButton}
-            size="main"
-            icon={CalendarClock}
-            disabled={busy || held}
-            aria-haspopup="dialog"
-            aria-expanded={plan.open}
-            onClick={() => plan.onOpen(!plan.open)}
-          >
-            {scheduleWord(locale, t)}
-          </Button>
+          {!lacksTime && (
+            <Button
+              ref={planButton}
+              size="main"
+              icon={CalendarClock}
+              disabled={busy || held}
+              aria-haspopup="dialog"
+              aria-expanded={plan.open}
+              onClick={() => plan.onOpen(!plan.open)}
+            >
+              {scheduleWord(locale, t)}
+            </Button>
+          )}
           <Popover
             open={plan.open}
             anchor={planButton}
@@ -102,6 +107,7 @@ export function SendRow({
         </>
       )}
       <Button
+        ref={lacksTime ? planButton : undefined}
         look="primary"
         size="main"
         icon={isForLater ? CalendarClock : Send}
