@@ -66,8 +66,11 @@ test('a sign-in is waited for through lost answers, though its page is hidden, u
   expect(await left).toBeNull()
 
   isWaiting = true
-  answer = () => {
-    throw new AppError('Gone.', { status: 404 })
+  // A phone's pairing may have ended, too.
+  for (const status of [401, 404]) {
+    answer = () => {
+      throw new AppError('Gone.', { status })
+    }
+    await expect(wait()).rejects.toThrow('Gone.')
   }
-  await expect(wait()).rejects.toThrow('Gone.')
 })

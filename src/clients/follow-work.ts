@@ -95,11 +95,14 @@ export function followWork<Answer>(work: Work<Answer>): FollowedWork {
   return { ask: wakeByNews, end }
 }
 
-interface AwaitedWork<Answer> extends Pick<Work<Answer>, 'read' | 'everyMs'> {
+interface AwaitedWork<Answer> extends Pick<Work<Answer>, 'read' | 'everyMs' | 'lost'> {
   /** Answers whether it is over. */
   take(answer: Answer): boolean
   isWaiting(): boolean
 }
+
+/** A phone whose pairing has ended hears no more of it, however long it waits. */
+const isShutOut = (error: unknown) => isGone(error) || (error instanceof AppError && error.status === 401)
 
 /** The last answer for work that somebody waits for, wherever they look meanwhile. Null once nobody does. */
 export function endOfWork<Answer>({ isWaiting, ...work }: AwaitedWork<Answer>): Promise<Answer | null> {
@@ -112,7 +115,10 @@ export function endOfWork<Answer>({ isWaiting, ...work }: AwaitedWork<Answer>): 
         settle(() => resolve(answer))
         return 'over'
       },
-      lost: (error) => isGone(error) && settle(() => reject(error)),
+      lost(error) {
+        if (isShutOut(error)) settle(() => reject(error))
+        else work.lost?.(error)
+      },
     })
     const watch = setInterval(() => isWaiting() || settle(() => resolve(null)), work.everyMs)
     function settle(tell: () => void): void {

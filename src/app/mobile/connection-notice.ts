@@ -1,11 +1,17 @@
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
-import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast, toastDuration } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { UNPAIRED } from '../../models/mobile/unpaired.ts'
 
 const id = 'phone-connection'
 let told = ''
+let look = () => {}
+
+/** The notice stays for as long as it is true: once it was read, this finds out whether it still is. */
+export function lookAgainWith(ask: () => void): void {
+  look = ask
+}
 
 /** What keeps a phone from its computer, in words; none for anything else that went wrong. */
 function hindranceIn(error: unknown): string {
@@ -18,9 +24,8 @@ export function tellHindrance(error: unknown): boolean {
   const message = runsOnPhone() ? hindranceIn(error) : ''
   if (!message) return false
   told = message
-  // Without its pairing, a phone can do nothing; without its network, there is still much to read and to write.
-  const duration = message === UNREACHABLE ? undefined : Number.POSITIVE_INFINITY
-  showToast({ id, tone: 'warn', message, duration })
+  showToast({ id, tone: 'warn', message, duration: Number.POSITIVE_INFINITY })
+  setTimeout(look, toastDuration(message))
   return true
 }
 

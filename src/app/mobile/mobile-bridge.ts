@@ -9,7 +9,7 @@ import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { startDispatcher } from './command-dispatcher.ts'
-import { hindranceIsOver, tellNewHindrance } from './connection-notice.ts'
+import { hindranceIsOver, lookAgainWith, tellNewHindrance } from './connection-notice.ts'
 import { mobileRequest } from './mobile-request.ts'
 
 const PREPARING_MS = 600_000
@@ -90,6 +90,7 @@ function watchPairing(): void {
       if (isSure) tellNewHindrance(error)
     },
   })
+  lookAgainWith(watch.ask)
   addEventListener('offline', watch.ask)
   addEventListener('online', watch.ask)
 }

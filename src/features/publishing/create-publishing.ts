@@ -27,7 +27,7 @@ import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import { showToast } from '../../kit/toast-stack.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -46,7 +46,7 @@ import { preparedMessage, prepareRequest, renderPublishSlides, type VideoChoice 
 import { forgetPrepare, inflightKey, pendingPrepare, trackPrepare } from './publish-inflight.ts'
 import { saveAsSeen, shownSlides } from './save-as-seen.ts'
 import { type Compose, panelAbilities, publishedNames } from './use-compose.ts'
-import type { Operation, Operations } from './use-operations.ts'
+import { type Operation, type Operations, STILL_PREPARING } from './use-operations.ts'
 import type { Question } from './use-question.ts'
 
 interface PublishingOptions {
@@ -76,6 +76,8 @@ export interface Publishing {
 }
 
 const LONGEST_OUTAGE_MS = 600_000
+const AWAY =
+  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist. Du kannst das Fenster schließen.'
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -132,7 +134,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   /** No answer doesn't mean no post: when the computer has taken it, that is what the phone shows. */
-  async function askComputer(input: JsonRecord): Promise<ListedPublication> {
+  async function askComputer(input: JsonRecord, { say }: Operation): Promise<ListedPublication> {
     const known = new Set(peekPublicationHistory(workspaceId)?.map(({ id }) => id))
     try {
       return await askPhone({ input, workspaceId })
@@ -145,8 +147,11 @@ export function createPublishing(options: PublishingOptions): Publishing {
       const answer = await endOfWork({
         read: async () => {
           const isPreparing = await isPreparingForPhones(workspaceId)
-          return { isPreparing, list: await readPublicationHistory({ workspaceId, force: true }) }
+          const list = await readPublicationHistory({ workspaceId, force: true })
+          say(STILL_PREPARING.text)
+          return { isPreparing, list }
         },
+        lost: (error) => !isRefused(error) && say(AWAY),
         take: ({ isPreparing, list }) => !isPreparing || takenIn(list) !== undefined,
         everyMs: 3000,
         isWaiting: () => Date.now() < until,
@@ -161,8 +166,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   /** What a phone asks for now is sent by the computer right after; what is planned only waits in the calendar. */
-  async function post(input: JsonRecord, slotAt?: string): Promise<ListedPublication> {
-    if (onPhone && !slotAt) return askComputer(input)
+  async function post(input: JsonRecord, operation: Operation, slotAt?: string): Promise<ListedPublication> {
+    if (onPhone && !slotAt) return askComputer(input, operation)
     try {
       return await publicationRequest<ListedPublication>('publications', input)
     } catch (cause) {
@@ -212,7 +217,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       if (onPhone && !slotAt) await operation.step(question.answered())
       return request
     })
-    const ask = () => post(input, slotAt)
+    const ask = () => post(input, operation, slotAt)
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       // The service only prepares it; a phone's goes out by itself from here.
       onPhone && !slotAt ? ask() : whileUnsent(workspaceId, unsent, ask),
