@@ -23,6 +23,8 @@ export function startUpRepairs(
   // Holding back counts as a change itself.
   const isOlderCopy = libraryAge.isOlderCopy()
   return [
+    // Before anything is stored with a post: its note would then say what the older copy does.
+    { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts },
     {
       failure: 'Plans and work of an older copy of the library not held back:',
       run() {
@@ -32,7 +34,6 @@ export function startUpRepairs(
         return planning.holdBack()
       },
     },
-    { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
     { failure: 'Interrupted channel posts left as they are:', run: publishing.recoverChannelPosts },

@@ -49,7 +49,7 @@ export default {
   'Breite (%)': 'Width (%)',
   'Dein Entwurf ist fertig.': 'Your draft is ready.',
   'Deine Inhalte und Rechte': 'Your content and rights',
-  'Deine Texte sind gespeichert.': 'Your text is saved.',
+  'Deine Texte bleiben erhalten.': 'Your text is kept.',
   'Der Musik-Ausschnitt muss bei 0 oder in halben Sekunden beginnen.': 'The music clip must start at 0 or on a half-second.',
   'Die Slides sind vorbereitet. Ein Klick startet die Veröffentlichung auf den ausgewählten Kanälen.': 'The slides are ready. One click starts publishing on the selected channels.',
   'Die Vorlage wird vorbereitet.': 'The template is being prepared.',

@@ -13,7 +13,7 @@ import type { PublicationRecord } from '../../src/models/publishing/publication-
 import { sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
-import { aReviewedRequest } from '../support/publishing.ts'
+import { aReviewedRequest, aSlidePicture } from '../support/publishing.ts'
 import { canMount } from '../support/read-only-disk.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -90,11 +90,25 @@ test('a library that was put back from a backup knows what was sent since, and s
     for (const title of ['What low tide leaves', 'What high tide takes', 'What the moon has to do']) {
       await makePost(service, title)
     }
+    const images = [await aSlidePicture(90), await aSlidePicture(91)]
+    const { youtubeEnabled, youtubeChannelId } = short
+    const { body: other } = await service.request('/api/drafts', {
+      body: { title: 'Moon', brand: 'Loma', slides },
+    })
+    await service.request('/api/publications', {
+      body: await aReviewedRequest({ draftId: other.id, images, youtubeEnabled, youtubeChannelId }),
+    })
     return (await service.request('/api/publications')).body.publications
   })
-  const [sent, removed, unsent] = posts as [PublicationRecord, PublicationRecord, PublicationRecord]
+  const [withShort, sent, removed, unsent] = posts as [
+    PublicationRecord,
+    PublicationRecord,
+    PublicationRecord,
+    PublicationRecord,
+  ]
   await copyFile(library, `${library}.backup`)
   const shortId = await whileRunning(async (service) => {
+    await send(service, withShort)
     await send(service, sent)
     await send(service, removed)
     await postTides(service)
@@ -108,12 +122,19 @@ test('a library that was put back from a backup knows what was sent since, and s
   })
   const works = openWorkRecords({ data, now })
   works.update(shortId, { status: 'published', providerVideoId: 'tides' })
+  // Its Short has yet to follow.
+  const approvedAt = now()
+  works.update(String(withShort.id), {
+    status: 'queued',
+    youtubeStartApproval: { fingerprint: '', confirm: 'START_YOUTUBE_ONLY', approvedAt },
+  })
   await copyFile(`${library}.backup`, library)
 
   await whileRunning(async (service) => {
     const found: PublicationRecord[] = (await service.request('/api/publications')).body.publications
     const states = Object.fromEntries(found.map(({ id, status }) => [id, status]))
     expect(states).toEqual({
+      [String(withShort.id)]: 'published',
       [String(sent.id)]: 'published',
       [String(removed.id)]: 'published',
       [String(unsent.id)]: 'ready',

@@ -74,7 +74,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
   const slides: readonly Slide[] = reply.draft?.slides ?? reply.slides ?? []
   const originals = reply.originals?.length ? reply.originals : previewFiles(source)
   const savedLine = line(
-    phaseIndex >= 2 ? 'Deine Texte sind gespeichert.' : 'Bisherige Ergebnisse sind gespeichert.',
+    phaseIndex >= 2 ? 'Deine Texte bleiben erhalten.' : 'Bisherige Ergebnisse sind gespeichert.',
   )
 
   function title(): string {
