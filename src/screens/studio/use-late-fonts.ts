@@ -1,5 +1,5 @@
 import { useEffect, useRef } from 'react'
-import { elementBox, textOf } from '../../models/editor/slide-elements.ts'
+import { elementBox, isBaseId, textOf } from '../../models/editor/slide-elements.ts'
 import { readabilityFonts } from '../../models/slide/readability.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { areFontsReady, loadTypographyFonts, measureContext } from '../../render/page-fonts.ts'
@@ -14,15 +14,18 @@ interface FittedText {
   isTyped: boolean
 }
 
+/** A heading or text without a height of its own gets none: its frame follows by itself. */
+const ownHeight = (slide: Slide, id: string): unknown =>
+  isBaseId(id) ? slide.design?.[`${id}Height`] : elementBox(slide, id)?.height
+
 /** The texts whose frames have followed a change. */
 function fittedTexts(before: Slide, after: Slide): FittedText[] {
   const layers = after.layers.flatMap((layer) => (layer.type === 'text' ? [layer.id] : []))
   return ['title', 'body', ...layers].flatMap((id) => {
     const [earlier, now] = [elementBox(before, id), elementBox(after, id)]
-    if (!earlier || !now || earlier.height === now.height) return []
+    if (!earlier || !now || ownHeight(before, id) === ownHeight(after, id)) return []
     const isTyped = textOf(before, id) !== textOf(after, id)
-    const isRestyled = id === 'title' || id === 'body'
-    return isTyped || isRestyled ? [{ id, height: now.height, isTyped }] : []
+    return isTyped || isBaseId(id) ? [{ id, height: now.height, isTyped }] : []
   })
 }
 
