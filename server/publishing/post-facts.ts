@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import type { ListedPublication, PlannedTime } from '../../src/models/publishing/listed-publication.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -14,15 +15,35 @@ export interface FactSources {
   isSignedOut: (youtubeChannelId: string, workspaceId: string) => boolean
 }
 
+const isOpen = ({ status, trashedAt }: StoredPublication) => openStatuses.includes(status) && !trashedAt
+
+const LONGEST_TURN_MS = 20
+
+/**
+ * Each open post's slideshow and film are compared once after a start, and remembered. Hundreds of them take a second,
+ * in which others get their turn.
+ */
+export async function compareOpenPosts(
+  publications: readonly StoredPublication[],
+  { factsOf }: Pick<FactSources, 'factsOf'>,
+): Promise<void> {
+  let began = performance.now()
+  for (const publication of publications.filter(isOpen)) {
+    factsOf(publication)
+    if (performance.now() - began < LONGEST_TURN_MS) continue
+    await setImmediate()
+    began = performance.now()
+  }
+}
+
 /** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
   { factsOf, plannedTimes, isSignedOut }: FactSources,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
-  const open = publications.filter(({ status, trashedAt }) => openStatuses.includes(status) && !trashedAt)
   return new Map(
-    open.map((publication) => {
+    publications.filter(isOpen).map((publication) => {
       const time = planned.get(publication.id)
       const { youtubeEnabled, youtubeChannelId, workspaceId = LEGACY_WORKSPACE_ID } = publication
       const lacksYoutube =

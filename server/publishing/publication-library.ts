@@ -19,7 +19,7 @@ import {
   stateResponseEtag,
   writeStateResponse,
 } from '../core/state-response-cache.ts'
-import { type FactSources, openPostFacts } from './post-facts.ts'
+import { compareOpenPosts, type FactSources, openPostFacts } from './post-facts.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
@@ -48,6 +48,7 @@ export function createPublicationLibrary({
   const responses = createStateResponseCache({ limit: 4 })
   /** When the next planned publication is due; the list must be made anew then, although nothing was written. */
   let nextDue = Number.POSITIVE_INFINITY
+  let firstComparison: Promise<void> | undefined
 
   const factsNow = () => openPostFacts(store.cachedList<StoredPublication>('publication'), sources)
   const stamp = (publicationRevision: number, videoRevision: string, facts = factsNow()) => {
@@ -86,6 +87,10 @@ export function createPublicationLibrary({
     const workspaceId = workspaceFromRequest(request)
     workspaceFor(workspaceId)
     store.syncExternalWrites()
+    const posts = store.cachedList<StoredPublication>('publication')
+    // What fails there fails again below, where it is told.
+    firstComparison ??= compareOpenPosts(posts, sources).catch(() => {})
+    await firstComparison
     const isDue = nextDue <= Date.parse(now())
     const before = video.revision()
     if (before !== null && !isDue) {

@@ -103,6 +103,38 @@ test('a running publication is asked for every two seconds, a settled one every 
   expect(requests).toHaveLength(3)
 })
 
+const changes = [
+  { kind: 'draft', status: 'scheduled', asksAgain: true },
+  { kind: 'video-project', status: 'ready', asksAgain: true },
+  { kind: 'video-project', status: 'published', asksAgain: false },
+]
+test.each(changes)(
+  '$kind changed elsewhere: a $status post is asked for again: $asksAgain',
+  async (change) => {
+    let stream = new EventTarget()
+    class Stream extends EventTarget {
+      constructor() {
+        super()
+        stream = this
+      }
+      close() {}
+    }
+    vi.stubGlobal('EventSource', Stream)
+    const say = (frame: string, news: object) =>
+      stream.dispatchEvent(
+        new MessageEvent(frame, { data: JSON.stringify({ bootId: 'b', publicationRevision: 1, ...news }) }),
+      )
+    const { subscribePublicationHistory } = await load()
+    subscribePublicationHistory({ listener: () => {} })
+    say('hello', {})
+    await settle()
+    await requests[0]?.answer({ id: 'a', status: change.status })
+    for (let save = 0; save < 3; save++) say('change', { kinds: [change.kind] })
+    await vi.advanceTimersByTimeAsync(3000)
+    expect(requests).toHaveLength(change.asksAgain ? 2 : 1)
+  },
+)
+
 test('a failed read is told, and the next one is made all the same', async () => {
   const { peekPublicationHistory, subscribePublicationHistory } = await load()
   const heard: unknown[] = []

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { AppError } from '../models/core/app-error.ts'
+import { listOf } from '../models/core/json.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import type { PublicationRecord } from '../models/publishing/publication-types.ts'
 import { desktopBridge } from './desktop-bridge.ts'
@@ -244,12 +245,27 @@ export function invalidatePublicationHistory(workspaceId = activeWorkspaceId()):
 
 const seenPublicationRevision = new Map<string, string>()
 let followsChanges = false
+let isReadSoon = false
+
+/** Whether a post still shows its slideshow and film is part of the list, and changes without the post. */
+function noteEdits(workspaceId: string, kinds: readonly unknown[]): void {
+  const isEdited = kinds.includes('draft') || kinds.includes('video-project')
+  const isWaiting = ({ status }: PublicationRecord) => status === 'ready' || status === 'scheduled'
+  if (!isEdited || isReadSoon || !peekPublicationHistory(workspaceId)?.some(isWaiting)) return
+  isReadSoon = true
+  // Whoever edits is saved every second.
+  setTimeout(() => {
+    isReadSoon = false
+    if (schedulers.has(workspaceId)) void refresh(workspaceId, true)?.catch(ignore)
+  }, ACTIVE_INTERVAL_MS)
+}
 
 function followChanges(): void {
   if (followsChanges) return
   followsChanges = true
-  subscribeChanges((frame, { bootId, publicationRevision }) => {
+  subscribeChanges((frame, { bootId, publicationRevision, kinds }) => {
     const workspaceId = activeWorkspaceId()
+    noteEdits(workspaceId, listOf(kinds))
     const revision = `${bootId}:${publicationRevision}`
     const seen = seenPublicationRevision.get(workspaceId)
     if (seen === revision) return

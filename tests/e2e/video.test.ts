@@ -158,8 +158,11 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await page.keyboard.press('Escape')
   const length = await page.getByText(/^\/ 0:/).innerText()
   await studioOf(page).getByText('Gespeichert').waitFor()
-  await page.reload()
-  await isReady(page)
+  // However often that happens.
+  for (let reload = 0; reload < 2; reload++) {
+    await page.reload()
+    await isReady(page)
+  }
   expect(await page.getByText(/^\/ 0:/).innerText()).toBe(length)
   expect(complaints).toEqual([])
 }, 300_000)

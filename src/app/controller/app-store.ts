@@ -77,7 +77,7 @@ function initialState(workspaceId: string): AppState {
     page: startPage(workspaceId),
     publicationId: hasOpened() ? null : postOfEntry(workspaceId),
     returnPage: 'workspace',
-    videoOpen: startsWithVideo(workspaceId),
+    videoOpen: startsWithVideo(),
     brandSheetOpen: false,
     scrollTo: { top: 0 },
     error: '',

@@ -23,7 +23,8 @@ export function usePageHistory(app: AppController): void {
       app.commands.followRoute(routeOf(location.hash))
     }
     openedWith = null
-    markStartEntry(app.get().page)
+    const { page, videoOpen } = app.get()
+    markStartEntry(videoOpen ? 'video' : page)
     let last = { entry: '', at: Number.NEGATIVE_INFINITY }
     const gate = createStepGate(
       () => app.commands.followRoute(routeOf(location.hash)),

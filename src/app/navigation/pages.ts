@@ -4,7 +4,6 @@ import { hasOpened, routeOf } from '../../clients/page-history.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
-import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
 import { type LazyScreen, lazyScreen } from './lazy-screen.ts'
 
 /** The screens of the pages, one line each. */
@@ -62,8 +61,8 @@ export function normalizePage(name: unknown): PageId {
 }
 
 /** A window that is loaded again goes on with the video. */
-export function startsWithVideo(workspaceId: string): boolean {
-  return workspaceId === LEGACY_WORKSPACE_ID && routeOf(location.hash) === 'video'
+export function startsWithVideo(): boolean {
+  return !hasOpened() && routeOf(location.hash) === 'video'
 }
 
 /** Where a brand opens: a window that was just loaded follows its address, another brand its last page there. */

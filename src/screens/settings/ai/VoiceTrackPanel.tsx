@@ -3,7 +3,7 @@ import { type FormEvent, type JSX, useEffect, useEffectEvent, useState } from 'r
 import { useAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { lastSpoken, speak, type VoiceTrack } from '../../../clients/voice-tracks.ts'
+import { lastSpoken, settleFailure, speak, type VoiceTrack } from '../../../clients/voice-tracks.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
 import { Select } from '../../../kit/Select.tsx'
@@ -44,8 +44,11 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
     setTrack(null)
     return run('track', async () => setTrack(await spoken))
   }
-  const takeUp = useEffectEvent(() => last && awaitTrack(last.track))
+  const takeUp = useEffectEvent(() => last?.track && awaitTrack(last.track))
   useEffect(() => void takeUp(), [])
+  useEffect(() => {
+    if (error) settleFailure()
+  }, [error])
   const create = (event: FormEvent) => {
     event.preventDefault()
     if (!text.trim() || !voiceId || busy) return

@@ -1,0 +1,31 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { render } from 'vitest-browser-react'
+import { LocaleProvider } from '../../../clients/LocaleProvider.tsx'
+import { speak } from '../../../clients/voice-tracks.ts'
+import { VoiceTrackPanel } from './VoiceTrackPanel.tsx'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('why a paid voice failed is told to whoever comes back, and not again once they have read it', async () => {
+  vi.stubGlobal('fetch', async (url: string) => {
+    return String(url).includes('ai/voice')
+      ? Response.json({ error: 'Quota used up.' }, { status: 402 })
+      : Response.json({})
+  })
+  const open = () =>
+    render(
+      <LocaleProvider>
+        <VoiceTrackPanel configured />
+      </LocaleProvider>,
+    )
+  await expect(speak({ text: 'Warm bread.', voiceId: 'v', model: '' })).rejects.toThrow()
+
+  const first = await open()
+  await expect.element(first.getByText('Quota used up.')).toBeVisible()
+  await first.unmount()
+
+  const second = await open()
+  await expect.element(second.getByRole('textbox')).toHaveValue('Warm bread.')
+  await new Promise((resolve) => setTimeout(resolve, 100))
+  expect(second.getByText('Quota used up.').query()).toBeNull()
+})
