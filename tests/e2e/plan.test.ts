@@ -43,6 +43,7 @@ function sleepOver(job: ScheduleJob): void {
     id: job.publicationId,
     scheduledAt: slotAt,
   })
+  store.put('scheduler-heartbeat', { id: 'main', at: slotAt })
   store.close()
 }
 
@@ -138,6 +139,7 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.reload()
   await page.getByText('The app was closed. Nothing was sent.').waitFor()
   await button('Send now').click()
+  await page.getByRole('status').getByText('Sending now.').waitFor()
   await expect.poll(async () => (await jobs())[0]?.state, { timeout: 60_000 }).toBe('sent')
   await page.reload()
   await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
