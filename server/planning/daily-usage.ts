@@ -42,14 +42,18 @@ export function plannedChannels(publication: StoredPublication | null | undefine
   return publication.youtubeEnabled === true ? [...social, 'youtube'] : social
 }
 
-/** Those to which it goes at its time: a Short that its owner stopped waits for their word. */
+/** Those to which it goes at its time: not where it is already, and a Short that its owner stopped waits for their word. */
 export function timedChannels(
   publication: StoredPublication | null,
   short: JsonRecord | null | undefined,
 ): AutomationChannel[] {
   const isStopped =
     short?.cancelled === true || (Boolean(publication?.cancelledAt) && short?.status === 'waiting-social')
-  return plannedChannels(publication).filter((channel) => channel !== 'youtube' || !isStopped)
+  return plannedChannels(publication).filter((channel) =>
+    channel === 'youtube'
+      ? !isStopped && !SHORTS_UNDER_WAY.includes(short?.status)
+      : !ATTEMPTED.includes(publication?.channels?.[channel]?.status),
+  )
 }
 
 /** Those to which it has yet to go. */
@@ -153,7 +157,9 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
       day: Day,
       { countPlanned = true } = {},
     ): { rows: UsageRow[]; over: UsageRow | null; hint: 'over-cap' | 'near-cap' | null } {
-      const rows = plannedChannels(publication).map((channel) => usage(publication, channel, day))
+      const rows = timedChannels(publication, shortOf(publication.id)).map((channel) =>
+        usage(publication, channel, day),
+      )
       const over = rows.find((row) => (countPlanned ? row.used : row.attempted) >= row.cap) ?? null
       const isNear = rows.some(({ channel, used, cap }) => channel === 'tiktok' && used >= cap - 2)
       return { rows, over, hint: over ? 'over-cap' : isNear ? 'near-cap' : null }

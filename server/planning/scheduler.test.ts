@@ -574,6 +574,16 @@ test('an account gets no more posts a day than its limit, in its own zone', () =
   expect(free.slotAt).toBe('2026-12-24T17:00:00.000Z')
 })
 
+test('a post that is out on one channel still goes to the other on a day that is full for the first', () => {
+  const rhythm = { channel: 'tiktok', times: ['09:00'], weekdays: [3], timezone: 'UTC', cap: 1 }
+  scheduler.saveRhythm('main', rhythm)
+  const tiktok = { status: 'published', completedAt: inMinutes(-5) }
+  publication('half', { channels: { tiktok, instagram: { status: 'ready' } } })
+  expect(plan('half').channels).toEqual(['instagram'])
+  clock += 10 * minute
+  expect(claim().send).toMatchObject({ publicationId: 'half' })
+})
+
 test('brands that post to one account share its limit, also once it was connected again', () => {
   const target = (profileId: string, expectedHandle = 'loma') => ({
     accountTargets: { tiktok: { profileId, expectedHandle } },

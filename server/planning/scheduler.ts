@@ -214,7 +214,9 @@ export function createScheduler({
     const without = replaced.map(({ job }) => job.id)
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = timedChannels(publication, shortOf(publication.id))
-    if (!channels.some((channel) => channel !== 'youtube')) throw new AppError('Wähle TikTok oder Instagram.')
+    if (!plannedChannels(publication).some((channel) => channel !== 'youtube')) {
+      throw new AppError('Wähle TikTok oder Instagram.')
+    }
 
     const slotAt = new Date(slot).toISOString()
     const at = time()

@@ -43,6 +43,7 @@ function sleepOver(job: ScheduleJob): void {
     id: job.publicationId,
     scheduledAt: slotAt,
   })
+  store.put('scheduler-heartbeat', { id: 'main', at: slotAt })
   store.close()
 }
 
@@ -138,6 +139,7 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.reload()
   await page.getByText('The app was closed. Nothing was sent.').waitFor()
   await button('Send now').click()
+  await page.getByRole('status').getByText('Sending now.').waitFor()
   await expect.poll(async () => (await jobs())[0]?.state, { timeout: 60_000 }).toBe('sent')
   await page.reload()
   await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
@@ -163,6 +165,33 @@ test('a missed post of a channel without posting times leads from home to times 
   await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reschedule' }).click()
   const isPlanned = async () => (await jobs()).find((job) => job.title === title)?.state
   await expect.poll(isPlanned).toBe('scheduled')
+})
+
+test('a double click sends one missed post, not the next in its place, too', async () => {
+  for (const title of ['What the ebb uncovers', 'What the flood covers']) {
+    await makePost(service, title, { channels: ['tiktok'] })
+    const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body
+      .publications
+    const slotAt = new Date(Date.now() + 86_400_000).toISOString()
+    const wish = { publicationId, reviewToken, slotAt, idempotencyKey: `plan-${publicationId}` }
+    sleepOver((await service.request('/api/schedule/jobs', { body: wish })).body.job)
+  }
+  await page.reload()
+  const rows = page.locator('.plan-row', { has: button('Send now') })
+  await expect.poll(() => rows.count()).toBe(2)
+  const left = await rows.last().locator('.plan-title').innerText()
+  const place = (await rows.first().getByRole('button', { name: 'Send now' }).boundingBox())!
+  const press = async (clickCount: number) => {
+    await page.mouse.move(place.x + 9, place.y + 9)
+    await page.mouse.down({ clickCount })
+    await page.mouse.up({ clickCount })
+  }
+  await press(1)
+  await expect.poll(() => rows.count()).toBe(1)
+  await press(2)
+  await page.reload()
+  await rows.filter({ hasText: left }).getByRole('button', { name: 'Reschedule' }).click()
+  await expect.poll(() => rows.count()).toBe(0)
 })
 
 test('of a planned post that was sent to one channel, the history says that it has yet to go to the other', async () => {

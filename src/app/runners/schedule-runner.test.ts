@@ -9,12 +9,15 @@ interface Scene {
   refusal?: { code: string | null; error: string }
   /** How long the computer slept while the account was looked at. */
   sleptMs?: number
+  /** Where the post has yet to go. */
+  channels?: string[]
 }
 
 async function runScene({
   signedIn = { status: 'connected', handle: '@Loma' },
   refusal,
   sleptMs = 0,
+  channels = ['tiktok'],
 }: Scene) {
   let clock = Date.now()
   const publish = vi.fn(async () => {
@@ -32,7 +35,7 @@ async function runScene({
     } as unknown as PageBridge,
     workspaceId: 'main',
     claim: async () => ({
-      job: { id: 'j1' },
+      job: { id: 'j1', channels },
       send: {
         claimToken: 'c',
         workspaceId: 'b2',
@@ -55,6 +58,11 @@ const scenes: { what: string; scene: Scene; code?: string; starts: number }[] = 
     scene: { signedIn: { status: 'login-required', handle: null } },
     code: 'reauth',
     starts: 0,
+  },
+  {
+    what: 'nobody signed in where it is out already',
+    scene: { signedIn: { status: 'login-required', handle: null }, channels: ['instagram'] },
+    starts: 1,
   },
   {
     what: 'another account',

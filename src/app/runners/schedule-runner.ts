@@ -55,12 +55,14 @@ interface DueJobOptions {
 
 async function checkAccounts(
   { accountTargets }: SendOrder,
+  /** Its other accounts have their post already. */
+  channels: readonly string[] | undefined,
   workspaceId: string,
   inspect: PageBridge['inspectAccountProfile'],
 ): Promise<Failure | null> {
   if (!inspect) return null
   for (const [channel, target] of Object.entries(accountTargets ?? {})) {
-    if (!target) continue
+    if (!target || channels?.includes(channel) === false) continue
     const { expectedHandle } = target
     const check = await inspect({ ...target, platform: channel, workspaceId, fresh: true }).catch(() => null)
     if (!check || check.isUnclear) return { code: 'network', message: `${channel}: account check failed` }
@@ -110,7 +112,7 @@ export async function runDueJob({
   if (await desktop.isPublicationActive?.()) return { ran: false, reason: 'busy' }
   const begun = now()
   const { job, send, reason } = (await claim(runnerId, signedInAt)) as {
-    job?: { id: string } | null
+    job?: { id: string; channels?: readonly string[] } | null
     send?: SendOrder | null
     reason?: string
   }
@@ -118,7 +120,7 @@ export async function runDueJob({
 
   const workspaceId = send.workspaceId || fallback
   const { claimToken } = send
-  const refusal = await checkAccounts(send, workspaceId, desktop.inspectAccountProfile)
+  const refusal = await checkAccounts(send, job.channels, workspaceId, desktop.inspectAccountProfile)
   const hasSlept = Math.abs(now() - begun) > SLEPT_MS
   // Hours after its time, a post needs its owner's word.
   const failure: Failure | null = hasSlept

@@ -3,6 +3,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { COMPUTER_ONLY, type PostStep, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { openPostAccount } from '../channels/open-account-page.ts'
@@ -96,7 +97,7 @@ export function PostStepButtons({
             look={look}
             busy={running === step}
             disabled={running !== null && running !== step}
-            onClick={run}
+            onClick={unlessDoubled(run)}
           >
             {t(stepLabel(step, post))}
           </Button>

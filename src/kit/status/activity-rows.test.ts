@@ -131,6 +131,16 @@ test.each([
   },
 )
 
+test('an unsent post waits for nothing while its slideshow lies in the trash, and is back with it', () => {
+  const waiting = { ...aPublication('a', 'ready', 1 * hours), status: 'ready' }
+  const gone = { ...waiting, slideshow: 'away' as const }
+  expect([waiting, gone].map((post) => sections({ publications: [post] }).running)).toEqual([
+    ['publication:a'],
+    [],
+  ])
+  expect([waiting, gone].map((post) => publicationHistoryState(post).group)).toEqual(['progress', 'history'])
+})
+
 test('a planned post needs its user in every list while one of its accounts is signed out', () => {
   const slotAt = new Date(now + 24 * hours).toISOString()
   const post = {

@@ -129,8 +129,11 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
     case 'missed':
       return historyState('review', 'Nicht gesendet', 'stopped', 'Neu planen')
     case 'changed':
-    case 'abandoned':
       return isTimed(post) ? historyState('review', holdWord(post), 'stopped', 'Details ansehen') : null
+    case 'abandoned':
+      return isTimed(post)
+        ? historyState('review', holdWord(post), 'stopped', 'Details ansehen')
+        : historyState('history', holdWord(post), 'history', 'Verlauf ansehen')
     case 'posted':
       return isTimed(post)
         ? historyState('review', 'Slides schon gepostet', 'stopped', 'Details ansehen')

@@ -224,7 +224,7 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
       })
     }
     case 'abandoned':
-      return makeStatus(isTimed(post) ? 'needs-you' : 'waiting', {
+      return makeStatus(isTimed(post) ? 'needs-you' : 'cancelled', {
         label: holdWord(post),
         detail: 'Der Entwurf dieses Beitrags liegt im Papierkorb.',
       })

@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
 import { LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -173,7 +174,7 @@ const FreeSlot = memo(function FreeSlot({
         aria-description={hint}
         disabled={isBusy || (!carried && !firstReady)}
         data-over={isOver || undefined}
-        onClick={() => onPlace(at)}
+        onClick={unlessDoubled(() => onPlace(at))}
         onDragOver={(event) => {
           if (!carriesPost(event)) return
           event.preventDefault()
@@ -280,7 +281,8 @@ const JobCard = memo(function JobCard({
           className="plan-title plan-carry"
           title={title}
           aria-pressed={carried?.id === id}
-          onClick={({ detail }) => onCarry(post, detail === 0)}
+          // A double click on a free time only fills it.
+          onClick={({ detail }) => detail < 2 && onCarry(post, detail === 0)}
         >
           {title}
         </button>
@@ -314,7 +316,7 @@ const JobCard = memo(function JobCard({
           className="plan-card-lift"
           label={t('Termin aufheben')}
           disabled={isBusy}
-          onClick={() => onLift(job)}
+          onClick={unlessDoubled(() => onLift(job))}
         />
       )}
     </li>

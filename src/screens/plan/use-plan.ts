@@ -58,6 +58,7 @@ export const isProgramOpen = (schedule: Schedule | null): boolean =>
 
 /** A phone's door hears much sooner than the calendar that the program was closed. */
 async function sendsAtOnce(schedule: Schedule | null): Promise<boolean> {
+  if (runsInDesktop()) return true
   const session = runsOnPhone() ? await apiRequest('mobile-session').catch(() => null) : null
   return session ? session.desktopConnected === true : isProgramOpen(schedule)
 }
