@@ -8,6 +8,7 @@ import { addDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
+import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -241,8 +242,9 @@ test('the new version of a planned post keeps its time, whatever is ticked first
     await page.getByRole('textbox', { name, exact: true }).fill(text)
   }
   const atItsTime = button(/^Schedule · /)
-  // A caption that is written meanwhile takes the tick away.
+  // A caption that is written meanwhile takes the tick away, or is too short.
   const tick = async () => {
+    if (await button('Same as above').isVisible()) await button('Same as above').click()
     await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
     return atItsTime.isVisible()
   }
@@ -253,6 +255,17 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   const planned = (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')
   expect(planned).toMatchObject([{ slotAt }])
   expect(planned[0]?.publicationId).not.toBe(publicationId)
+
+  // Also for whoever edits it and publishes as usual.
+  await page.keyboard.press('Escape')
+  await page.reload()
+  await page.goto(`${service.url}/#library`)
+  await button(title).click()
+  await (await chooseText(page, 'Heading')).fill('What a storm tide takes')
+  await button('Publish…').click()
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
 
   // Once its time has passed, whoever reviews it chooses another one, and is never a step from sending.
   sleepOver(planned[0]!)

@@ -183,12 +183,22 @@ test('whoever loads the page anew while the service prepares a post hears that n
   await button('Close').click()
 })
 
-test('a preparation that outlives its dialog waits there, ready and unsent', async () => {
+test('a preparation that outlives its dialog waits there, ready and unsent, whatever brand was open meanwhile', async () => {
+  await service.request('/api/workspaces', { body: { name: 'Kiln' } })
+  await page.reload()
+  const changeBrand = async (name: string) => {
+    await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
+    await page.getByRole('menuitemradio', { name }).click()
+  }
   const goOn = await leaveWhilePreparing(
     'A slow Sunday',
     'Eight pictures of a Sunday on which nothing happened, and that was the best part of it.',
   )
+  await changeBrand('Kiln')
+  await page.getByRole('navigation', { name: 'Brands' }).getByText('Kiln').waitFor()
   goOn()
+  // Its slideshow is still open there.
+  await changeBrand('My brand')
   await button(/^Publish(?!ed)/)
     .last()
     .click()

@@ -54,6 +54,8 @@ import { scheduleWord } from './views/schedule-word.ts'
 export interface PublishingPanelProps {
   /** A time slot handed over by the plan. */
   planAt: string | null
+  /** The post that was wished for is there. */
+  onPrepared: () => void
   /** The panel opens each time that this rises. */
   openRequest: number
   /** Missing before the first check. */
@@ -107,7 +109,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [open, setOpen] = useState(false)
   const [planOpen, setPlanOpen] = useState(false)
   /** The main button plans for it, until the person decides otherwise. Once it has passed, they choose another one. */
-  const [keptTime, setKeptTime] = useState<string | null>(null)
+  const [chosenTime, setChosenTime] = useState<string | null>()
   const [shown, setShown] = useState<ListedPublication | null>(null)
   /** Attempts that the user has left behind for a new one. */
   const [aside, setAside] = useState<readonly string[]>([])
@@ -166,7 +168,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
-    setKeptTime(planAt)
+    setChosenTime(planAt ?? undefined)
     // On a phone it would cover the post that is to be looked at first.
     if (planAt && !isPhone) setPlanOpen(true)
     // What is known already decides what the dialog opens with.
@@ -243,6 +245,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     retryReady,
     show: setShown,
     onPrepared: () => {
+      panel.onPrepared()
       setRetryReady(false)
       setPlanOpen(false)
     },
@@ -279,7 +282,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   const startAnew = () => {
     // A time that has passed unsent says that it was to be planned, too.
-    if (shown?.status === 'scheduled' || shown?.status === 'ready') setKeptTime(shown.scheduledAt ?? null)
+    const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
+    if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
@@ -357,6 +361,15 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     panel.brand.trim() !== ''
   const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
+  // A planned post whose slideshow was edited since hands its time on.
+  const earlier = publications.find(
+    (post) =>
+      post.draftId === draftId &&
+      !post.trashedAt &&
+      post.slideshow === 'edited' &&
+      compose.channels.some((channel) => post.channels?.[channel]),
+  )
+  const keptTime = chosenTime === undefined ? (earlier?.planned?.slotAt ?? null) : chosenTime
   const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
   const lacksTime = slotAt !== null && !isAhead(slotAt)
   const send = () => {
@@ -429,13 +442,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                         onWithout={
                           slotAt
                             ? () => {
-                                setKeptTime(null)
+                                setChosenTime(null)
                                 setPlanOpen(false)
                               }
                             : undefined
                         }
                         onConfirm={(chosen) => {
-                          setKeptTime(chosen)
+                          setChosenTime(chosen)
                           publishing.prepare(chosen)
                         }}
                       />

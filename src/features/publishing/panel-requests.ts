@@ -1,6 +1,7 @@
 import type { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 
@@ -14,9 +15,11 @@ const gotNoReply = (error: unknown) =>
 
 /** A request about a publication. Without a reply nobody knows whether it took effect, and the text says so. */
 export async function publicationRequest<Answer>(path: string, body?: object): Promise<Answer> {
+  // What was asked for takes effect, whatever brand is open by then.
+  const road: Partial<BrandRoad> = body ? roadToBrand() : {}
   try {
-    const answer = await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body) })
-    if (body && path.startsWith('publications')) invalidatePublicationHistory()
+    const answer = await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body), ...road })
+    if (body && path.startsWith('publications')) invalidatePublicationHistory(road.workspaceId)
     return answer
   } catch (error) {
     if (!gotNoReply(error)) throw error

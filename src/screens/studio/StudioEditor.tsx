@@ -253,6 +253,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         onLeavePicture={() => leavePictures(props.editor, props.slides)}
         openRequest={state.publishRequest}
         planAt={state.planAt}
+        onPrepared={() => commands.update({ planAt: null })}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}
         onOpenSlide={(index, selection) => {
           commands.goTo(index, selection)
