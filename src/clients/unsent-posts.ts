@@ -6,7 +6,7 @@ import { scopedStorage } from './workspace-scope.ts'
 const KEY = 'radarez:unsent-posts:v1'
 
 /** A post that a window still draws, or whose turn has yet to come: nobody else knows of it, and it ends with the window. */
-interface UnsentPost {
+export interface UnsentPost {
   id: string
   /** Empty for one that was never saved. */
   draftId: string
@@ -14,6 +14,8 @@ interface UnsentPost {
   planAt: string | null
   /** Where it was to go, as people call it. */
   names: string
+  /** How its slideshow's posts stood when a phone sent this one: the computer may have taken it. */
+  before?: readonly string[]
   keptBy: string
 }
 

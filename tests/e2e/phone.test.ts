@@ -92,6 +92,17 @@ async function sendNow(phone: Page): Promise<void> {
     .toBe(true)
 }
 
+/** What it takes from phones goes out from now on. */
+async function letMacSend(): Promise<void> {
+  await mac.evaluate(() => {
+    const { vazuvedDesktop, sendPublication } = window as unknown as {
+      vazuvedDesktop: object
+      sendPublication: (request: object) => Promise<object>
+    }
+    Object.assign(vazuvedDesktop, { publishPublication: sendPublication })
+  })
+}
+
 /** The request arrives, and the connection breaks before the phone hears of it. */
 async function loseNextAnswer(phone: Page, path: string): Promise<void> {
   await phone.evaluate((lost) => {
@@ -414,19 +425,44 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
   await notice.waitFor()
 })
 
+test('of two posts whose pages closed while they left the phone, only the one that never arrived is called unsent', async () => {
+  await letMacSend()
+  const { page: other } = await openPhone()
+  const titles = { arrived: 'How to tell good vinegar', cut: 'How to tell good mustard' }
+  for (const [fate, title] of Object.entries(titles)) {
+    await service.request('/api/drafts', {
+      body: { title, brand: 'Loma', slides: [{ title }, { title: 'Taste it twice, with some bread' }] },
+    })
+    const phone = await other.context().newPage()
+    await phone.goto(`${new URL(other.url()).origin}/#library`)
+    await phone.getByRole('button', { name: title }).first().click()
+    await phone.getByRole('button', { name: 'Publish…' }).click()
+    await phone.evaluate((isArriving) => {
+      const { fetch } = window
+      window.fetch = async (input, options) => {
+        if (!String(input).endsWith('/api/mobile-publications')) return fetch(input, options)
+        if (isArriving) await fetch(input, options)
+        document.title = 'Left'
+        return new Promise(() => {})
+      }
+    }, fate === 'arrived')
+    await sendNow(phone)
+    await expect.poll(() => phone.title()).toBe('Left')
+    await phone.close()
+  }
+  await other.reload()
+  const notice = other.getByRole('status').getByText('Not sent, because you closed the window before')
+  await notice.filter({ hasText: titles.cut }).waitFor()
+  expect(await notice.count()).toBe(1)
+})
+
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
   // At a second try, the same slides would be posted already.
   const title = `How to tell good butter, part ${Date.now()}`
   await service.request('/api/drafts', {
     body: { title, brand: 'Loma', slides: [{ title }, { title: 'Try it tomorrow' }] },
   })
-  await mac.evaluate(() => {
-    const { vazuvedDesktop, sendPublication } = window as unknown as {
-      vazuvedDesktop: object
-      sendPublication: (request: object) => Promise<object>
-    }
-    Object.assign(vazuvedDesktop, { publishPublication: sendPublication })
-  })
+  await letMacSend()
   const work = { id: 'post', kind: 'mobile-command', title, unified: makeStatus('waiting') }
   const { page: phone } = await openPhone()
   await phone.goto(`${new URL(phone.url()).origin}/#library`)

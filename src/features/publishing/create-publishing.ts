@@ -1,6 +1,4 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { endOfWork } from '../../clients/follow-work.ts'
-import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
 import {
   begunElsewhere,
@@ -25,7 +23,6 @@ import {
 import { startPublication } from '../../clients/start-publication.ts'
 import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
-import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -40,6 +37,7 @@ import { blocksPublicationQueue } from '../../models/publishing/publication-stat
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone } from '../publications/use-resume.ts'
+import { outcomeOf, standing } from './handed-over.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
 import { preparedMessage, prepareRequest, renderPublishSlides, type VideoChoice } from './publish-flow.ts'
@@ -106,12 +104,6 @@ function tellUnsent({ tiktokTitle, title }: ListedPublication, refusal: unknown)
 const publicationPath = ({ id }: ListedPublication, action: string) =>
   `publications/${encodeURIComponent(id)}/${action}`
 
-/** Whether the computer still works on a post that a phone has sent it. */
-async function isPreparingForPhones(workspaceId: string): Promise<boolean> {
-  const { items } = await apiRequest<{ items: ActivityFeedItem[] }>('activity', undefined, { workspaceId })
-  return items.some(({ kind, unified }) => kind === 'mobile-command' && unified?.state === 'waiting')
-}
-
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
   const { panel, compose, workspaceId, operations, question, aside, retryReady, show, onPrepared } = options
@@ -134,40 +126,35 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   /** No answer doesn't mean no post: when the computer has taken it, that is what the phone shows. */
-  async function askComputer(input: JsonRecord, { say }: Operation): Promise<ListedPublication> {
-    const known = new Set(peekPublicationHistory(workspaceId)?.map(({ id }) => id))
+  async function askComputer(
+    input: JsonRecord,
+    before: readonly string[],
+    { say }: Operation,
+  ): Promise<ListedPublication> {
     try {
       return await askPhone({ input, workspaceId })
     } catch (lost) {
       if (lost instanceof AppError && lost.status !== undefined) throw lost
-      // Only the list says whether it was taken, once there is a connection again and nothing is prepared any more.
       const until = Date.now() + LONGEST_OUTAGE_MS
-      const takenIn = (list: readonly ListedPublication[]) =>
-        list.find(({ id, draftId }) => !known.has(id) && draftId === input.draftId)
-      const answer = await endOfWork({
-        read: async () => {
-          const isPreparing = await isPreparingForPhones(workspaceId)
-          const list = await readPublicationHistory({ workspaceId, force: true })
-          say(STILL_PREPARING.text)
-          return { isPreparing, list }
-        },
-        lost: (error) => !isRefused(error) && say(AWAY),
-        take: ({ isPreparing, list }) => !isPreparing || takenIn(list) !== undefined,
-        everyMs: 3000,
+      const outcome = await outcomeOf({
+        workspaceId,
+        draftId: input.draftId,
+        before,
         isWaiting: () => Date.now() < until,
+        onAsked(error) {
+          if (!error) say(STILL_PREPARING.text)
+          else if (!isRefused(error)) say(AWAY)
+        },
       })
-      const taken = takenIn(answer?.list ?? [])
-      if (taken) return taken
-      // The computer is there again, and has no post of this slideshow.
-      const isUndone = answer?.list.every(({ draftId }) => draftId !== input.draftId)
-      if (isUndone && isUnreachable(lost)) throw new AppError('Der Auftrag vom Handy wurde nicht ausgeführt.')
+      if (outcome?.taken) return outcome.taken
+      if (outcome?.isUndone && isUnreachable(lost)) {
+        throw new AppError('Der Auftrag vom Handy wurde nicht ausgeführt.')
+      }
       throw lost
     }
   }
 
-  /** What a phone asks for now is sent by the computer right after; what is planned only waits in the calendar. */
-  async function post(input: JsonRecord, operation: Operation, slotAt?: string): Promise<ListedPublication> {
-    if (onPhone && !slotAt) return askComputer(input, operation)
+  async function post(input: JsonRecord): Promise<ListedPublication> {
     try {
       return await publicationRequest<ListedPublication>('publications', input)
     } catch (cause) {
@@ -217,10 +204,13 @@ export function createPublishing(options: PublishingOptions): Publishing {
       if (onPhone && !slotAt) await operation.step(question.answered())
       return request
     })
-    const ask = () => post(input, operation, slotAt)
+    // What a phone asks for now is sent by the computer right after; what is planned only waits in the calendar.
+    const before =
+      onPhone && !slotAt ? standing(peekPublicationHistory(workspaceId) ?? [], input.draftId) : null
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
-      // The service only prepares it; a phone's goes out by itself from here.
-      onPhone && !slotAt ? ask() : whileUnsent(workspaceId, unsent, ask),
+      before
+        ? whileUnsent(workspaceId, { ...unsent, before }, () => askComputer(input, before, operation))
+        : whileUnsent(workspaceId, unsent, () => post(input)),
     )
     if (joined) operation.say('Wird noch vorbereitet …')
     return settle(entry, operation)

@@ -1,0 +1,53 @@
+import { endOfWork } from '../../clients/follow-work.ts'
+import { apiRequest } from '../../clients/json-request.ts'
+import { readPublicationHistory } from '../../clients/publication-history-client.ts'
+import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+
+/** Each post of a slideshow with its state, to see later whether anything became of another one. */
+export function standing(list: readonly ListedPublication[], draftId: unknown): string[] {
+  return list.filter((post) => post.draftId === draftId).map(({ id, status }) => `${id} ${status}`)
+}
+
+interface HandedOver {
+  workspaceId: string
+  draftId: unknown
+  /** How its slideshow's posts stood before. */
+  before: readonly string[]
+  isWaiting?: () => boolean
+  /** With each question: whether the computer could be asked. */
+  onAsked?: (error?: unknown) => void
+}
+
+/**
+ * What became of a post that a phone sent its computer without hearing of it again. Only the list says so, once there is
+ * a connection and nothing is prepared any more. Null while nobody knows.
+ */
+export async function outcomeOf(
+  post: HandedOver,
+): Promise<{ taken?: ListedPublication; isUndone: boolean } | null> {
+  const { workspaceId, draftId, before, isWaiting = () => true, onAsked } = post
+  const known = new Set(before.map((one) => one.split(' ')[0]))
+  const takenIn = (list: readonly ListedPublication[]) =>
+    list.find(({ id, draftId: own }) => own === draftId && !known.has(id))
+  const answer = await endOfWork({
+    read: async () => {
+      const { items } = await apiRequest<{ items: ActivityFeedItem[] }>('activity', undefined, {
+        workspaceId,
+      })
+      const isPreparing = items.some(
+        ({ kind, unified }) => kind === 'mobile-command' && unified?.state === 'waiting',
+      )
+      const list = await readPublicationHistory({ workspaceId, force: true })
+      onAsked?.()
+      return { isPreparing, list }
+    },
+    lost: onAsked,
+    take: ({ isPreparing, list }) => !isPreparing || takenIn(list) !== undefined,
+    everyMs: 3000,
+    isWaiting,
+  })
+  if (!answer) return null
+  const isUndone = standing(answer.list, draftId).every((one) => before.includes(one))
+  return { taken: takenIn(answer.list), isUndone }
+}
