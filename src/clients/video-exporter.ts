@@ -77,6 +77,7 @@ export async function uploadExportFrames({
   isCancelled = () => false,
   ...look
 }: ExportRun): Promise<ExportJob> {
+  await requireStickers(look.slides)
   const { width, height, id: preset } = EXPORT_PRESETS[project.export.preset]
   const { runs, firstShownMs } = overlayFiles(project)
   const captions = project.captions.enabled ? resolveCaptions(project) : []
@@ -216,7 +217,6 @@ export async function preparePublicationVideo({
   const { id: draftId, ...look } = draft
   const project = await projectForPublication(draftId, look.slides, load)
   if (!project) return null
-  await requireStickers(look.slides)
   const { id } = await uploadExportFrames({ ...look, ...run, project })
   return { exportId: id, music: musicOf(project) }
 }

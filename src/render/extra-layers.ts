@@ -196,8 +196,8 @@ function drawnLayers(layers: unknown, pass: LayerPass['pass']): SlideLayer[] {
 }
 
 /**
- * For posts. A sticker that is gone leaves a gap wherever slides are only looked at, and nobody would miss it in a post
- * before it is out.
+ * For posts and exported files. A sticker that is gone leaves a gap wherever slides are only looked at, and nobody would
+ * miss it in a post before it is out.
  */
 export async function requireStickers(slides: readonly Slide[]): Promise<void> {
   for (const [index, slide] of slides.entries()) {

@@ -4,6 +4,7 @@ import type { Page } from 'playwright'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath } from '../../server/video/media-tools.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -18,7 +19,7 @@ afterAll(async () => {
 
 const SMALL = { width: 270, height: 480 }
 
-const slides = ['#8a2f2f', '#2f6f8a', '#3d7a4a', '#7a5a2f'].map((background, index) => ({
+const slides: JsonRecord[] = ['#8a2f2f', '#2f6f8a', '#3d7a4a', '#7a5a2f'].map((background, index) => ({
   title: `Gewohnheit ${index + 1}`,
   body: 'Ein Glas Wasser, bevor der Tag anfängt.',
   design: { background, ink: '#ffffff', layout: 'centered' },
@@ -298,6 +299,27 @@ test('two windows show one film, and neither takes back the music of the other',
   await one.getByRole('button', { name: 'Zur Aufnahme' }).click()
   await one.getByText('Voice-over fehlt.').waitFor()
 }, 120_000)
+
+test('no video is exported without a sticker whose file is gone', async () => {
+  const logo = { id: 'logo', type: 'image', src: '/media/00000000-0000-4000-8000-000000000000.png' }
+  const place = { x: 0.1, y: 0.7, width: 0.2, height: 0.1, rotation: 0, opacity: 1, visible: true }
+  const body = {
+    title: 'Mit Logo',
+    slides: slides.with(1, { ...slides[1]!, layers: [{ ...logo, ...place }] }),
+  }
+  expect((await service.request('/api/drafts', { body })).status).toBeLessThan(300)
+  const { page } = await openPage(`${service.url}/#library`, { locale: 'de' })
+  await page
+    .getByRole('button', { name: /Mit Logo/ })
+    .first()
+    .click()
+  await page.getByRole('button', { name: 'Exportieren' }).click()
+  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
+  await isReady(page)
+  await page.getByRole('button', { name: 'Video exportieren' }).click()
+  await page.getByRole('button', { name: 'Export starten' }).click()
+  await page.getByRole('alert').getByText('Auf Slide 2 fehlt ein Sticker.').waitFor()
+})
 
 test('the desktop program hears that a video is being made, which would end with it', async () => {
   await service.request('/api/drafts', { body: { title: 'Feierabend', slides } })

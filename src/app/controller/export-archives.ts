@@ -42,12 +42,14 @@ export const importResearchText = (text: string, workspaceId: string) =>
 const twoDigits = (number: number): string => String(number).padStart(2, '0')
 
 async function drawSlides(state: AppState): Promise<ArchiveEntries> {
-  const [{ drawSlide }, { releaseCanvas }, { withSlideNamed }] = await Promise.all([
+  const [{ drawSlide }, { releaseCanvas }, { withSlideNamed }, { requireStickers }] = await Promise.all([
     import('../../render/slide-renderer.ts'),
     import('../../render/canvas.ts'),
     import('../../render/missing-picture.ts'),
+    import('../../render/extra-layers.ts'),
   ])
   const { slides, theme, studioImage } = state.draft
+  await requireStickers(slides)
   const { brand, language } = draftBrand(state)
   const entries: ArchiveEntries = {}
   for (const [index, slide] of slides.entries()) {

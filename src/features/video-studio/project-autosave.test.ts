@@ -51,6 +51,13 @@ const passed = (ms: number) => vi.advanceTimersByTimeAsync(ms)
 
 vi.useFakeTimers()
 
+let stream = new EventTarget()
+vi.stubGlobal('EventSource', function connect() {
+  stream = Object.assign(new EventTarget(), { close() {} })
+  return stream
+})
+const greet = () => stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+
 test('several changes are saved once, and an untouched project never', async () => {
   const { session, service, lengthen, slides } = openSession()
   await passed(5000)
@@ -70,12 +77,6 @@ test('several changes are saved once, and an untouched project never', async () 
 })
 
 test('what could not be saved or loaded is there as soon as the service is back', async () => {
-  let stream = new EventTarget()
-  vi.stubGlobal('EventSource', function connect() {
-    stream = Object.assign(new EventTarget(), { close() {} })
-    return stream
-  })
-  const greet = () => stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
   const { session, service, lengthen } = openSession({ isAway: true })
   await passed(60_000)
   service.isAway = false
@@ -90,7 +91,18 @@ test('what could not be saved or loaded is there as soon as the service is back'
   greet()
   await passed(0)
   expect(session.state().saveStatus).toBe('saved')
-  vi.unstubAllGlobals()
+})
+
+test('what another window has saved anew without a change is not saved again and again', async () => {
+  const { session, service, lengthen } = openSession()
+  await passed(0)
+  lengthen(100)
+  await passed(900)
+  service.stored = { ...service.stored!, revision: 9 }
+  greet()
+  await passed(5000)
+  expect(service.saves).toHaveLength(1)
+  expect(session.state().saveStatus).toBe('saved')
 })
 
 test('a save that failed is repeated by itself, with what came since', async () => {

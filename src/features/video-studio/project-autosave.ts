@@ -226,6 +226,11 @@ export function createProjectSession({
     if (own || isSameFilm(base, theirs)) {
       baseRevision = found.revision
       stored = own ?? theirs
+      // Saved once more, it would be news to the other window, which would answer in the same way.
+      if (isSameFilm(repaired(mine), theirs)) {
+        scheduler.cancel()
+        stored = mine
+      }
       scheduleSave()
       return
     }
@@ -258,6 +263,7 @@ export function createProjectSession({
   function take(project: VideoProject): void {
     if (!isLoaded) return
     meet(project, true)
+    if (history.present === stored && saveStatus !== 'saving') saveStatus = 'saved'
     tell()
   }
 
