@@ -250,6 +250,8 @@ test('a new window takes up what waits for somebody, and nothing else', async ()
   await ask(patient, '/api/drafts/trash', { id, trashed: true })
   await ask(patient, '/api/drafts/purge', { ids: [id], confirm: 'KMOVI_OLVBSBJ_VKDCBG' })
   expect(await takenUp()).not.toBe(gone.id)
+  // Nothing speaks of a trash in which it no longer lies.
+  expect((await patient.progressOf(gone.id)).job).toMatchObject({ status: 'cancelled', draftId: null })
 })
 
 test('a slideshow that waits for another one can be stopped', async () => {

@@ -3,7 +3,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { type CreationJob, DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
+import { type CreationJob, DRAWING_CUT_OFF, isOpenCreation } from '../../src/models/creation/creation-job.ts'
 import type { PublicCreation } from '../../src/models/creation/creation-progress.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
@@ -105,6 +105,10 @@ export interface CreationAndDraft {
 /** A creation with its slideshow as both are now. Who gave the last missing photo, or threw it away, has decided. */
 export function withItsDraft(job: CreationJob, findDraft: (id: string) => Draft | null): CreationAndDraft {
   const saved = job.draftId ? findDraft(job.draftId) : null
+  // Deleted for good, there is none to restore. While it is made, it can't be.
+  if (job.draftId && !saved && !isOpenCreation(job)) {
+    return { job: { ...job, status: 'cancelled', draftId: null }, draft: null, gaps: null }
+  }
   const draft = saved?.trashedAt ? null : saved
   const gaps = draft && photoGaps(draft.slides)
   const isOpen = job.status === 'needsReview' || job.status === 'blocked'
