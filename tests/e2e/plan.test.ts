@@ -320,10 +320,14 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.goto(`${service.url}/#plan`)
   await button('Create automation').click()
   await page.getByRole('textbox', { name: 'Your topics' }).fill('Five bird calls\nA walk in the rain')
-  await button('Continue').click()
+  // A double click takes one step alone, and starts nothing: here the next step has its button in the same place.
+  const small = page.viewportSize()!
+  await page.setViewportSize({ width: 1440, height: 900 })
+  await button('Continue').dblclick()
   // Each slide is drawn and checked later on.
   for (let slides = 6; slides > 3; slides--) await button('Fewer slides').click()
-  await button('Continue').click()
+  await button('Continue').dblclick()
+  await page.setViewportSize(small)
   let isLost = false
   await page.route('**/api/automations/*/run', async (route) => {
     if (isLost) return route.continue()

@@ -6,6 +6,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { Modal } from '../../../kit/Modal.tsx'
+import { unlessDoubled } from '../../../kit/unless-doubled.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { AutomationChannel } from '../../../models/planning/automation.ts'
 import { type AutomationStep, chosenImages, STEP_TITLES, STEPS, timeLabel } from './automation-flow.ts'
@@ -72,12 +73,15 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
             )}
           </span>
           {index > 0 && (
-            <Button look="plain" onClick={() => setStep(STEPS[index - 1]!)}>
+            <Button look="plain" onClick={unlessDoubled(() => setStep(STEPS[index - 1]!))}>
               {t('Zurück')}
             </Button>
           )}
           {!isLast && (
-            <Button look={isSaved ? 'neutral' : 'primary'} onClick={() => setStep(STEPS[index + 1]!)}>
+            <Button
+              look={isSaved ? 'neutral' : 'primary'}
+              onClick={unlessDoubled(() => setStep(STEPS[index + 1]!))}
+            >
               {t('Weiter')}
             </Button>
           )}
@@ -87,7 +91,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
               busy={saving && editor.testRun?.state !== 'queued' && editor.testRun?.state !== 'generating'}
               disabled={firstIssue !== undefined || saving}
               aria-describedby={firstIssue && 'automation-issue'}
-              onClick={() => void editor.saveAndClose()}
+              onClick={unlessDoubled(() => void editor.saveAndClose())}
             >
               {t(editor.isStarted ? 'Speichern' : 'Automation starten')}
             </Button>
