@@ -47,7 +47,6 @@ test('a reel keeps its shape and its sound on the way to Instagram', async () =>
     bytes: bytes.length,
     hasAudio: true,
   }
-  vi.stubEnv('DIVIDARO_FFPROBE', 'ffprobe')
   expect(await verifyFiles([reel])).toBeUndefined()
   expect(await verifyFiles([{ ...reel, duration: 3 }])).toMatchObject({ status: 'blocked' })
   const { images, sourceUrl, musicPreference, ...texts } = manifest

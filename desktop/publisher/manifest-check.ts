@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { createReadStream } from 'node:fs'
+import { createReadStream, existsSync } from 'node:fs'
 import { open, readFile, realpath, stat } from 'node:fs/promises'
 import { join, resolve } from 'node:path'
 import { promisify } from 'node:util'
@@ -13,6 +13,7 @@ export const SAFE_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,99}$/
 export const SAFE_IMAGE =
   /^.+[\\/]publications[\\/]([A-Za-z0-9][A-Za-z0-9_-]{0,99})[\\/](?:(instagram|uploads[\\/](instagram|tiktok))[\\/])?slide-([1-9]\d?)\.(png|jpe?g)$/i
 
+const HOMEBREW_FFPROBE = '/opt/homebrew/bin/ffprobe'
 const MAX_PHOTO_SLIDES: Readonly<Record<AccountPlatform, number>> = { instagram: 20, tiktok: 35 }
 const MAX_IMAGE_BYTES = 8 * 1024 * 1024
 const MAX_REEL_BYTES = 512 * 1024 * 1024
@@ -287,7 +288,9 @@ async function problemOfStreams({
   height,
   duration,
 }: ApprovedReel): Promise<string | undefined> {
-  const program = process.env.DIVIDARO_FFPROBE || '/opt/homebrew/bin/ffprobe'
+  // Found where the service finds it, or a film that was made here could never be sent.
+  const program =
+    process.env.DIVIDARO_FFPROBE || (existsSync(HOMEBREW_FFPROBE) ? HOMEBREW_FFPROBE : 'ffprobe')
   const question = ['-v', 'error', '-show_streams', '-show_format', '-of', 'json', fullPath]
   let answer: JsonRecord
   try {
