@@ -127,6 +127,10 @@ test('words that were held up never replace what somebody else has written since
   // A slow line makes one's own words look older than they are.
   copy.edit(draft(), { title: 'Zuletzt' }, { writer: 'mac', agesMs: { title: 9000 } })
   expect(stored()).toMatchObject({ title: 'Zuletzt' })
+  // The computer's clock was fast until now.
+  vi.setSystemTime(Date.now() - 3_600_000)
+  copy.edit(draft(), { title: 'Nach der Umstellung' }, { writer: 'phone' })
+  expect(stored()).toMatchObject({ title: 'Nach der Umstellung' })
 })
 
 test.each([

@@ -520,7 +520,9 @@ export function createPublishCopyService({
       for (const field of PUBLISH_COPY_FIELDS) {
         const at = now() - Math.max(0, Number(recordOf(agesMs)[field]) || 0)
         const last = typed[field]
-        if (!(field in input) || (last && last.writer !== writer && last.at > at)) continue
+        // What lies ahead was noted before the clock was set back.
+        const isNewer = last && last.writer !== writer && last.at > at && last.at <= now()
+        if (!(field in input) || isNewer) continue
         typed[field] = { writer, at }
         edit[field] = input[field]
       }
