@@ -235,7 +235,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
         const files = clipboardData?.files ?? []
         // Words and tables may bring a picture of themselves; a copied file only brings its name.
         const isFile = [...files].some(({ name }) => text === '' || text === name)
-        if (!isFile || host.props().cloud || host.state().cropDraft) return paste(copiedElements(text))
+        if (!isFile || host.props().cloud) return paste(copiedElements(text))
         commands.uploadPicture(files)
         return true
       }
