@@ -62,6 +62,16 @@ export function isSameContent(known: Remembered, slide: unknown, slides: readonl
   return known.text || text ? likeness(known.text ?? '', text) >= 0.5 : known.picture === picture
 }
 
+/** All of them say something else at once, each on its own picture: they were translated, or put into other words. */
+export function areReworded(known: readonly KnownSlide[], slides: readonly unknown[]): boolean {
+  if (known.length !== slides.length) return false
+  const now = slides.map(appearanceOf)
+  return now.every(({ text, picture }, index) => {
+    const before = known[index]!
+    return before.picture === picture && (before.text !== text || text === '')
+  })
+}
+
 function resemblance(known: Remembered, slide: unknown): number {
   if (known.text === undefined) return known.key === slideFingerprint(slide) ? 4 : 0
   const now = appearanceOf(slide)

@@ -1,7 +1,14 @@
 import { recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { followSlideTexts, withNewCaptions } from './captions/followed-captions.ts'
-import { appearanceOf, findSlides, hasStoredDuration, isSameContent, rememberedFrom } from './known-slides.ts'
+import {
+  appearanceOf,
+  areReworded,
+  findSlides,
+  hasStoredDuration,
+  isSameContent,
+  rememberedFrom,
+} from './known-slides.ts'
 import {
   automaticSlideTiming,
   VIDEO_DURATION_MAX_SECONDS,
@@ -96,12 +103,13 @@ export function reconcileWithSlides(
   const shown = new Set(kept.map(({ slideIndex }) => slideIndex))
   // Of earlier versions only this is known: where no other slide has moved, a gap was made by its owner.
   const isUnmoved = found.every((place, index) => place === index || known[index] === undefined)
+  const isReworded = areReworded(project.slides ?? [], slides)
   const isLeftOut = (index: number) => {
     // A film of one slide is none.
     if (shown.size < 2) return false
     if (!project.slides) return isUnmoved && (index < known.length || wasInFilm(slides, index))
     const remembered = project.slides[found[index] ?? -1]
-    return remembered !== undefined && isSameContent(remembered, slides[index], slides)
+    return remembered !== undefined && (isReworded || isSameContent(remembered, slides[index], slides))
   }
   const added = [...slides.keys()].filter((index) => !shown.has(index) && !isLeftOut(index))
   const shots = endingWithCut(

@@ -215,6 +215,13 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '2:3'],
     },
     {
+      why: 'left out, and translated without a picture of its own',
+      before: [slide('Licht aus'), slide('Handy weg'), slide('Tief atmen')],
+      now: [slide('Lights out'), slide('Phone away'), slide('Breathe')],
+      leftOut: 1,
+      gives: ['0:1', '2:3'],
+    },
+    {
       why: 'no film of one slide',
       before: texts.slice(0, 3),
       now: [first, second],
