@@ -154,6 +154,21 @@ test('an explicit check that could not see anything is not remembered', async ()
   expect((await accounts.getAccountPreflight({})).profiles).toMatchObject([{ status: 'login-required' }])
 })
 
+test('whoever left a sign-in and goes on with it finds its page, not what was looked at since', async () => {
+  const { id: profileId } = await accounts.addAccountProfile({ platform: 'tiktok' })
+  const page = () => stack.accountViews.get(profileId)?.webContents
+  const login = 'https://www.tiktok.com/login'
+  const goOn = () => accounts.openAccountPage({ profileId }, login, { keep: true })
+  await accounts.inspectAccount({ profileId })
+  expect(page()?.getURL()).toBe('https://www.tiktok.com/')
+  await goOn()
+  expect(page()?.getURL()).toBe(login)
+  await page()?.executeJavaScript(`document.forms[0].handle.value = 'loma'`)
+  await accounts.inspectAccount({ profileId })
+  await goOn()
+  expect(await page()?.executeJavaScript('document.forms[0].handle.value')).toBe('loma')
+})
+
 test('a page that could not be reached is asked for again', async () => {
   const { id: profileId } = await signedIn('loma')
   platforms.treatments.set('loma', 'broken')

@@ -83,6 +83,16 @@ export function createAccountController(options: ControllerOptions): AccountCont
     return view
   }
 
+  /** Shows the account as its user left it, and whether they can go on there. */
+  function reopen(profile: AccountProfile): { view: WebContentsView; isThere: boolean } {
+    const isSignedOut = results.recall(profile)?.status === 'login-required'
+    const view = show(profile)
+    const address = addressOf(view)
+    // Whoever has left the sign-in finds it again, not the start page that was looked at since.
+    const hasLeft = isSignedOut && !SIGN_IN_OR_CHECK.test(parseWebAddress(address)?.pathname ?? '')
+    return { view, isThere: !hasLeft && accountOrigin(profile.platform, address) }
+  }
+
   /** Checks that arrive while an empty view loads wait for the same load. */
   async function fillView({ id, platform }: AccountProfile, view: WebContentsView): Promise<void> {
     let loading = firstLoads.get(id)
@@ -188,15 +198,9 @@ export function createAccountController(options: ControllerOptions): AccountCont
 
     async openAccount(target) {
       const profile = await getProfile(target)
-      const isSignedOut = results.recall(profile)?.status === 'login-required'
-      const view = show(profile)
+      const { view, isThere } = reopen(profile)
       const version = results.versionOf(profile.id)
-      const address = addressOf(view)
-      // Whoever has left the sign-in finds it again, not the start page that was looked at since.
-      const hasLeft = isSignedOut && !SIGN_IN_OR_CHECK.test(parseWebAddress(address)?.pathname ?? '')
-      if (hasLeft || !accountOrigin(profile.platform, address)) {
-        await load(view, ACCOUNT_LOGIN_URLS[profile.platform])
-      }
+      if (!isThere) await load(view, ACCOUNT_LOGIN_URLS[profile.platform])
       return settle(profile, await identify(profile, view), version)
     },
 
@@ -206,9 +210,9 @@ export function createAccountController(options: ControllerOptions): AccountCont
       if (!accountOrigin(platform, address)) {
         throw new Error('Diese Seite ist für das Konto nicht erlaubt.')
       }
-      const view = show(profile)
+      const { view, isThere } = reopen(profile)
       // The user sees for themselves when a page does not come.
-      if (!keep || !accountOrigin(platform, addressOf(view))) await load(view, address).catch(() => {})
+      if (!keep || !isThere) await load(view, address).catch(() => {})
       return { profileId, workspaceId, platform }
     },
 

@@ -146,7 +146,13 @@ test('a paid voice waits for whoever leaves the settings meanwhile, or loads the
   await openVoices()
   await button('Load voices').click()
   await page.getByLabel('Voice', { exact: true }).selectOption('anna')
-  await page.getByRole('textbox', { name: 'Script' }).fill('Good morning')
+  const script = page.getByRole('textbox', { name: 'Script' })
+  await script.fill('Good morning')
+  // What was typed is still there, too.
+  await page.goto(`${service.url}/#library`)
+  await script.waitFor({ state: 'detached' })
+  await openVoices()
+  expect(await script.inputValue()).toBe('Good morning')
   for (const [index, leave] of [() => page.goto(`${service.url}/#library`), () => page.reload()].entries()) {
     const { promise: until, resolve: answer } = Promise.withResolvers<void>()
     providers.behave = () => ({ status: 200, until })

@@ -118,6 +118,9 @@ test('a second sign-in takes the place of the waiting one', async () => {
   const second = await begin()
   expect(connections.flowStatus(first.id, 'main')).toMatchObject({ status: 'cancelled', error: 'replaced' })
   expect(connections.cancel(second.id, 'main')).toMatchObject({ status: 'cancelled', error: 'user' })
+  // Whoever still allows it in their browser reads that it has ended, and can begin again.
+  expect(await (await comeBack(second, { code: 'ok' })).text()).toContain('Start it again in Radarez.')
+  await signIn()
 })
 
 test('an expired token is renewed once, however many ask', async () => {

@@ -3,7 +3,7 @@ import type { Server } from 'node:http'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import type { ApiChannelId } from '../../../src/models/publishing/channel-capabilities.ts'
 import { secretMatches } from '../../core/callers.ts'
-import { listenForCallback } from '../../core/sign-in-callback.ts'
+import { closeLater, listenForCallback } from '../../core/sign-in-callback.ts'
 import { type AppKeys, authorizationUrl, type OwnAppSignIn } from './own-app-sign-in.ts'
 
 /** Platforms accept only the exact address that was registered, so each channel keeps its port. */
@@ -57,7 +57,8 @@ export function createSignInFlows({
 
   function end(flow: SignInFlow, status: FlowStatus, error: string | null = null): void {
     clearTimeout(flow.timer)
-    flow.server?.close()
+    if (flow.status === 'awaiting-callback' && flow.state) closeLater(flow.server)
+    else flow.server?.close()
     Object.assign(flow, { status, error, state: '', app: null })
   }
 
@@ -68,8 +69,11 @@ export function createSignInFlows({
     oauth,
   }: Pick<SignInFlow, 'workspaceId' | 'channel' | 'oauth'> & { app: AppKeys }) {
     for (const other of flows.values()) {
-      if (other.channel === channel && isWaiting(other)) end(other, 'cancelled', 'replaced')
+      const isSame = other.channel === channel
+      if (isSame && isWaiting(other)) end(other, 'cancelled', 'replaced')
       else if (other.expiresAt <= now()) flows.delete(other.id)
+      // The new one needs its port.
+      if (isSame) other.server?.close()
     }
     const state = randomBytes(24).toString('base64url')
     const redirectUri = redirectUriFor(channel, ports)

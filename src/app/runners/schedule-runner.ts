@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from 'react'
-import { AUTOPILOT_CHECK_EVENT } from '../../clients/autopilot-client.ts'
+import { AUTOPILOT_CHECK_EVENT, requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, type PageBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { claimDueJob, reportJob } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
@@ -190,7 +190,8 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
           isBack = true
         }
       }
-      if (isBack) accountIsBack()
+      // Drafts of automations may have waited for it, too.
+      if (isBack) requestAutopilotCheck()
     })
     window.addEventListener(AUTOPILOT_CHECK_EVENT, accountIsBack)
     timer = setTimeout(run, FIRST_RUN_MS)

@@ -1,11 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
+import { AUTOPILOT_CHECK_EVENT } from '../../clients/autopilot-client.ts'
 import type { AccountPreflight } from '../../models/bridge/account-types.ts'
 import { useScheduleRunner } from './schedule-runner.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('as soon as an account is signed in, wherever that happened, posts that waited for it are asked for', async () => {
+test('as soon as an account is signed in, wherever that happened, posts and automations that waited for it are asked for', async () => {
   let tell = (_news: AccountPreflight) => {}
   vi.stubGlobal('vazuvedDesktop', {
     publishPublication: async () => ({}),
@@ -23,6 +24,8 @@ test('as soon as an account is signed in, wherever that happened, posts that wai
   await renderHook(() => useScheduleRunner({ enabled: true, workspaceId: 'main', onChange: () => {} }))
   const news = (status: string) =>
     ({ profiles: [{ profileId: 't1', platform: 'tiktok', status }] }) as unknown as AccountPreflight
+  const askAutomations = vi.fn()
+  window.addEventListener(AUTOPILOT_CHECK_EVENT, askAutomations)
   tell(news('login-required'))
   expect(claims).toEqual([])
   tell(news('connected'))
@@ -31,4 +34,5 @@ test('as soon as an account is signed in, wherever that happened, posts that wai
   // What everybody knows already asks for nothing.
   tell(news('connected'))
   expect(claims).toHaveLength(1)
+  expect(askAutomations).toHaveBeenCalledOnce()
 })
