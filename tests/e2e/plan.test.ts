@@ -250,6 +250,12 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   }
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
   await page.getByTestId('publish-plan-panel').waitFor({ state: 'hidden' })
+  // A time that is refused leads to another one, not to sending.
+  const full = { status: 400, json: { error: 'That day is full.' } }
+  await page.route('**/api/schedule/jobs', (route) => route.fulfill(full), { times: 1 })
+  await atItsTime.click()
+  await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
+  expect(await button(/^Publish to .* now$/).count()).toBe(0)
   await atItsTime.click()
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   const planned = (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')

@@ -292,14 +292,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
     operations.setProgress(text ? { text } : null)
   }
 
-  async function goOn(publication: ListedPublication, slotAt: string | undefined, operation: Operation) {
+  const isPlannable = ({ status, mobileAccepted }: ListedPublication) =>
+    native && !mobileAccepted && (status === 'ready' || status === 'scheduled')
+
+  async function goOn(publication: ListedPublication, operation: Operation) {
     const { id, status } = publication
     if (publication.mobileAccepted) {
       operation.say('Der Mac setzt die Veröffentlichung unabhängig von diesem Handy-Fenster fort …')
       if (id) startedPublication(id)
-    } else if (slotAt && native && (status === 'ready' || status === 'scheduled'))
-      await planFor(publication, slotAt, operation)
-    else if (status === 'ready' || isYoutubeAlone(publication)) await sendNow(publication, operation)
+    } else if (status === 'ready' || isYoutubeAlone(publication)) await sendNow(publication, operation)
     else operation.say(preparedMessage(publication))
   }
 
@@ -374,9 +375,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
       operations.run(async (operation) => {
         const publication = await prepareOnce(operation, slotAt)
         await operation.step(question.answered())
+        if (slotAt && isPlannable(publication)) {
+          // Should the time be refused, the panel still asks for another one.
+          await planFor(publication, slotAt, operation)
+          onPrepared()
+          return
+        }
         show(publication)
         onPrepared()
-        await goOn(publication, slotAt, operation)
+        await goOn(publication, operation)
       })
     },
     send: (publication) => operations.run((operation) => sendNow(publication, operation)),
