@@ -289,6 +289,12 @@ test('a post that computer and phone continue at once goes out once, and neither
   const goOn = phone.getByRole('button', { name: 'Continue on TikTok' })
   await goOn.waitFor()
 
+  // The phone is told of it only after the press.
+  const pressed = Promise.withResolvers<void>()
+  await phone.route('**/api/publications*', async (route) => {
+    await pressed.promise
+    await route.continue()
+  })
   const post = store.list<StoredPublication>('publication').find((one) => one.draftId === draftId)
   const confirm = CONFIRMATIONS.resume
   const wish = { fingerprint: post!.fingerprint, channels: ['tiktok'], confirm }
@@ -314,6 +320,7 @@ test('a post that computer and phone continue at once goes out once, and neither
     })
   })
   await goOn.click()
+  pressed.resolve()
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor()
   await expect
     // The page that stands for the Mac doesn't know everything that the phone asks it.
