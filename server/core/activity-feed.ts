@@ -246,6 +246,7 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     draftId: kind === 'copy-job' ? record.id : record.draftId,
     sourceId: record.sourceId,
     ...(typeof record.postId === 'string' && { postId: record.postId }),
+    ...(kind === 'mobile-command' && { requestId: record.requestId }),
     route,
     label,
     title: clipText(String(name), 100),

@@ -289,6 +289,12 @@ test('a post that computer and phone continue at once goes out once, and neither
   const goOn = phone.getByRole('button', { name: 'Continue on TikTok' })
   await goOn.waitFor()
 
+  // The phone is told of it only after the press.
+  const pressed = Promise.withResolvers<void>()
+  await phone.route('**/api/publications*', async (route) => {
+    await pressed.promise
+    await route.continue()
+  })
   const post = store.list<StoredPublication>('publication').find((one) => one.draftId === draftId)
   const confirm = CONFIRMATIONS.resume
   const wish = { fingerprint: post!.fingerprint, channels: ['tiktok'], confirm }
@@ -314,6 +320,7 @@ test('a post that computer and phone continue at once goes out once, and neither
     })
   })
   await goOn.click()
+  pressed.resolve()
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor()
   await expect
     // The page that stands for the Mac doesn't know everything that the phone asks it.
@@ -392,6 +399,42 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   await button('Discard').click()
   await phone.getByRole('dialog').waitFor({ state: 'detached' })
   expect(sent).toBe(0)
+})
+
+test('a post that its owner discards on the phone while the computer takes it in is not sent', async () => {
+  const title = 'How to tell good pepper'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Grind it, and smell your fingers' }] },
+  })
+  const { page: phone } = await openPhone()
+  const button = (name: string) => phone.getByRole('button', { name, exact: true })
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await button('Publish…').click()
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+  // The computer's program is busy, and its answer still on its way to the phone.
+  await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
+  await phone.evaluate(() => {
+    const { fetch } = window
+    window.fetch = async (input, options) => {
+      const answer = await fetch(input, options)
+      return String(input).endsWith('/api/mobile-publications') ? new Promise(() => {}) : answer
+    }
+  })
+  await sendNow(phone)
+  const states = () => {
+    const post = store.list<StoredPublication>('publication').find((one) => one.title === title)
+    const commands = store.list<{ payload: { publicationId?: string }; status: string }>('mobile-command')
+    return commands
+      .filter(({ payload }) => post && payload.publicationId === post.id)
+      .map((one) => one.status)
+  }
+  await expect.poll(states).toEqual(['queued'])
+  await button('Close').click()
+  await button('Discard').click()
+  await expect.poll(states).toEqual(['cancelled'])
+  await mac.unroute('**/api/mobile-commands/claim')
 })
 
 test('a post that one tab of the phone prepares counts as unsent once that tab has gone, also after a second press', async () => {

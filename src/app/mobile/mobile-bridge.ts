@@ -61,7 +61,8 @@ function installPhoneBridge(): void {
   // Whoever is handed this one function alone can still let the service prepare the publication.
   Object.assign(methods.publishPublication!, {
     __mobileAccessShim: true,
-    prepareAndPublishPublication: methods.prepareAndPublishPublication,
+    prepareAndPublishPublication: (request: unknown, signal?: AbortSignal) =>
+      callDesktop('prepareAndPublishPublication', request, signal),
   })
   window.vazuvedDesktop = Object.freeze({ ...methods, __mobileAccessShim: true }) as PageBridge
   document.documentElement.dataset.mobileAccess = 'paired'
@@ -96,13 +97,17 @@ function watchPairing(): void {
 }
 
 /** Leaves a command with the service and waits until the computer has carried it out. */
-async function callDesktop(method: ForwardedMethod, argument: unknown): Promise<unknown> {
+async function callDesktop(
+  method: ForwardedMethod,
+  argument: unknown,
+  signal?: AbortSignal,
+): Promise<unknown> {
   const payload = payloadOf(method, argument)
   const isComposite = method === 'prepareAndPublishPublication'
   const request = { requestId: (isComposite && givenRequestId(payload)) || requestId(), method, payload }
   const ask = () =>
     isComposite
-      ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS)
+      ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS, signal)
       : mobileRequest<CommandState>('mobile-commands', request)
   const outcomeOf = async (command: CommandState) => {
     if (!command.id) throw new AppError(NOT_TAKEN)

@@ -21,10 +21,12 @@ export function mobileRequest<Answer = JsonRecord>(
   path: string,
   body?: JsonRecord,
   timeoutMs = 8000,
+  signal?: AbortSignal,
 ): Promise<Answer> {
   return apiRequest<Answer>(path, body, {
     fetchImpl: askPlainly,
     timeoutMs,
+    signal,
     failure: 'Der Mac hat nicht geantwortet. Ist Radarez geöffnet?',
   })
 }

@@ -89,10 +89,15 @@ export function useResume({ show, fail }: ResumeOptions) {
 }
 
 /** The phone leaves its wish with the service; the computer prepares and sends. */
-export async function askPhone(request: JsonRecord): Promise<ListedPublication> {
+export async function askPhone(request: JsonRecord, signal?: AbortSignal): Promise<ListedPublication> {
   const relay = desktopBridge()?.publishPublication as unknown as
-    | { prepareAndPublishPublication?: (request: JsonRecord) => Promise<ListedPublication> }
+    | {
+        prepareAndPublishPublication?: (
+          request: JsonRecord,
+          signal?: AbortSignal,
+        ) => Promise<ListedPublication>
+      }
     | undefined
   if (!relay?.prepareAndPublishPublication) throw new AppError('Starte Radarez nach dem Update neu.')
-  return relay.prepareAndPublishPublication(request)
+  return relay.prepareAndPublishPublication(request, signal)
 }

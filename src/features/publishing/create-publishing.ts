@@ -23,6 +23,7 @@ import {
 import { startPublication } from '../../clients/start-publication.ts'
 import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
+import { requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -37,7 +38,7 @@ import { blocksPublicationQueue } from '../../models/publishing/publication-stat
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone } from '../publications/use-resume.ts'
-import { outcomeOf, standing } from './handed-over.ts'
+import { callOff, outcomeOf, standing } from './handed-over.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
 import { preparedMessage, prepareRequest, renderPublishSlides, type VideoChoice } from './publish-flow.ts'
@@ -129,18 +130,21 @@ export function createPublishing(options: PublishingOptions): Publishing {
   async function askComputer(
     input: JsonRecord,
     before: readonly string[],
-    { say }: Operation,
+    { say, stopped }: Operation,
   ): Promise<ListedPublication> {
+    const name = requestId()
+    const discard = () => void callOff(workspaceId, name).catch(() => {})
+    stopped.addEventListener('abort', discard)
     try {
-      return await askPhone({ input, workspaceId })
+      return await askPhone({ input, workspaceId, requestId: name }, stopped)
     } catch (lost) {
-      if (lost instanceof AppError && lost.status !== undefined) throw lost
+      if (stopped.aborted || (lost instanceof AppError && lost.status !== undefined)) throw lost
       const until = Date.now() + LONGEST_OUTAGE_MS
       const outcome = await outcomeOf({
         workspaceId,
         draftId: input.draftId,
         before,
-        isWaiting: () => Date.now() < until,
+        isWaiting: () => !stopped.aborted && Date.now() < until,
         onAsked(error) {
           if (!error) say(STILL_PREPARING.text)
           else if (!isRefused(error)) say(AWAY)
@@ -151,6 +155,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
         throw new AppError('Der Auftrag vom Handy wurde nicht ausgeführt.')
       }
       throw lost
+    } finally {
+      stopped.removeEventListener('abort', discard)
     }
   }
 
@@ -213,6 +219,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
         : whileUnsent(workspaceId, unsent, () => post(input)),
     )
     if (joined) operation.say('Wird noch vorbereitet …')
+    // The next dialog has nothing to tell of what was discarded in this one.
+    if (before) operation.stopped.addEventListener('abort', () => forgetPrepare(entry))
     return settle(entry, operation)
   }
 

@@ -1,12 +1,44 @@
 import { endOfWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { readPublicationHistory } from '../../clients/publication-history-client.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
 /** Each post of a slideshow with its state, to see later whether anything became of another one. */
 export function standing(list: readonly ListedPublication[], draftId: unknown): string[] {
   return list.filter((post) => post.draftId === draftId).map(({ id, status }) => `${id} ${status}`)
+}
+
+/** What had left the phone completely is taken in by then. */
+const ARRIVING_MS = 1500
+const LOOKS = 3
+
+const readActivity = async (workspaceId: string) =>
+  (
+    await apiRequest<{ items: ActivityFeedItem[] }>('activity', undefined, {
+      workspaceId,
+      fetchImpl: lastingFetch,
+    })
+  ).items
+
+const isWaitingCommand = ({ kind, unified }: ActivityFeedItem) =>
+  kind === 'mobile-command' && unified?.state === 'waiting'
+
+/** Its person has discarded it: what the computer has got of it already is not sent, unless that has begun. */
+export async function callOff(workspaceId: string, requestId: string): Promise<void> {
+  const look = async () => {
+    const items = await readActivity(workspaceId)
+    const own = items.find((item) => isWaitingCommand(item) && item.requestId === requestId)
+    if (!own) return
+    const stop = { kind: 'mobile-command', id: own.objectId }
+    await apiRequest('activity/stop', stop, { workspaceId, fetchImpl: lastingFetch })
+  }
+  for (let looks = 0; looks < LOOKS; looks++) {
+    await untilAnswered(look, Number.POSITIVE_INFINITY)
+    await new Promise((resolve) => setTimeout(resolve, ARRIVING_MS))
+  }
 }
 
 interface HandedOver {
@@ -32,12 +64,7 @@ export async function outcomeOf(
     list.find(({ id, draftId: own }) => own === draftId && !known.has(id))
   const answer = await endOfWork({
     read: async () => {
-      const { items } = await apiRequest<{ items: ActivityFeedItem[] }>('activity', undefined, {
-        workspaceId,
-      })
-      const isPreparing = items.some(
-        ({ kind, unified }) => kind === 'mobile-command' && unified?.state === 'waiting',
-      )
+      const isPreparing = (await readActivity(workspaceId)).some(isWaitingCommand)
       const list = await readPublicationHistory({ workspaceId, force: true })
       onAsked?.()
       return { isPreparing, list }

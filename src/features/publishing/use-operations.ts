@@ -17,6 +17,8 @@ class Abandoned extends Error {}
 
 export interface Operation {
   isCurrent(): boolean
+  /** Its person has closed the dialog over it. */
+  stopped: AbortSignal
   /** Waits, and goes no further when nobody waits any more. */
   step<Value>(work: Promise<Value>): Promise<Value>
   say(text: string, values?: TextValues): void
@@ -42,7 +44,7 @@ export function useOperations(): Operations {
   const [error, setError] = useState('')
   const [recovery, setRecovery] = useState<Recovery | null>(null)
   const [progress, setProgress] = useState<Message | null>(null)
-  const token = useRef<object | null>(null)
+  const token = useRef<AbortController | null>(null)
   useEffect(
     () => () => {
       token.current = null
@@ -51,7 +53,7 @@ export function useOperations(): Operations {
   )
 
   async function start(work: (operation: Operation) => Promise<void>): Promise<void> {
-    const own = {}
+    const own = new AbortController()
     token.current = own
     const isCurrent = () => token.current === own
     setBusy(true)
@@ -60,6 +62,7 @@ export function useOperations(): Operations {
     try {
       await work({
         isCurrent,
+        stopped: own.signal,
         async step(waited) {
           const value = await waited
           if (!isCurrent()) throw new Abandoned()
@@ -94,7 +97,9 @@ export function useOperations(): Operations {
       if (!token.current) void start(work)
     },
     stop() {
+      const running = token.current
       token.current = null
+      running?.abort()
       setBusy(false)
       setProgress(null)
     },

@@ -35,6 +35,8 @@ export interface ActivityFeedItem {
   sourceId?: string
   /** The post that a phone has asked for, which has a row of its own. */
   postId?: string
+  /** What the phone itself calls that wish. */
+  requestId?: string
   route?: string
   label?: string
   title?: string
