@@ -22,6 +22,14 @@ async function textOf({ window }: Splash): Promise<string> {
   return outerHTML.replace(/<style>.*<\/style>/s, '').replace(/<[^>]*>/g, ' ')
 }
 
+async function endOfButtons({ window }: Splash): Promise<number> {
+  const { debugger: page } = window.webContents
+  const { root } = await page.sendCommand('DOM.getDocument')
+  const { nodeId } = await page.sendCommand('DOM.querySelector', { nodeId: root.nodeId, selector: 'nav' })
+  const { model } = await page.sendCommand('DOM.getBoxModel', { nodeId })
+  return model.border.at(-1)
+}
+
 test('a failed start offers another try, and closing the window means to quit', async () => {
   const onClosedByUser = vi.fn()
   const root = fileURLToPath(new URL('../..', import.meta.url))
@@ -37,8 +45,9 @@ test('a failed start offers another try, and closing the window means to quit', 
     await Promise.all([click(splash, 180, 232), click(splash, 180, 232)])
     expect(await Promise.race([choice, 'waiting'])).toBe('retry')
   })
-  const second = splash.showFailure('A disk <is> full.')
+  const second = splash.showFailure('A disk <is> full. '.repeat(30))
   await vi.waitFor(async () => expect(await textOf(splash)).toContain('A disk &lt;is&gt; full.'))
+  expect(await endOfButtons(splash)).toBeLessThan(splash.window.getBounds().height)
   splash.window.close()
   expect(await second).toBe('quit')
   expect(onClosedByUser).toHaveBeenCalledOnce()

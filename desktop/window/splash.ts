@@ -138,6 +138,8 @@ function escapeHtml(text: string): string {
   return text.replace(/[&<>"']/g, (character) => `&#${character.charCodeAt(0)};`)
 }
 
+const LONG_REASON = 120
+
 type Texts = Record<keyof (typeof texts)['en'], string>
 
 const contents = {
@@ -180,7 +182,7 @@ function splashPage({
 <style>${styles}</style>
 </head>
 <body data-state="${state}">
-  <main>${icon}${contents[state](text, question)}
+  <main${reason && reason.length > LONG_REASON ? ' class="long"' : ''}>${icon}${contents[state](text, question)}
   </main>
 </body>
 </html>`
@@ -194,8 +196,18 @@ const styles = `
     font: 13px/20px Inter, -apple-system, system-ui, sans-serif;
     user-select: none; -webkit-app-region: drag; cursor: default;
   }
-  main { display: grid; justify-items: center; gap: 8px; padding: 24px; text-align: center }
+  main {
+    display: flex; flex-direction: column; align-items: center; gap: 8px; max-height: 100vh; padding: 24px;
+    text-align: center;
+  }
+  main > * { flex: none }
   img, .mark { margin-bottom: 12px }
+  /* However much there is to say, both buttons show. */
+  [role='alert'] { flex-shrink: 1; overflow-y: auto }
+  .long { padding: 16px 24px }
+  .long > :is(img, .mark) { width: 32px; height: 32px; margin: 0 }
+  .long > nav { margin-top: 8px }
+  .long > p { -webkit-app-region: no-drag }
   .mark { width: 64px; height: 64px; border-radius: 14px; background: #5b9dff }
   h1 { font-size: 20px; line-height: 26px; font-weight: 600; letter-spacing: -0.018em }
   p { color: #b0b0b0 }
