@@ -365,6 +365,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const earlier = publications.find(
     (post) =>
       post.draftId === draftId &&
+      post.planned &&
       !post.trashedAt &&
       post.slideshow === 'edited' &&
       compose.channels.some((channel) => post.channels?.[channel]),
