@@ -133,8 +133,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
     { say, stopped }: Operation,
   ): Promise<ListedPublication> {
     const name = requestId()
-    const discard = () => void callOff(workspaceId, name).catch(() => {})
-    stopped.addEventListener('abort', discard)
+    // Also when the answer comes while its person is asked whether to discard it.
+    stopped.addEventListener('abort', () => void callOff(workspaceId, name).catch(() => {}))
     try {
       return await askPhone({ input, workspaceId, requestId: name }, stopped)
     } catch (lost) {
@@ -155,8 +155,6 @@ export function createPublishing(options: PublishingOptions): Publishing {
         throw new AppError('Der Auftrag vom Handy wurde nicht ausgeführt.')
       }
       throw lost
-    } finally {
-      stopped.removeEventListener('abort', discard)
     }
   }
 
