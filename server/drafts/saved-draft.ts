@@ -1,6 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeCreatorOptions } from '../../src/models/creator/creator-looks.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
@@ -63,7 +63,7 @@ export function buildSavedDraft(
     ...musicSelection(input.videoMusicSelection),
     ...optionalText('musicMood', clipText(textForm(input.musicMood).trim(), 120)),
     ...lexicon(isRecord(input.carouselLexicon) ? input.carouselLexicon : stored.carouselLexicon),
-    ...(input.pendingTranslation === null ? {} : kept('pendingTranslation')),
+    ...pendingTranslation(input.pendingTranslation, kept('pendingTranslation')),
     ...optionalText('idea', 'idea' in input ? ideaText(input.idea) : textForm(stored.idea)),
     title: text('title', 150, 'Unbenannt'),
     language:
@@ -119,6 +119,13 @@ function buildSavedSlide(slide: JsonRecord, index: number, originalCount: number
 function givenText(value: unknown): string {
   if (typeof value === 'object' && value !== null) throw new AppError('Ungültige Slide-Gestaltung.')
   return textForm(value)
+}
+
+/** It is taken away with the translation, and comes back with whoever undoes it. */
+function pendingTranslation(value: unknown, kept: JsonRecord): JsonRecord {
+  if (value === null) return {}
+  const [from, to] = [recordOf(value).from, recordOf(value).to].map(normalizeContentLanguage)
+  return to ? { pendingTranslation: { ...(from && { from }), to } } : kept
 }
 
 function draftTheme(value: unknown): DraftTheme {

@@ -35,6 +35,7 @@ export function useEditorHistory<Meta = string>({
   theme,
   studioImage,
   sourceImageRights,
+  texts,
   contextKey,
   onRestore,
 }: EditorHistoryInput<Meta>): EditorHistoryBinding<Meta> {
@@ -73,13 +74,13 @@ export function useEditorHistory<Meta = string>({
     }
   }, [history])
   useEffect(() => {
-    const state = { slides, theme, studioImage, sourceImageRights }
+    const state = { slides, theme, studioImage, sourceImageRights, texts }
     if (isJoined.current) history.join(state)
     isJoined.current = false
     history.observe(state, contextKey)
     // Also when nothing was recorded: with another draft the history starts anew.
     setView((shown) => (sameView(shown, viewOf(history)) ? shown : viewOf(history)))
-  }, [history, slides, theme, studioImage, sourceImageRights, contextKey])
+  }, [history, slides, theme, studioImage, sourceImageRights, texts, contextKey])
 
   return { ...view, ...commands }
 }

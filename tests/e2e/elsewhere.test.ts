@@ -189,3 +189,26 @@ test('what is typed while a slideshow is translated stays in it, also when the p
     .toEqual(['it', 'Mein Titel', '(IT)'])
   expect(await countDrafts()).toBe(before)
 })
+
+test('an undone translation takes along title and caption, and is offered again', async () => {
+  const template = { id: 'slow-mornings', language: 'es' }
+  const draft = (await service.request('/api/starter-templates/use', { body: template })).body
+  const { page } = await openPage(`${service.url}/#library`)
+  const translate = page.getByRole('button', { name: /^Translate/ })
+  const head = page.locator('.editor-head')
+  const shown = async () => {
+    const { title, caption, slides, pendingTranslation } = await stored(draft.id)
+    return [title, caption, slides[0].title, pendingTranslation]
+  }
+  const [cover] = draft.slides
+  await page.getByRole('button', { name: draft.title }).first().click()
+  await translate.click()
+  await head.getByRole('button', { name: /^Undo: / }).click()
+  await translate.waitFor()
+  await expect.poll(shown).toEqual([draft.title, draft.caption, cover.title, { from: 'en', to: 'es' }])
+
+  await head.getByRole('button', { name: /^Redo: / }).click()
+  await expect
+    .poll(shown)
+    .toEqual([`(ES) ${draft.title}`, `(ES) ${draft.caption}`, `(ES) ${cover.title}`, undefined])
+})

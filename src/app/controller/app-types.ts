@@ -17,7 +17,7 @@ import type {
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
-import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { Draft, DraftTheme, PendingTranslation } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { PageId } from '../../models/navigation/app-pages.ts'
@@ -152,12 +152,6 @@ export interface OpenDraft {
   /** Texts are being written. */
   studioBusy: boolean
   exporting: boolean
-}
-
-/** Made from a template whose texts are in another language. */
-export interface PendingTranslation {
-  from?: string
-  to: string
 }
 
 export interface StoryboardScreen {

@@ -48,6 +48,7 @@ export function createDraftSetters(app: AppController, editor: EditorContext): D
     setTheme: setter('theme'),
     setStudioImage: setter('studioImage'),
     setCaption: setter('caption'),
+    setTexts: (texts) => changeDraft(app, editor, texts),
     setVideoMusicSelection: setter('videoMusicSelection'),
     setSource: setter('source'),
     setSourceImageRights: setter('sourceImageRights'),

@@ -22,6 +22,7 @@ export function draftPayload(state: AppState): DraftPayload {
     brand,
     image: draft.studioImage,
     caption: draft.caption,
+    pendingTranslation: draft.pendingTranslation,
     musicMood: draft.musicMood,
     carouselLexicon: draft.carouselLexicon,
     sourceId: draft.source?.id,
@@ -104,8 +105,10 @@ export function receive(
 }
 
 function snapshotOf(app: AppController): EditorSnapshot {
-  const { slides, theme, studioImage, sourceImageRights } = app.get().draft
-  return { slides, theme, studioImage, sourceImageRights }
+  const { slides, theme, studioImage, sourceImageRights, ...rest } = app.get().draft
+  const { draftTitle, topic, caption, pendingTranslation } = rest
+  const texts = { draftTitle, topic, caption, pendingTranslation }
+  return { slides, theme, studioImage, sourceImageRights, texts }
 }
 
 const BRIEF_FIELDS = [

@@ -6,8 +6,9 @@ import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { CreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
-import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
+import type { Draft, DraftTheme, PendingTranslation } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import type { TextsBeside } from '../../models/editor/editor-history.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { MakeMoreInput } from '../../models/results/insights.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -273,6 +274,9 @@ export interface StudioEditorProps extends CreateBriefProps {
   setStudioImage: Setter<string>
   caption: string
   setCaption: Setter<string>
+  pendingTranslation: PendingTranslation | null
+  /** Shows again what they were before a step, or after it. */
+  setTexts: (texts: TextsBeside) => void
   musicMood: string
   videoMusicSelection: JsonRecord | null
   setVideoMusicSelection: Setter<JsonRecord | null>

@@ -17,6 +17,7 @@ export interface SignedDraft {
   language?: unknown
   image?: unknown
   caption?: unknown
+  pendingTranslation?: unknown
   musicMood?: unknown
   carouselLexicon?: unknown
   source?: unknown
@@ -45,6 +46,7 @@ export function draftSignature(draft: SignedDraft): string {
     (isRecord(draft.source) && draft.source.id) || draft.sourceId || null,
     Boolean(draft.sourceImageRightsConfirmed),
     draft.videoMusicSelection || null,
+    ...(draft.pendingTranslation ? [draft.pendingTranslation] : []),
   ]
   return `${slideHashes(draft.slides)}\0${sortedJson(facts)}`
 }

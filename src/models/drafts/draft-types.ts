@@ -3,6 +3,12 @@ import type { Slide } from '../slide/slide-types.ts'
 
 export type DraftTheme = 'paper' | 'blue' | 'dark' | 'photo'
 
+/** Made from a template whose texts are in another language. */
+export interface PendingTranslation {
+  from?: string
+  to: string
+}
+
 /** A saved slideshow as the service stores it. */
 export interface Draft {
   id: string

@@ -15,6 +15,7 @@ export const EDITED_FIELDS = [
   'brand',
   'image',
   'caption',
+  'pendingTranslation',
   'musicMood',
   'carouselLexicon',
   'videoMusicSelection',

@@ -58,6 +58,25 @@ test('original pictures come back together with the right to use them', () => {
   expect(history.current).toMatchObject({ slides: [original], sourceImageRights: true })
 })
 
+test('texts beside the slides are taken back with a translation; typed alone, they are no step and stay', () => {
+  const history = createEditorHistory()
+  const texts = { draftTitle: 'Brot', topic: 'Brot', caption: 'Warm', pendingTranslation: { to: 'fr' } }
+  const french = { ...texts, draftTitle: 'Pain', caption: 'Chaud', pendingTranslation: null }
+  const [bread, pain] = [[{ title: 'Brot' } as Slide], [{ title: 'Pain' } as Slide]]
+  history.observe({ slides: bread, texts }, 1, 0)
+  expect(history.observe({ slides: bread, texts: { ...texts, topic: 'Brot backen' } }, 1, 100)).toBe(false)
+  history.observe({ slides: pain, texts: { ...french, topic: 'Brot backen' } }, 1, 200)
+  history.observe({ slides: pain, texts: { ...french, topic: 'Brot backen', caption: 'Typed' } }, 1, 300)
+  expect([history.size, history.undo()]).toEqual([2, true])
+  const before = { slides: bread, texts: { ...texts, topic: 'Brot backen', caption: 'Typed' } }
+  expect(history.current).toMatchObject(before)
+  history.redo()
+  expect(history.current).toMatchObject({
+    slides: pain,
+    texts: { ...french, topic: 'Brot backen', caption: 'Typed' },
+  })
+})
+
 test('what came from elsewhere is no step, and stays when others are undone', () => {
   const { history } = editor
   editor.type('B')

@@ -1,5 +1,6 @@
 import { deepCopy, deepEqual } from '../core/deep-values.ts'
 import { isRecord } from '../core/json.ts'
+import type { PendingTranslation } from '../drafts/draft-types.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
 import { changeKnownSlides, type KnownSlides } from './undo-slides.ts'
@@ -16,6 +17,19 @@ export interface EditorSnapshot {
   studioImage?: string
   /** Slides with original pictures are saved only with it, so both come and go together. */
   sourceImageRights?: boolean
+  texts?: TextsBeside
+}
+
+/**
+ * What a slideshow says beside its slides. Typing it is no step, but a translation changes it together with the slides,
+ * and takes it along when it is undone.
+ */
+export interface TextsBeside {
+  draftTitle: string
+  /** The idea. */
+  topic: string
+  caption: string
+  pendingTranslation: PendingTranslation | null
 }
 
 export type RestoreCallback<Meta> = (state: EditorSnapshot, meta: Meta | null) => void
@@ -68,6 +82,27 @@ export const EDITOR_HISTORY_DEFAULTS = Object.freeze({ coalesceMs: 500, maxEntri
 
 export const cloneEditorState = deepCopy
 export const editorStatesEqual = deepEqual
+
+/** Apart from the texts beside them. */
+const areSlidesSame = (one: EditorSnapshot, other: EditorSnapshot) =>
+  deepEqual({ ...one, texts: null }, { ...other, texts: null })
+
+/** What was typed since stays. */
+function changeTexts(
+  before?: TextsBeside,
+  after?: TextsBeside,
+  shown?: TextsBeside,
+): TextsBeside | undefined {
+  if (!before || !after || !shown) return shown
+  const chosen = <Key extends keyof TextsBeside>(key: Key) =>
+    (deepEqual(shown[key], before[key]) ? after : shown)[key]
+  return {
+    draftTitle: chosen('draftTitle'),
+    topic: chosen('topic'),
+    caption: chosen('caption'),
+    pendingTranslation: chosen('pendingTranslation'),
+  }
+}
 
 export function createEditorHistory<Meta = string>({
   coalesceMs = EDITOR_HISTORY_DEFAULTS.coalesceMs,
@@ -122,6 +157,7 @@ export function createEditorHistory<Meta = string>({
     theme,
     studioImage,
     sourceImageRights,
+    texts,
   }: EditorSnapshot): EditorSnapshot {
     const copied = slides.map(copySlide)
     const keys = slideKeys.follow(slides)
@@ -131,6 +167,7 @@ export function createEditorHistory<Meta = string>({
       theme: deepCopy(theme),
       studioImage: deepCopy(studioImage),
       sourceImageRights,
+      texts: deepCopy(texts),
     }
   }
 
@@ -145,7 +182,8 @@ export function createEditorHistory<Meta = string>({
   /** What the editor shows after one more change: the one that leads from `before` to `after`. */
   function withChange(before: EditorSnapshot, after: EditorSnapshot): EditorSnapshot {
     const shown = now!
-    if (deepEqual(shown, before)) return after
+    const texts = changeTexts(before.texts, after.texts, shown.texts)
+    if (areSlidesSame(shown, before)) return { ...after, texts }
     const [from, to, current] = [before, after, shown].map(({ slides }) => known.get(slides)!)
     const changed = changeKnownSlides({ before: from!, after: to!, shown: current! })
     const slides = [...changed.values()]
@@ -157,6 +195,7 @@ export function createEditorHistory<Meta = string>({
       theme: chosen('theme'),
       studioImage: chosen('studioImage'),
       sourceImageRights: chosen('sourceImageRights'),
+      texts,
     }
   }
 
@@ -243,7 +282,11 @@ export function createEditorHistory<Meta = string>({
         return true
       }
     }
-    if (deepEqual(snapshot, now)) return false
+    if (areSlidesSame(snapshot, now!)) {
+      if (!deepEqual(snapshot, now)) lastChangeAt = null
+      now = snapshot
+      return false
+    }
     if (isGestureUndone(snapshot)) {
       dropLastStep(snapshot)
       gesture = { recorded: false }

@@ -10,10 +10,12 @@ import {
   fitDesignToSafeArea,
   GENERATED_TEXT_AREA,
   generatedTextAnchor,
+  moveToTextZone,
   placeGeneratedText,
   placeTextLayer,
   safeFrameColumn,
   TEXT_ANCHORS,
+  textZoneOf,
 } from './text-placement.ts'
 import { referenceTextSizing } from './text-sizing.ts'
 
@@ -25,6 +27,20 @@ test('the shared safe area is clear of every platform', () => {
     top: 0.08,
     bottom: 0.8407,
   })
+})
+
+test('a chosen text position moves both texts, however they stand to each other', () => {
+  const design = { titleY: 0.36, titleHeight: 0.06, bodyY: 0.44, bodyHeight: 0.1 }
+  const slide = { title: 'Light first', body: 'Open the curtains.', design }
+  const tops = (['top', 'middle', 'bottom'] as const).map((zone) => {
+    const moved = { ...design, ...moveToTextZone(slide, zone) }
+    expect(textZoneOf({ ...slide, design: moved })).toBe(zone)
+    expect(moved.bodyY! - moved.titleY!).toBeCloseTo(0.08)
+    return moved.titleY
+  })
+  expect(tops).toEqual([0.12, 0.36, 0.6307])
+  // Without places of their own, they follow the position anyway.
+  expect(moveToTextZone({ ...slide, design: {} }, 'top')).toEqual({ textZone: 'top' })
 })
 
 describe('a new text layer', () => {

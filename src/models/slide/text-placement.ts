@@ -5,7 +5,7 @@ import { SAFE_ZONE_PLATFORMS, type SafeZone, safeZoneRects } from './safe-zones.
 import { sharedArea } from './shared-area.ts'
 import { sizingContext } from './sizing-context.ts'
 import type { Frame, SlideDesign, TextAlign, TextRole } from './slide-types.ts'
-import { isTextRoleVisible, MIN_TEXT_FRAME, repairTextFrames } from './text-frames.ts'
+import { isTextRoleVisible, MIN_TEXT_FRAME, normalizedTextFrames, repairTextFrames } from './text-frames.ts'
 import { tiktokFrameInset } from './text-looks.ts'
 import { fontDescription, type MeasureContext } from './text-measure.ts'
 import { drawnTextSizing, rankTitle, type TextSizing, textAlign } from './text-sizing.ts'
@@ -316,6 +316,47 @@ export function placeGeneratedText<Slide extends PlacedSlide>(
       textHeight: roundTo(clamp(bottom - placed[`${first}Y`]!, 0.16, 0.78), 4),
     },
   }
+}
+
+/*
+ * Chosen by hand
+ */
+
+const ZONE_ANCHORS = { top: 'upper', middle: 'center', bottom: 'lower' } as const
+export type TextZone = keyof typeof ZONE_ANCHORS
+
+/** What the texts of a slide take up together, if they have places of their own. */
+function textBlock(slide: PlacedSlide): { top: number; height: number } | null {
+  const design = slide.design ?? {}
+  if (!isFiniteNumber(design.titleY) && !isFiniteNumber(design.bodyY)) return null
+  const frames = normalizedTextFrames(design)
+  const shown = ROLES.filter((role) => isTextRoleVisible(slide, role)).map((role) => frames[role])
+  if (shown.length === 0) return null
+  const top = Math.min(...shown.map(({ y }) => y))
+  return { top, height: Math.max(...shown.map(({ y, height }) => y + height)) - top }
+}
+
+const zoneTop = (zone: TextZone, height: number) => blockTop(ZONE_ANCHORS[zone], GENERATED_TEXT_AREA, height)
+
+/** Where the texts are, also after they were moved by hand. */
+export function textZoneOf(slide: PlacedSlide): TextZone {
+  const block = textBlock(slide)
+  if (!block) return slide.design?.textZone ?? 'middle'
+  const distance = (zone: TextZone) => Math.abs(zoneTop(zone, block.height) - block.top)
+  return (['middle', 'top', 'bottom'] as const).reduce((best, zone) =>
+    distance(zone) < distance(best) ? zone : best,
+  )
+}
+
+/** Moves both texts as they stand to each other. */
+export function moveToTextZone(slide: PlacedSlide, textZone: TextZone): SlideDesign {
+  const block = textBlock(slide)
+  if (!block) return { textZone }
+  const { top, bottom } = GENERATED_TEXT_AREA
+  const { title, body } = normalizedTextFrames(slide.design)
+  const wanted = clamp(zoneTop(textZone, block.height), top, Math.max(top, bottom - block.height))
+  const by = wanted - block.top
+  return { textZone, titleY: roundTo(title.y + by, 4), bodyY: roundTo(body.y + by, 4) }
 }
 
 /*

@@ -9,8 +9,9 @@ import {
 import { elementBox, isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
 import { createLayerId, LAYER_RANGES, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
 import type { Frame, Slide, SlideLayer } from '../../models/slide/slide-types.ts'
-import { referenceTextBoxes } from '../../models/slide/text-sizing.ts'
+import { referenceTextBoxes, textFontId } from '../../models/slide/text-sizing.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
+import { applyTextTransform, typography } from '../../models/slide/typography.ts'
 import { baseTextStyle, type ElementStyle } from './style-copy.ts'
 
 /** What was copied last, in whichever slideshow. It lasts until the page is loaded again. */
@@ -45,22 +46,13 @@ function clipboardItem(slide: Slide, id: string): JsonRecord | null {
     const box = elementBox(slide, id)
     if (!box || !slide.design || plainText(slide[id]).trim() === '') return null
     const { x, y, width, height, rotation } = box
-    const {
-      font,
-      weight = 400,
-      size,
-      color,
-      align,
-      shadow,
-      look,
-      boxColor,
-      lookAmount,
-      lineHeight,
-      opacity,
-    } = baseTextStyle(slide.design, id)
+    const { font, size, color, align, shadow, look, boxColor, lookAmount, lineHeight, opacity } =
+      baseTextStyle(slide.design, id)
+    // Layers have no case and no usual weight of their own.
+    const { weight, transform } = typography(textFontId(slide.design, id), id, slide.design)
     return {
       type: 'text',
-      text: slide[id],
+      text: applyTextTransform(slide[id], transform),
       ...{ x, y, width, height, rotation },
       visible: true,
       opacity: opacity ?? 1,

@@ -88,13 +88,14 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
       deck.seal()
       return host.props().answerSlide(asked, (slide, index) => storable(slide, change(slide, index)))
     },
-    restore({ slides, theme, studioImage, sourceImageRights }) {
+    restore({ slides, theme, studioImage, sourceImageRights, texts }) {
       // What is the same stays the same object, so that only the rest is drawn again.
       deck.changeSlides((shown) => keepSame(slides, shown))
-      const { setTheme, setStudioImage, setSourceImageRights } = host.props()
+      const { setTheme, setStudioImage, setSourceImageRights, setTexts } = host.props()
       setTheme((current) => (theme as typeof current | undefined) ?? current)
       setStudioImage(studioImage ?? '')
       setSourceImageRights(sourceImageRights ?? false)
+      if (texts) setTexts(texts)
     },
     keepCrop() {
       const { cropDraft, cropStart } = host.state()

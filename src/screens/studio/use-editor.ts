@@ -66,6 +66,11 @@ export function useEditorOf(
   viewport: RefObject<ViewportCommands | null>,
 ): Editor & { slideKeys: readonly number[] } {
   const { editor: context, slides, slideIndex, theme, studioImage, sourceImageRights, draftId } = props
+  const { draftTitle, topic, caption, pendingTranslation } = props
+  const texts = useMemo(
+    () => ({ draftTitle, topic, caption, pendingTranslation }),
+    [draftTitle, topic, caption, pendingTranslation],
+  )
   const { t, locale } = useLocale()
   const [state, setState] = useState(initialState)
   const newest = useRef({ props, state })
@@ -96,6 +101,7 @@ export function useEditorOf(
     theme,
     studioImage,
     sourceImageRights,
+    texts,
     contextKey: context.key,
     onRestore: restore,
   })

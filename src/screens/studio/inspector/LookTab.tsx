@@ -14,6 +14,7 @@ import {
   styleTabColors,
 } from '../../../models/editor/slide-operations.ts'
 import type { SlideDesign } from '../../../models/slide/slide-types.ts'
+import { moveToTextZone, textZoneOf } from '../../../models/slide/text-placement.ts'
 import { useEditor } from '../editor-state.ts'
 import { vaultImages } from '../image-choices.ts'
 import { InlineColorPicker } from './InlineColorPicker.tsx'
@@ -103,7 +104,7 @@ export function LookTab(): JSX.Element {
 
 function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
   const { t } = useLocale()
-  const { commands } = useEditor()
+  const { slide, commands } = useEditor()
   const colors = styleTabColors(design)
   const { progressStyle = 'none' } = design
   const change = (patch: SlideDesign | null) => {
@@ -120,8 +121,8 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
           <SegmentedControl
             label={t('Textposition')}
             options={translated(TEXT_ZONES)}
-            value={design.textZone ?? 'middle'}
-            onChange={(textZone) => change({ textZone })}
+            value={textZoneOf(slide)}
+            onChange={(zone) => change(moveToTextZone(slide, zone))}
           />
         </InspectorRow>
         {COLORS.map(([key, label]) => (
