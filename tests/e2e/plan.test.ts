@@ -381,6 +381,9 @@ test('an automation is built and tried; its draft is approved for a time, and it
     )
   // The automation is for TikTok alone.
   await expect.poll(soon).toMatchObject([{ channels: ['tiktok'] }])
+  // Nobody is asked again before it goes out.
+  await page.getByText(/^History · /).click()
+  await page.getByRole('button', { name: 'Five bird calls · Scheduled', exact: true }).first().waitFor()
   await page.goto(`${service.url}/#plan`)
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })

@@ -2,9 +2,17 @@ import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { Button } from '../../kit/Button.tsx'
+import type { TextValues } from '../../locales/translate.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
 import { titleOfPublication } from '../publications/PublicationResultCard.tsx'
+
+/** One with a time goes out by itself, unless it needs its owner. */
+const shownStatus = (post: ListedPublication): { label: string; values?: TextValues | undefined } =>
+  post.status === 'scheduled' || post.signedOut?.length
+    ? publicationStatus(post).status
+    : { label: publicationStatusLabel(post) }
 
 /** The way back to what was published, or tried, before. */
 export function EarlierAttempts({
@@ -23,14 +31,16 @@ export function EarlierAttempts({
     <details className="publishing-history">
       <summary>{t('Verlauf · {count} Veröffentlichungen', { count: shown.length })}</summary>
       <ul>
-        {shown.map((publication) => (
-          <li key={publication.id}>
-            <Button look="plain" disabled={busy} onClick={() => onShow(publication)}>
-              {titleOfPublication(publication)} ·{' '}
-              {t(publication.signedOut?.length ? 'Braucht dich' : publicationStatusLabel(publication))}
-            </Button>
-          </li>
-        ))}
+        {shown.map((publication) => {
+          const { label, values } = shownStatus(publication)
+          return (
+            <li key={publication.id}>
+              <Button look="plain" disabled={busy} onClick={() => onShow(publication)}>
+                {titleOfPublication(publication)} · {t(label, values)}
+              </Button>
+            </li>
+          )
+        })}
       </ul>
     </details>
   )

@@ -87,10 +87,18 @@ function isForReadersOnly(element: Element): boolean {
   return false
 }
 
+/** Whether a list or dialog around it can be scrolled back to it. */
+function isScrolledPast(element: Element): boolean {
+  for (let node = element.parentElement; node && node !== document.body; node = node.parentElement) {
+    if (node.scrollTop > 0 || node.scrollLeft > 0) return true
+  }
+  return false
+}
+
 /** Disabled, only to be read, or kept outside the page until the keyboard reaches it. */
 function isOff(element: Element): boolean {
   const { right, bottom } = element.getBoundingClientRect()
-  const isOutside = right + scrollX <= 0 || bottom + scrollY <= 0
+  const isOutside = (right + scrollX <= 0 || bottom + scrollY <= 0) && !isScrolledPast(element)
   const isClipped = labelsOf(element).length === 0 && isForReadersOnly(element)
   return isOutside || isClipped || element.matches(':disabled, [readonly], [aria-disabled=true], [inert] *')
 }
