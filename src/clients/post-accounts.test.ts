@@ -118,7 +118,7 @@ test('a post whose account was removed asks for it only until another one is con
     ...post,
     id: 'stopped',
     status: 'blocked',
-    channels: { tiktok: { status: 'blocked', issue } },
+    channels: { tiktok: { status: 'blocked', updatedAt: '2026-12-31T10:00:00.000Z', issue } },
   }
   const firstSteps = () => withAccounts([planned, stopped]).map((own) => postSteps(own)[0])
 
