@@ -10,6 +10,7 @@ import { createChangeHub } from './core/change-events.ts'
 import { lockDataFolder } from './core/data-lock.ts'
 import { openDocumentStore } from './core/document-store.ts'
 import { readPort, requireFreePort } from './core/free-port.ts'
+import { isLeftBehind } from './core/left-behind.ts'
 import { createLibraryAge } from './core/library-age.ts'
 import { createMaintenanceGate } from './core/maintenance-gate.ts'
 import { createRequestRoad } from './core/request-road.ts'
@@ -144,8 +145,12 @@ const server = createServer(
 // It lets the desktop program in. The programs that start from here would inherit it.
 delete process.env.RADAREZ_DESKTOP_NONCE
 
-/** Planned work waits for the repairs, too. */
+const isPosting = () =>
+  openWork().sends.length > 0 || store.list('publication').some(({ status }) => status === 'publishing')
+
+/** Planned work waits for the repairs, too, and for a program that answers for this service. */
 async function tick(): Promise<void> {
+  if (isLeftBehind(data)) return isPosting() ? undefined : process.exit()
   if (!(await gate.repair())) automationTick()
 }
 setInterval(tick, AUTOMATION_TICK_MS).unref()

@@ -3,6 +3,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
 import { isRecord } from '../../src/models/core/json.ts'
+import { SERVICE_NOTE } from '../../src/models/core/service-note.ts'
 import { saveJsonNow } from '../files/saved-json.ts'
 
 /** The service that this data directory last had, for the next start of the program. */
@@ -13,7 +14,7 @@ export interface ServiceNote {
   nonce?: string
 }
 
-const noteFile = (dataDir: string) => join(dataDir, 'local-service.json')
+const noteFile = (dataDir: string) => join(dataDir, SERVICE_NOTE)
 
 export function readServiceNote(dataDir: string): ServiceNote | undefined {
   try {

@@ -71,6 +71,15 @@ test('a service that was left running serves the next start, which then answers 
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 5000)
 })
 
+test('a service that was left running begins nothing more, and ends by itself once nothing is being sent', async () => {
+  const place = await aPlace()
+  const program = aProgram(place, 'first')
+  await program.ensure()
+  const { pid } = noted(place.dataDir)
+  program.leaveRunning()
+  await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 15_000)
+})
+
 test('an idle service that would not trust this start is replaced', async () => {
   const place = await aPlace()
   const isReady = Promise.withResolvers<void>()

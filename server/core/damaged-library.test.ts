@@ -137,6 +137,13 @@ const accidents: Accident[] = [
     day: '2026-01-03',
     atLeast: DRAFTS,
   },
+  {
+    name: 'nothing of the file is left, with newer changes in the log',
+    happens: () => writeFileSync(file, ''),
+    day: '2026-01-03',
+    atLeast: DRAFTS / 4,
+    says: /The library was damaged/,
+  },
 ]
 
 for (const { name, happens, day, atLeast, says } of accidents) {
@@ -164,3 +171,15 @@ for (const { name, happens, day, atLeast, says } of accidents) {
     ])
   })
 }
+
+test('an empty file is no library to begin with, unless there never was one', () => {
+  writeFileSync(file, '')
+  open().close()
+  writeFileSync(file, '')
+  mkdirSync(join(folder, 'media'))
+  open().close()
+  writeFileSync(file, '')
+  writeFileSync(join(folder, 'media', 'photo.jpg'), 'a photo')
+  expect(() => open()).toThrow('Sicherung')
+  expect(readFileSync(file)).toHaveLength(0)
+})

@@ -1,5 +1,5 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
-import { basename } from 'node:path'
+import { existsSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { logFits, takeLogOver } from './library-log.ts'
@@ -22,6 +22,7 @@ export function openDatabase(file: string, log: (line: string) => void): Databas
   if (!existsSync(file) && existsSync(salvagedFile(file))) renameSync(salvagedFile(file), file)
   try {
     if (logFits(file) === false) setLogAside(file, log)
+    if (wasEmptied(file)) throw new DamagedLibrary('file is empty')
     return openSound(file)
   } catch (cause) {
     if (storageProblem(cause)) return openOnFullDisk(file, cause)
@@ -29,6 +30,15 @@ export function openDatabase(file: string, log: (line: string) => void): Databas
     return openWithoutLog(file, log) ?? openSalvaged(file, cause, log)
   }
 }
+
+/** To SQLite, an empty file is a new library, whose log it removes. A first start may have left one, but no media. */
+function wasEmptied(file: string): boolean {
+  if (sizeOf(file) !== 0) return false
+  const media = join(dirname(file), 'media')
+  return Boolean(sizeOf(`${file}-wal`)) || (existsSync(media) && readdirSync(media).length > 0)
+}
+
+const sizeOf = (file: string) => statSync(file, { throwIfNoEntry: false })?.size
 
 function openSound(file: string, locking = 'NORMAL'): DatabaseSync {
   const database = new DatabaseSync(file)
@@ -76,7 +86,7 @@ function isDamaged(error: unknown): boolean {
 
 /** A log from before they had marks may belong to another copy, and the library be sound without it. */
 function openWithoutLog(file: string, log: (line: string) => void): DatabaseSync | null {
-  if (!existsSync(`${file}-wal`) || logFits(file)) return null
+  if (!existsSync(`${file}-wal`) || logFits(file) || wasEmptied(file)) return null
   const aside = setLogAside(file, log)
   try {
     return openSound(file)
@@ -122,7 +132,7 @@ function refusal(file: string, cause: unknown): StartRefusal {
   const log = `${name}-wal`
   return new StartRefusal(
     isDamaged(cause)
-      ? `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}. Die Datei bleibt, wie sie ist. Lege ${name} aus einer Sicherung an ihre Stelle, dazu ${log}, wenn es in derselben Sicherung liegt.`
+      ? `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}. Die Datei bleibt, wie sie ist. Lege ${name} aus einer Sicherung an ihre Stelle, dazu ${log}, wenn es in derselben Sicherung liegt. Hast du keine, benenne die Datei um. Radarez beginnt dann mit einer leeren Bibliothek.`
       : `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.`,
     { cause },
   )

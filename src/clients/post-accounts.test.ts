@@ -96,3 +96,41 @@ test('a planned post whose account was renamed goes back to its owner, who can c
   expect(earlier && [postSteps(earlier)[0], renewal(earlier).channels]).toEqual(['renew', ['tiktok']])
   expect(current && postSteps(current)[0]).toBe('plan')
 })
+
+test('a post whose account was removed asks for it only until another one is connected in its place', async () => {
+  const account = { platform: 'tiktok', workspaceId: 'oast' }
+  const login = (id: string, expectedHandle: string | null) => ({ ...account, id, expectedHandle })
+  let profiles = [login('tt-1', 'old.shop')]
+  const vazuvedDesktop = { listAccountProfiles: async () => ({ profiles }), onAccountPreflight }
+  vi.stubGlobal('window', { vazuvedDesktop })
+  const withAccounts = await readPostAccounts('oast', () => {})
+  const accountTargets = { tiktok: { profileId: 'tt-1', expectedHandle: 'old.shop' } }
+  const post = { workspaceId: 'oast', draftId: 'deck', accountTargets }
+  const planned = {
+    ...post,
+    id: 'planned',
+    status: 'scheduled',
+    planned: { id: 'job', state: 'scheduled' as const, slotAt: '2027-01-02T10:00:00.000Z' },
+    channels: { tiktok: { status: 'ready' } },
+  }
+  const issue = { code: 'account-missing', kind: 'reconnect' as const }
+  const stopped = {
+    ...post,
+    id: 'stopped',
+    status: 'blocked',
+    channels: { tiktok: { status: 'blocked', updatedAt: '2026-12-31T10:00:00.000Z', issue } },
+  }
+  const firstSteps = () => withAccounts([planned, stopped]).map((own) => postSteps(own)[0])
+
+  const [gone] = profiles as [(typeof profiles)[number]]
+  // Nobody has signed in to the new one yet: it may become the same again.
+  profiles = [login('tt-2', null)]
+  await tell(newsOf(gone, { status: 'disconnected', handle: null }))
+  expect(firstSteps()).toEqual(['reconnect', 'reconnect'])
+  profiles = [login('tt-2', 'new.shop')]
+  await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'new.shop' }))
+  expect(firstSteps()).toEqual(['renew', 'look'])
+  profiles = [login('tt-2', 'old.shop')]
+  await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'old.shop' }))
+  expect(firstSteps()).toEqual(['plan', 'continue'])
+})

@@ -22,6 +22,13 @@ const ACCOUNT_BACK_TO_LOOK: ChannelIssue = {
   message: 'Das Konto ist wieder angemeldet. Sieh nach, ob der Beitrag online ist.',
 }
 
+const ACCOUNT_REPLACED: ChannelIssue = {
+  code: 'account-renamed',
+  kind: 'fix-content',
+  message:
+    'Verbunden ist jetzt ein anderes Konto als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.',
+}
+
 /**
  * When each account was last seen signed in. By name, as one that was removed and connected again is the same; and by
  * login, as one that was connected twice has two.
@@ -31,8 +38,8 @@ const signedIn = new Map<string, number>()
 const signedOut = new Set<string>()
 /** All accounts of a brand, where they are known: any other was removed. */
 const connected = new Map<string, Set<string>>()
-/** Of each login, the name that its account has now. */
-const names = new Map<string, string>()
+/** Of each brand, the channels that have an account whose name is known. */
+const withAccount = new Map<string, Set<string>>()
 const keyOf = (workspaceId: string, platform: string, handle: unknown) =>
   [workspaceId, platform, accountHandle(handle)].join(' ')
 const loginKey = (key: string, profileId = '') => `${key} ${profileId}`
@@ -72,7 +79,8 @@ async function listConnected(workspaceId: string): Promise<void> {
     return [key, loginKey(key, own.id)]
   })
   connected.set(workspaceId, new Set(keys))
-  for (const { id, expectedHandle } of list.profiles) names.set(id, accountHandle(expectedHandle))
+  const named = list.profiles.filter(({ expectedHandle }) => accountHandle(expectedHandle))
+  withAccount.set(workspaceId, new Set(named.map(({ platform }) => platform)))
 }
 
 async function look(workspaceId: string): Promise<void> {
@@ -97,6 +105,9 @@ async function hear({ workspaceId, profiles, ...news }: AccountPreflight): Promi
 const lacksAccount = (state: ListedChannel | null | undefined) =>
   (state?.status === 'blocked' || state?.status === 'uncertain') && state.issue?.kind === 'reconnect'
 const isAhead = ({ planned }: ListedPublication) => planned?.state === 'scheduled'
+/** It goes out by itself, or should have. */
+const isUnsent = ({ planned, status }: ListedPublication) =>
+  Boolean(planned) && (status === 'scheduled' || status === 'ready')
 
 /** A post with what is known of its accounts; the very same one where that is nothing new. */
 function withAccounts(post: ListedPublication): ListedPublication {
@@ -108,23 +119,25 @@ function withAccounts(post: ListedPublication): ListedPublication {
     const login = loginKey(name, profileId)
     return [{ channel, state, key: connected.get(brand)?.has(login) ? login : name }]
   })
+  /** The account of what is still to be sent was renamed, or another one was connected in its place. */
+  const isReplaced = ({ channel, state, key }: (typeof channels)[number]) =>
+    (state.status === 'ready' || state.status === 'blocked') &&
+    connected.get(brand)?.has(key) === false &&
+    withAccount.get(brand)?.has(channel) === true
   // One that stopped for want of its account no longer asks for it once that is signed in again.
-  const back = channels
+  const news = channels
     .filter(({ state }) => lacksAccount(state))
-    .filter(({ state, key }) => (signedIn.get(key) ?? 0) > Date.parse(state.updatedAt ?? ''))
-    .map(({ channel, state }) => {
+    .flatMap((own) => {
+      const { channel, state, key } = own
+      if (isReplaced(own)) return [[channel, { ...state, issue: ACCOUNT_REPLACED }]]
+      const isBack = (signedIn.get(key) ?? 0) > Date.parse(state.updatedAt ?? '')
       const issue = state.status === 'blocked' ? ACCOUNT_BACK : ACCOUNT_BACK_TO_LOOK
-      return [channel, { ...state, issue }]
+      return isBack ? [[channel, { ...state, issue }]] : []
     })
   const away = channels
     .filter(({ key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false))
     .map(({ channel }) => channel)
-  const isRenamed = ({ channel, key }: (typeof channels)[number]) => {
-    const { profileId, expectedHandle } = post.accountTargets?.[channel] ?? {}
-    const name = names.get(profileId ?? '')
-    return Boolean(name) && name !== accountHandle(expectedHandle) && !connected.get(brand)?.has(key)
-  }
-  if (isAhead(post) && !post.slideshow && channels.some(isRenamed)) return { ...post, slideshow: 'renamed' }
+  if (isUnsent(post) && !post.slideshow && channels.some(isReplaced)) return { ...post, slideshow: 'renamed' }
   const told = post.signedOut ?? []
   const isBack = (channel: string) => {
     const key = channels.find((own) => own.channel === channel)?.key ?? ''
@@ -132,8 +145,8 @@ function withAccounts(post: ListedPublication): ListedPublication {
   }
   // The service knows it of YouTube, and of an account that was missing when the post was due.
   const all = [...away, ...told.filter((channel) => !away.includes(channel) && !isBack(channel))]
-  if (back.length === 0 && all.join() === told.join()) return post
-  return { ...post, signedOut: all, channels: { ...post.channels, ...Object.fromEntries(back) } }
+  if (news.length === 0 && all.join() === told.join()) return post
+  return { ...post, signedOut: all, channels: { ...post.channels, ...Object.fromEntries(news) } }
 }
 
 const ASK_AGAIN_MS = 30_000

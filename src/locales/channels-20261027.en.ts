@@ -19,10 +19,11 @@ export default {
   'Beim Senden wurde eine neue Anmeldung verlangt. Melde dich an und sieh im Konto nach, ob der Beitrag online ist, bevor du ihn erneut sendest.': 'A new sign-in was required while sending. Sign in and check the account for the post before you send it again.',
   'Die Plattform wollte nach dem letzten Klick eine neue Anmeldung. Bitte das Konto prüfen.': 'The platform asked for a new sign-in after the last click. Please check the account.',
   'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.': "This post's saved pictures are missing. Nothing was sent. Open the draft and publish it from there.",
-  'Das Konto heißt jetzt anders als bei der Freigabe.': 'The account has another name than when you approved this post.',
+  'Verbunden ist jetzt ein anderes Konto oder ein anderer Kontoname als bei der Freigabe.': 'The connected account, or its name, is not the one you approved this post for.',
+  'Verbunden ist jetzt ein anderes Konto als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.': 'Another account is connected now than when you approved this post. Nothing was sent. Choose “Send again” to post it to the current account.',
   'Das Konto heißt jetzt anders als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.': 'The account has another name than when you approved this post. Nothing was sent. Choose “Send again”, and the post goes to the current account.',
   'Mit jetzigem Konto prüfen': 'Review with the current account',
-  'Konto umbenannt': 'Account renamed',
+  'Konto geändert': 'Account changed',
   'Instagram hat kein Fenster für neue Beiträge gezeigt. Es wurde nichts gesendet. Stelle Instagram auf Deutsch oder Englisch, falls es eine andere Sprache zeigt, und setze Instagram dann einzeln fort.':
     "Instagram didn't show its window for new posts. Nothing was sent. If Instagram shows another language, set it to English or German, then continue Instagram separately.",
   'TikTok hat nicht alle Slides übernommen. Es wurde nichts gesendet. Du kannst TikTok einzeln fortsetzen.': "TikTok didn't take all slides. Nothing was sent. You can continue TikTok separately.",

@@ -13,6 +13,6 @@ export default {
   'Daten exportiert. Ein Import bringt Konten und Beiträge zurück, aber keine Slideshows und Bilder.': 'Data exported. An import brings back accounts and posts, but no slideshows and pictures.',
   'Aus einem Datenexport kommen nur Konten und Beiträge zurück, keine Slideshows und Bilder.': 'From a data export, only accounts and posts come back, no slideshows and pictures.',
   'PORT ist „{port}“. Es muss eine Zahl von 0 bis 65535 sein.': 'PORT is “{port}”. It must be a number from 0 to 65535.',
-  'Die Bibliothek {file} lässt sich nicht öffnen: {message}. Die Datei bleibt, wie sie ist. Lege {name} aus einer Sicherung an ihre Stelle, dazu {log}, wenn es in derselben Sicherung liegt.':
-    "The library {file} can't be opened: {message}. It stays as it is. Put {name} from a backup in its place, and {log} with it if the same backup has it.",
+  'Die Bibliothek {file} lässt sich nicht öffnen: {message}. Die Datei bleibt, wie sie ist. Lege {name} aus einer Sicherung an ihre Stelle, dazu {log}, wenn es in derselben Sicherung liegt. Hast du keine, benenne die Datei um. Radarez beginnt dann mit einer leeren Bibliothek.':
+    "The library {file} can't be opened: {message}. It stays as it is. Put {name} from a backup in its place, and {log} with it if the same backup has it. If you have none, rename the file. Radarez then begins with an empty library.",
 }

@@ -120,6 +120,9 @@ test('a second sign-in takes the place of the waiting one', async () => {
   expect(connections.cancel(second.id, 'main')).toMatchObject({ status: 'cancelled', error: 'user' })
   // Whoever still allows it in their browser reads that it has ended, and can begin again.
   expect(await (await comeBack(second, { code: 'ok' })).text()).toContain('Start it again in Radarez.')
+  // Later, too, after another channel was connected.
+  clock += 601_000
+  await begin({ ...keys, channel: 'linkedin' })
   await signIn()
 })
 

@@ -71,7 +71,7 @@ export function createSignInFlows({
     for (const other of flows.values()) {
       const isSame = other.channel === channel
       if (isSame && isWaiting(other)) end(other, 'cancelled', 'replaced')
-      else if (other.expiresAt <= now()) flows.delete(other.id)
+      else if (other.expiresAt <= now() && !other.server?.listening) flows.delete(other.id)
       // The new one needs its port.
       if (isSame) other.server?.close()
     }

@@ -69,7 +69,8 @@ export interface ListedPublication extends PublicationRecord {
   cancelledAt?: string | null
   /**
    * What became of its slideshow since the review: only what stands in the way of sending it. `posted`: one of its
-   * channels has the same slides from another post. `renamed`: one of its accounts has had another name since.
+   * channels has the same slides from another post. `renamed`: one of its accounts has
+   * another name now, or another one was connected in its place.
    */
   slideshow?: 'edited' | 'away' | 'posted' | 'renamed'
   /** Where it had stopped, and another post has brought the same slides since. */

@@ -218,7 +218,7 @@ const HOLD_WORDS: Readonly<Record<NonNullable<ListedPost['slideshow']>, string>>
   edited: 'Entwurf geändert',
   away: 'Entwurf gelöscht',
   posted: 'Slides schon gepostet',
-  renamed: 'Konto umbenannt',
+  renamed: 'Konto geändert',
 }
 
 /** In a word, what became of a post's slideshow or account, so that it stays unsent. German. */
@@ -241,7 +241,7 @@ export function renewal(post: ListedPost): Renewal {
   return post.slideshow === 'renamed'
     ? {
         label: 'Mit jetzigem Konto prüfen',
-        reason: 'Das Konto heißt jetzt anders als bei der Freigabe.',
+        reason: 'Verbunden ist jetzt ein anderes Konto oder ein anderer Kontoname als bei der Freigabe.',
         channels,
       }
     : {
