@@ -402,4 +402,13 @@ test('after a stop, no step begins that asks an AI or lets one work later, and t
   )
   expect(sent).toEqual(['/api/agent/rewrite'])
   expect(results.map(({ ok }) => ok)).toEqual([true, false, false, false, false, false, true])
+
+  // Also in the middle of the question that a step asks.
+  isStopped = false
+  const stop = () => {
+    isStopped = true
+    return false
+  }
+  await run([['automation.create', { autopilot: true }]], stop, undefined, () => isStopped)
+  expect(sent).toEqual(['/api/agent/rewrite'])
 })

@@ -71,6 +71,7 @@ export const openSlideshow = (): string | null => agentSurface('editor')?.slides
 export const openSlideKeys = (): readonly number[] => agentSurface('editor')?.slideKeys() ?? []
 
 const ANOTHER_BRAND = 'Eine andere Marke ist offen.'
+const STOPPED = 'Von dir gestoppt'
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
 const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
@@ -127,7 +128,7 @@ export async function runAgentActions(
       const mayRun = await isAllowed({ type, args })
       ui.step(index, { state: 'running' })
       requirePlace(type)
-      if (ui.isStopped() && asksAi.has(type)) throw new AppError('Von dir gestoppt')
+      if (ui.isStopped() && asksAi.has(type)) throw new AppError(STOPPED)
       const before = openSlideKeys()
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
@@ -360,6 +361,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   // Instead of an answer.
   if (activeWorkspaceId() !== activeId) throw new AppError(ANOTHER_BRAND)
   if (brandId === activeId) await cursorToPage('automations')
+  if (ui.isStopped()) throw new AppError(STOPPED)
   const create = (idempotencyKey: string) => createAutomation(input, { workspaceId: brandId, idempotencyKey })
   const automation = await madeOnce(input, create, brandId)
   if (brandId === activeId) await appSurface().navigate('automations')

@@ -7,6 +7,7 @@ for (const { ends, status } of [
   { ends: ['login-required'], status: 'reauth' },
   { ends: ['login-required', 'ok'], status: 'ok' },
   { ends: ['busy'], status: 'ok' },
+  { ends: ['error'], status: 'error' },
 ]) {
   test(`TikTok accounts that end ${ends.join(' and ')} make its sync ${status}`, async () => {
     vi.stubGlobal('vazuvedDesktop', {

@@ -45,17 +45,20 @@ export interface ResultsSync {
   state?: ResultsState
 }
 
-/** Has the desktop program read TikTok's statistics page. True when the page wants a login first. */
-async function isTikTokSignedOut(): Promise<boolean> {
+/** Has the desktop program read TikTok's statistics page. Answers why there are no newer numbers, if somebody has to know. */
+async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | null> {
   const answer = await desktopBridge()
     ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
     .catch(() => null)
   const ends = recordsOf(answer?.results).map(({ status }) => status)
-  return ends.includes('login-required') && !ends.includes('ok')
+  if (ends.includes('ok')) return null
+  if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
+  return ends.includes('error') ? { status: 'error', code: 'sync-failed' } : null
 }
 
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
-  const isSignedOut = (channels.length === 0 || channels.includes('tiktok')) && (await isTikTokSignedOut())
+  const isTikTokWanted = channels.length === 0 || channels.includes('tiktok')
+  const failure = isTikTokWanted ? await readTikTokStudio() : null
   const wanted = channels.length > 0 ? { channels } : {}
   const answer = await ask<{ results?: unknown; state?: unknown } | null>(
     'results/sync',
@@ -64,11 +67,10 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
   )
   const results = recordsOf(answer?.results) as unknown as ResultsSync['results']
   const state = stateOf(answer)
-  if (!isSignedOut) return { results, state }
   // The service has the numbers of before, and nothing to complain of.
-  const asSignedOut = (result: ResultsSync['results'][number]) =>
-    result.code === 'tiktok-studio' ? { ...result, status: 'reauth' as const, code: 'reauth' } : result
-  return { results: results.map(asSignedOut), state }
+  const withFailure = (result: ResultsSync['results'][number]) =>
+    result.code === 'tiktok-studio' ? { ...result, ...failure } : result
+  return { results: results.map(withFailure), state }
 }
 
 // Read-only sign-ins that these numbers come through.
