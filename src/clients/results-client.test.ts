@@ -3,20 +3,24 @@ import { readResults, syncResults } from './results-client.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-for (const { ends, status } of [
-  { ends: ['login-required'], status: 'reauth' },
-  { ends: ['login-required', 'ok'], status: 'ok' },
-  { ends: ['busy'], status: 'ok' },
-  { ends: ['error'], status: 'error' },
+// The service only has the numbers of before, or none yet.
+const known = { channel: 'tiktok', status: 'ok', code: 'tiktok-studio' }
+const unknown = { channel: 'tiktok', status: 'not-connected', code: 'not-connected' }
+for (const { ends, stored, status } of [
+  { ends: ['login-required'], stored: known, status: 'reauth' },
+  { ends: ['login-required', 'ok'], stored: known, status: 'ok' },
+  { ends: ['busy'], stored: known, status: 'ok' },
+  { ends: ['error'], stored: known, status: 'error' },
+  { ends: ['login-required'], stored: unknown, status: 'reauth' },
+  { ends: ['empty'], stored: unknown, status: 'never-synced' },
+  { ends: [], stored: unknown, status: 'not-connected' },
 ]) {
-  test(`TikTok accounts that end ${ends.join(' and ')} make its sync ${status}`, async () => {
+  test(`TikTok accounts that end “${ends.join(' and ')}” turn ${stored.status} into ${status}`, async () => {
     vi.stubGlobal('vazuvedDesktop', {
       syncTikTokStudio: async () => ({ results: ends.map((end) => ({ profileId: 'p', status: end })) }),
     })
     vi.stubGlobal('window', globalThis)
-    // The service only has the numbers of before.
-    const known = { channel: 'tiktok', status: 'ok', code: 'tiktok-studio' }
-    vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
+    vi.stubGlobal('fetch', async () => Response.json({ results: [stored] }))
     expect((await syncResults(['tiktok'])).results[0]?.status).toBe(status)
   })
 }

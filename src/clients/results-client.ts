@@ -45,15 +45,20 @@ export interface ResultsSync {
   state?: ResultsState
 }
 
-/** Has the desktop program read TikTok's statistics page. Answers why there are no newer numbers, if somebody has to know. */
+/** The desktop program reads TikTok's statistics page, also for an account of which the service has no numbers yet. */
+export const readsTikTokStudio = (): boolean => desktopBridge()?.syncTikTokStudio !== undefined
+
+/** Has it read anew. Answers why there are no newer numbers; null if there are, or if the brand has no account there. */
 async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | null> {
   const answer = await desktopBridge()
     ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
     .catch(() => null)
   const ends = recordsOf(answer?.results).map(({ status }) => status)
-  if (ends.includes('ok')) return null
+  if (ends.length === 0 || ends.includes('ok')) return null
   if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
-  return ends.includes('error') ? { status: 'error', code: 'sync-failed' } : null
+  return ends.includes('error')
+    ? { status: 'error', code: 'sync-failed' }
+    : { status: 'never-synced', code: null }
 }
 
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
@@ -67,10 +72,12 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
   )
   const results = recordsOf(answer?.results) as unknown as ResultsSync['results']
   const state = stateOf(answer)
-  // The service has the numbers of before, and nothing to complain of.
-  const withFailure = (result: ResultsSync['results'][number]) =>
-    result.code === 'tiktok-studio' ? { ...result, ...failure } : result
-  return { results: results.map(withFailure), state }
+  // The service has the numbers of before, and nothing to complain of; or none, and knows of no account.
+  const isSaid = ({ channel, code }: ResultsSync['results'][number]) =>
+    code === 'tiktok-studio'
+      ? failure?.status !== 'never-synced'
+      : channel === 'tiktok' && code === 'not-connected'
+  return { results: results.map((result) => (isSaid(result) ? { ...result, ...failure } : result)), state }
 }
 
 // Read-only sign-ins that these numbers come through.

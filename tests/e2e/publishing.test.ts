@@ -167,6 +167,14 @@ test('from the button in the editor, a slideshow goes out with its own texts', a
   expect((await sent())?.channels.tiktok?.url).toContain(tiktok.posts.at(-1)?.id)
 }, 180_000)
 
+test('the numbers of an account that was just connected are there at the first “Refresh”', async () => {
+  const numbers = { date: 'Dec 25, 8:59 AM', views: '7.7K', likes: '34', comments: '2' }
+  for (const post of tiktok.posts) Object.assign(post, { numbers })
+  await press('Results')
+  await press('Refresh')
+  await eventually(readPage).toMatch(/Views[\s\S]*7\.7K/)
+}, 180_000)
+
 test('killed right after the last click, the program never sends again, and the post can be linked', async () => {
   tiktok.treatment.afterPost = 'nothing'
   const before = tiktok.posts.length

@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { readResults, refreshResults, syncResults } from '../../clients/results-client.ts'
+import { readResults, readsTikTokStudio, refreshResults, syncResults } from '../../clients/results-client.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -9,6 +9,9 @@ import type { ResultsState } from '../../models/results/results-state.ts'
 import { hasNotice, type LiveSync, syncNoticeKey } from '../../models/results/sync-status.ts'
 
 const POLL_MS = 30_000
+const CONNECT_FIRST: Said = [
+  { german: 'Verbinde zuerst TikTok, Instagram oder YouTube unter Einstellungen › Kanäle.' },
+]
 const PUBLICATION_UPDATED = 'radarez:publication-updated'
 
 export type LiveSyncs = Partial<Record<ResultPlatform, LiveSync>>
@@ -108,8 +111,9 @@ export function useResults() {
 
   /** Fetches the platforms' numbers anew, each by itself, so that a slow one holds up no other. */
   async function sync(only?: ResultPlatform): Promise<void> {
-    const isConnected = (id: ResultPlatform) => !state || state.platforms[id]?.connected === true
-    const wanted = only ? [only] : PLATFORM_IDS.filter(isConnected)
+    const mayHaveNumbers = (id: ResultPlatform) =>
+      !state || state.platforms[id]?.connected === true || (id === 'tiktok' && readsTikTokStudio())
+    const wanted = only ? [only] : PLATFORM_IDS.filter(mayHaveNumbers)
     generation.current++
     const asked = generation.current
     setError([])
@@ -122,7 +126,7 @@ export function useResults() {
       ...Object.fromEntries(wanted.map((id) => [id, { status: 'running' }])),
     }))
     if (wanted.length === 0) {
-      setError([{ german: 'Verbinde zuerst TikTok, Instagram oder YouTube unter Einstellungen › Kanäle.' }])
+      setError(CONNECT_FIRST)
       return
     }
     setSyncing(true)
@@ -147,6 +151,7 @@ export function useResults() {
     await readResults().then(takeLatest, () => {})
     if (!isOpen.current) return
     setSyncing(false)
+    if (!only && ended.every(({ status }) => status === 'not-connected')) setError(CONNECT_FIRST)
     setAtEnd(latest?.platforms)
     setNowMs(Date.now())
     setNotices(
