@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
@@ -22,7 +21,7 @@ import { isStrongProof } from './platform-receipts.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
 import { channelHashes, findDelivery, isAncestor, receiptIdOf } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
-import { hashOf, postKeyOf, publicationFolder, readyChannels } from './publication-preparation.ts'
+import { hashOf, postKeyOf, publicationFolder, readyChannels, withNewId } from './publication-preparation.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { copyApproved } from './republish.ts'
@@ -122,6 +121,7 @@ export function createChannelRecreation({ data, publications, queue, preparation
   }
 
   async function recreateOnce(
+    id: string,
     sourceId: string,
     input: JsonRecord,
     commit: CommitPrepared,
@@ -131,7 +131,6 @@ export function createChannelRecreation({ data, publications, queue, preparation
     if (known) return known
     assertNotElsewhere(recreation)
     const { source, usesCuts, hashes } = recreation
-    const id = randomUUID()
     const folder = publicationFolder(data, id)
     await makeFolder(join(folder, ...(usesCuts ? ['instagram'] : [])))
     const imagePaths = source.imagePaths.map((_path, index) => join(folder, `slide-${index + 1}.png`))
@@ -156,7 +155,11 @@ export function createChannelRecreation({ data, publications, queue, preparation
 
   return {
     prepareChannelVersion: (sourceId: string, input: JsonRecord): Promise<PublicPublication> =>
-      preparations(async (commit) => publicView(await recreateOnce(sourceId, input, commit))),
+      preparations((commit) =>
+        withNewId({ data, publications }, async (id) =>
+          publicView(await recreateOnce(id, sourceId, input, commit)),
+        ),
+      ),
   }
 }
 

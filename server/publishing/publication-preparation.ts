@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
-import { access, writeFile } from 'node:fs/promises'
+import { access, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
@@ -55,6 +55,21 @@ export function publicationFolder(data: string, id: string): string {
   return join(data, 'publications', id)
 }
 
+/** Gives a new publication its id. If it is refused, what was written for it goes again. */
+export async function withNewId<Result>(
+  { data, publications }: Pick<PublisherParts, 'data' | 'publications'>,
+  make: (id: string) => Promise<Result>,
+): Promise<Result> {
+  const id = randomUUID()
+  try {
+    return await make(id)
+  } catch (refusal) {
+    const isStored = publications.find(id) !== null
+    if (!isStored) await rm(publicationFolder(data, id), { recursive: true, force: true }).catch(() => {})
+    throw refusal
+  }
+}
+
 export async function writeNewFile(path: string, bytes: Uint8Array): Promise<void> {
   await writeFile(path, bytes, { flag: 'wx', mode: 0o600 })
 }
@@ -68,6 +83,8 @@ type ReviewedState = Pick<StoredPublication, 'draftHash' | 'drawnHash' | 'filmNa
 /** Everything that a preparation has checked before it writes the first file. */
 interface Prepared {
   draft: Draft
+  /** With the film that it had when it was asked for. */
+  state: ReviewedState
   workspaceId: string
   fingerprint: string
   reviewed: ReviewedRequest
@@ -103,11 +120,14 @@ export function createPreparation(parts: PublisherParts) {
       )
     }
     assertReviewedCopy(input, copySourceHash(draft))
+    // Its pictures show how it looked when they were drawn.
+    if (input.drawnHash && input.drawnHash !== drawnContentHash(draft)) throw editedSince()
     return { draft, workspaceId }
   }
 
   async function check(input: JsonRecord): Promise<Prepared> {
     const { draft, workspaceId } = readDraft(input)
+    const state = reviewedState(draft)
     const instagramMediaType = mediaTypeOf(input.instagramMediaType ?? 'carousel')
     const isDesktop = input.transport === 'desktop'
     if (instagramMediaType === 'reel' && !isDesktop) {
@@ -143,6 +163,7 @@ export function createPreparation(parts: PublisherParts) {
       : null
     const prepared = {
       draft,
+      state,
       workspaceId,
       reviewed,
       isDesktop,
@@ -208,7 +229,7 @@ export function createPreparation(parts: PublisherParts) {
       ...same,
       status: 'ready',
       reviewToken: newReviewToken(),
-      ...reviewedState(prepared.draft),
+      ...prepared.state,
       channels: readyChannels(Object.keys(same.channels) as SlideshowChannelId[]),
       error: null,
       retryablePreUpload: false,
@@ -222,10 +243,9 @@ export function createPreparation(parts: PublisherParts) {
   /** What the pictures and texts don't show may have changed in the draft. Else it could never be claimed any more. */
   function reviewedAgain(
     same: StoredPublication,
-    draft: Draft,
+    present: ReviewedState,
     { commit, automationRunId }: { commit: CommitPrepared; automationRunId: string },
   ): StoredPublication {
-    const present = reviewedState(draft)
     const isSame =
       same.draftHash === present.draftHash &&
       same.drawnHash === present.drawnHash &&
@@ -243,15 +263,19 @@ export function createPreparation(parts: PublisherParts) {
     })
   }
 
-  async function prepareOnce(input: JsonRecord, commit: CommitPrepared): Promise<PublicPublication> {
+  async function prepareOnce(
+    id: string,
+    input: JsonRecord,
+    commit: CommitPrepared,
+  ): Promise<PublicPublication> {
     const prepared = await check(input)
-    const { draft, reviewed } = prepared
+    const { state, reviewed } = prepared
     const same = await sameReview(prepared)
     const attempt = attemptOf(prepared)
     const assertUnsent = () => {
       const earlier = findDelivery(
         publications.deliveries().filter(({ id }) => id !== same?.id),
-        { ...attempt, drawnHash: drawnContentHash(draft) },
+        { ...attempt, drawnHash: state.drawnHash },
         reviewed.channels,
       )
       if (!earlier) return
@@ -265,19 +289,18 @@ export function createPreparation(parts: PublisherParts) {
       return publicView(
         input.retryBlocked === true
           ? retry(same, prepared, commit)
-          : reviewedAgain(same, draft, { commit, automationRunId }),
+          : reviewedAgain(same, state, { commit, automationRunId }),
       )
     }
     queue.assertAvailable(attempt)
-    const written = await writePublication(prepared)
+    const written = await writePublication(id, prepared)
     // Another window may have sent them meanwhile.
     assertUnsent()
     return publicView(commit(automationRunId ? { ...written, automationRunId } : written))
   }
 
-  async function writePublication(prepared: Prepared): Promise<StoredPublication> {
+  async function writePublication(id: string, prepared: Prepared): Promise<StoredPublication> {
     const { draft, reviewed, isDesktop, instagramMediaType } = prepared
-    const id = randomUUID()
     const folder = publicationFolder(data, id)
     await makeFolder(folder)
     const imagePaths = reviewed.slides.map((_slide, index) => join(folder, `slide-${index + 1}.png`))
@@ -289,7 +312,7 @@ export function createPreparation(parts: PublisherParts) {
       isDesktop ? optimizeTiktokSlides(folder, imageHashes) : undefined,
       isDesktop ? resolveNativeMediaProvenance({ draft, data }) : [],
     ])
-    const record = newPublication(id, prepared, { now: publications.now(), reviewed: reviewedState(draft) })
+    const record = newPublication(id, prepared, publications.now())
     return {
       ...record,
       imagePaths,
@@ -318,7 +341,7 @@ export function createPreparation(parts: PublisherParts) {
 
   return {
     prepare: (input: JsonRecord): Promise<PublicPublication> =>
-      parts.preparations((commit) => prepareOnce(input, commit)),
+      parts.preparations((commit) => withNewId(parts, (id) => prepareOnce(id, input, commit))),
   }
 }
 
@@ -337,14 +360,15 @@ async function hasItsPictures(publication: StoredPublication): Promise<boolean> 
   )
 }
 
+const editedSince = () =>
+  new AppError('Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.', {
+    code: 'draft-changed',
+  })
+
 function assertReviewedCopy(input: JsonRecord, current: string): void {
   const { reviewedCopySourceHash, copySourceHash: writtenFor, contentReviewed } = input
   if (reviewedCopySourceHash) {
-    if (contentReviewed !== true || reviewedCopySourceHash !== current) {
-      throw new AppError('Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.', {
-        code: 'draft-changed',
-      })
-    }
+    if (contentReviewed !== true || reviewedCopySourceHash !== current) throw editedSince()
   } else if (writtenFor && writtenFor !== current) {
     throw new AppError('Die Plattform-Texte gehören zu einem älteren Entwurf. Bitte neu prüfen.')
   }
@@ -401,11 +425,7 @@ export function postKeyOf(id: string): string {
   return `vazuved-research:${id}:ugc-slideshow-photo-v1`
 }
 
-function newPublication(
-  id: string,
-  prepared: Prepared,
-  facts: { now: string; reviewed: ReviewedState },
-): StoredPublication {
+function newPublication(id: string, prepared: Prepared, now: string): StoredPublication {
   const { draft, workspaceId, reviewed, needsVideo, video, accountTargets, youtubeOnly } = prepared
   const { timeline, ...videoFields } = video
   const manifest: DraftSnapshot = {
@@ -423,12 +443,12 @@ function newPublication(
     id,
     workspaceId,
     draftId: draft.id,
-    ...facts.reviewed,
+    ...prepared.state,
     fingerprint: prepared.fingerprint,
     reviewToken: newReviewToken(),
     postKey: postKeyOf(id),
     status: youtubeOnly ? 'youtube-only' : 'ready',
-    createdAt: facts.now,
+    createdAt: now,
     // Plan, history and results name it so. A slideshow may never have got a name of its own.
     title: plainText(draftTopic({ ...draft })) || draft.title,
     captions: reviewed.captions,

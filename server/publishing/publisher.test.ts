@@ -188,6 +188,20 @@ test('a channel that stopped does not go on after another post took its place', 
   expect(room.store.get('publication', stopped.id)).toMatchObject({ status: 'blocked' })
 })
 
+test('a channel that was opened again stays open while a new version goes out to another one', async () => {
+  const stopped = await prepare()
+  const claim = room.claim(stopped)
+  report(claim, 'instagram', 'blocked', { error: 'Nicht alle Slides.' })
+  post(claim, 'tiktok')
+  const { fingerprint } = stopped
+  room.publisher.desktopResume(stopped.id, { fingerprint, confirm: 'RESUME_UNSENT_CHANNELS' })
+  room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  post(room.claim(await prepare({ channels: ['tiktok'], images })), 'tiktok')
+  const [left] = room.publisher.history().filter(({ id }) => id === stopped.id)
+  expect(room.claim(left!).channels).toEqual(['instagram'])
+})
+
 test('two windows let different channels go on: the second hears that it comes after the first', async () => {
   const stopped = await prepare()
   const claim = room.claim(stopped)
@@ -298,6 +312,7 @@ test('no preview is left over of a post that was still being prepared when its s
   post(room.claim(first), 'tiktok')
   await refusal
   expect(room.publisher.history().map(({ id }) => id)).toEqual([first.id])
+  expect(await folders()).toEqual([first.id])
 })
 
 test('a channel with a result is not opened again by its own run', async () => {

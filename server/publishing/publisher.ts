@@ -176,7 +176,7 @@ export function createPublisher({
           (post.status === 'published' && preview.status === 'ready' && !preview.scheduledAt
             ? true
             : slideshowOf(preview) === 'edited' || isDone(preview)) &&
-          (Object.keys(preview.channels ?? {}) as SlideshowChannelId[]).some(
+          claimedChannels(preview).some(
             (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
           ),
       )

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { copyFile, readFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
@@ -29,6 +28,7 @@ import {
   optimizeTiktokSlides,
   publicationFolder,
   readyChannels,
+  withNewId,
   writeNewFile,
 } from './publication-preparation.ts'
 import { newReviewToken } from './publication-store.ts'
@@ -167,6 +167,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
   }
 
   async function republishOnce(
+    id: string,
     sourceId: string,
     input: JsonRecord,
     commit: CommitPrepared,
@@ -188,7 +189,6 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     if (!imagePaths.length || imagePaths.length !== imageHashes.length) {
       throw new AppError('Die freigegebenen Originalbilder fehlen.')
     }
-    const id = randomUUID()
     const folder = publicationFolder(data, id)
     await makeFolder(folder)
     const masters = imagePaths.map((_path, index) => join(folder, `slide-${index + 1}.png`))
@@ -207,7 +207,11 @@ export function createRepublish({ data, publications, video, preparations }: Pub
 
   return {
     republish: (sourceId: string, input: JsonRecord): Promise<PublicPublication> =>
-      preparations(async (commit) => publicView(await republishOnce(sourceId, input, commit))),
+      preparations((commit) =>
+        withNewId({ data, publications }, async (id) =>
+          publicView(await republishOnce(id, sourceId, input, commit)),
+        ),
+      ),
   }
 }
 

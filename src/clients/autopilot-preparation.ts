@@ -1,6 +1,7 @@
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
+import { drawnContentHash } from '../models/drafts/drawn-content.ts'
 import { AutopilotPause } from '../models/planning/autopilot-state.ts'
 import { CHANNEL_CAPABILITIES } from '../models/publishing/channel-capabilities.ts'
 import {
@@ -202,6 +203,7 @@ export async function prepareAutopilotPublication({
     retryBlocked: false,
     draftId: draft.id,
     reviewedCopySourceHash: currentHash,
+    drawnHash: drawnContentHash(draft),
     ...slides,
     captions,
     tiktokTitle: title,

@@ -206,17 +206,20 @@ export interface PublicationVideo {
 }
 
 /** Uploads the draft's own video for a post, without rendering it. Null when the draft has none. */
-export async function preparePublicationVideo({
-  draft,
-  load = loadProject,
-  ...run
-}: {
-  draft: SlideLook & { id: string | null | undefined }
-  load?: LoadProject
-} & Pick<ExportRun, 'onProgress' | 'isCancelled'>): Promise<PublicationVideo | null> {
+export async function preparePublicationVideo(
+  request: {
+    draft: SlideLook & { id: string | null | undefined }
+    load?: LoadProject
+  } & Pick<ExportRun, 'onProgress' | 'isCancelled'>,
+): Promise<PublicationVideo | null> {
+  const { draft, load = loadProject, ...run } = request
   const { id: draftId, ...look } = draft
   const project = await projectForPublication(draftId, look.slides, load)
   if (!project) return null
   const { id } = await uploadExportFrames({ ...look, ...run, project })
-  return { exportId: id, music: musicOf(project) }
+  const present = await projectForPublication(draftId, look.slides, load)
+  if (present?.revision === project.revision) return { exportId: id, music: musicOf(project) }
+  // Another window has changed it while it was drawn.
+  void cancelExport(id).catch(() => {})
+  return preparePublicationVideo(request)
 }

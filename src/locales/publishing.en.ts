@@ -22,6 +22,8 @@ const texts: Readonly<Record<string, string>> = {
   'Entwurf wiederherstellen': 'Restore draft',
   'Neue Version prüfen': 'Review new version',
   'Ohne Termin': 'No set time',
+  'Andere Zeit': 'Other time',
+  'Stattdessen jetzt senden': 'Send now instead',
   'Ohne neues Bild weiter': 'Go on without the new image',
   'Prüfung beenden': 'Stop checking',
   'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.': 'The same slides only go out a second time once the earlier post is deleted.',

@@ -262,14 +262,17 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   expect(planned).toMatchObject([{ slotAt }])
   expect(planned[0]?.publicationId).not.toBe(publicationId)
 
-  // Also for whoever edits it and publishes as usual.
+  // Also for whoever edits it and publishes as usual, whatever else was prepared. They can still send it at once.
   await page.keyboard.press('Escape')
+  await makePost(service, title, { draftId })
   await page.reload()
   await page.goto(`${service.url}/#library`)
   await button(title).click()
   await (await chooseText(page, 'Heading')).fill('What a storm tide takes')
   await button('Publish…').click()
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await button('Send now instead').click()
+  await button('Send now').waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()
 

@@ -244,14 +244,30 @@ test('while a post is being prepared, another text or slide takes its place, and
   await button('Send now').click()
 
   // Meanwhile another device writes on a slide, which nobody has looked at here.
-  const { drafts } = (await service.request('/api/state')).body
-  const draft = (drafts as Draft[]).find(({ title }) => title.startsWith('Nobody'))
-  const slides = draft?.slides.map((slide, index) => (index === 2 ? { ...slide, title: 'Brr' } : slide))
-  await service.request('/api/drafts', { body: { ...draft, slides } })
+  const changeElsewhere = async (change: object) => {
+    const { drafts } = (await service.request('/api/state')).body
+    const draft = (drafts as Draft[]).find(({ title }) => title.startsWith('Nobody'))
+    const slides = draft?.slides.map((slide, index) => (index === 2 ? { ...slide, ...change } : slide))
+    await service.request('/api/drafts', { body: { ...draft, slides } })
+  }
+  const sendAgain = async () => {
+    await page.getByText('The draft was changed after its text was approved.').waitFor()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    await button('Send now').click()
+  }
+  await changeElsewhere({ title: 'Brr' })
   goOn()
-  await page.getByText('The draft was changed after its text was approved.').waitFor()
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await button('Send now').click()
+  // Its slides are drawn when another device gives one of them a new look.
+  let isDrawn = false
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST' && !isDrawn) {
+      isDrawn = true
+      await changeElsewhere({ design: { background: '#123456' } })
+    }
+    await route.fallback()
+  })
+  await sendAgain()
+  await sendAgain()
   await isHome()
   const { body } = await service.request('/api/publications')
   const posts = (body.publications as ListedPublication[]).filter(({ title }) => title?.startsWith('Nobody'))

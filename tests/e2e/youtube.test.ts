@@ -164,7 +164,7 @@ test('the draft’s own video goes out once, although the service is killed in t
     (reply) => reply.url().includes('/video-studio/project/') && reply.request().method() === 'POST',
   )
   await page.getByRole('menuitem', { name: /^Create video/ }).click()
-  await isSaved
+  const filmAddress = (await isSaved).url()
   await addSound()
   await openDraft(/5 quiet habits/)
   await button(/^Publish(?!ed)/)
@@ -173,6 +173,20 @@ test('the draft’s own video goes out once, although the service is killed in t
   await button('Change it in the video studio').click()
   await page.getByRole('tab', { name: 'Music', selected: true }).waitFor()
   await openDraft(/5 quiet habits/)
+  // Another window changes the film while it is drawn for the post.
+  await page.route(
+    '**/video-studio/export/**',
+    async (route) => {
+      const [draftId] = new URL(filmAddress).pathname.split('/').slice(-1)
+      const path = `/api/video-studio/project/${draftId}`
+      const { project } = (await service.request(path)).body
+      const shots = project.shots.with(0, { ...project.shots[0], durationMs: 4200 })
+      const body = { project: { ...project, shots }, baseRevision: project.revision }
+      expect((await service.request(path, { body })).body.project.shots[0].durationMs).toBe(4200)
+      await route.continue()
+    },
+    { times: 1 },
+  )
   youtube.treatment.mood = ({ name }) =>
     name.startsWith('GET www.googleapis.com/youtube/v3/videos') ? 'killed' : undefined
   await postShort(
@@ -201,9 +215,9 @@ test('the draft’s own video goes out once, although the service is killed in t
   await page.locator(`a[href="${address}"]`, { hasText: 'Open post' }).waitFor()
   expect(youtube.videos).toHaveLength(1)
   const { body } = await service.request('/api/publications')
-  expect(body.publications[0].videoProject.plan.audio).toMatchObject({
-    music: { trackId: 'late-coffee' },
-    voiceOver: { offsetMs: 0 },
+  expect(body.publications[0].videoProject.plan).toMatchObject({
+    shots: [{ durationMs: 4200 }, ...Array(body.publications[0].videoProject.plan.shots.length - 1).fill({})],
+    audio: { music: { trackId: 'late-coffee' }, voiceOver: { offsetMs: 0 } },
   })
   expect(youtube.videos[0]?.snippet.description).toContain('Late Coffee – Radarez')
 }, 240_000)

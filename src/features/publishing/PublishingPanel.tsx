@@ -361,13 +361,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     panel.brand.trim() !== ''
   const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
-  // A planned post whose slideshow was edited since hands its time on.
+  // A planned post that can't go out any more as it is hands its time on.
   const earlier = publications.find(
     (post) =>
       post.draftId === draftId &&
       post.planned &&
-      !post.trashedAt &&
-      post.slideshow === 'edited' &&
+      isOutdated(post) &&
       compose.channels.some((channel) => post.channels?.[channel]),
   )
   const keptTime = chosenTime === undefined ? (earlier?.planned?.slotAt ?? null) : chosenTime
@@ -423,7 +422,15 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             status={
               message ||
               t(whyNoPlan) ||
-              (held ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
+              (held || slotAt ? '' : t('Du kannst die App während des Versands weiter nutzen.'))
+            }
+            onNow={
+              slotAt && !held && !busy
+                ? () => {
+                    setChosenTime(null)
+                    setPlanOpen(false)
+                  }
+                : undefined
             }
             error={shownError(t(operations.error))}
             recovery={operations.recovery}

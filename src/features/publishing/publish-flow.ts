@@ -3,6 +3,7 @@ import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isTimed } from '../../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
@@ -142,6 +143,7 @@ export async function prepareRequest(
     retryBlocked: choice.retryBlocked,
     draftId: draft.id,
     reviewedCopySourceHash: await reviewedCopyHash(draft),
+    drawnHash: drawnContentHash(draft),
     images,
     captions: {
       instagram: uniqueCaptionHashtags(captions.instagram),

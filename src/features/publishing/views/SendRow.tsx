@@ -38,6 +38,8 @@ interface SendRowProps {
   /** What helps against it. */
   recovery: Recovery | null
   onSend: () => void
+  /** Makes the main button one that sends. Missing where it does so already. */
+  onNow: (() => void) | undefined
   /** Missing where nothing can be planned. */
   plan?: { open: boolean; onOpen: (open: boolean) => void; picker: ReactNode }
 }
@@ -54,6 +56,7 @@ export function SendRow({
   error,
   recovery,
   onSend,
+  onNow,
   plan,
 }: SendRowProps): JSX.Element {
   const { t, locale } = useLocale()
@@ -74,6 +77,11 @@ export function SendRow({
             </p>
           )
         )}
+        {onNow && (
+          <button type="button" className="publish-link" onClick={onNow}>
+            {t('Stattdessen jetzt senden')}
+          </button>
+        )}
       </div>
       {plan && (
         <>
@@ -87,7 +95,7 @@ export function SendRow({
               aria-expanded={plan.open}
               onClick={() => plan.onOpen(!plan.open)}
             >
-              {scheduleWord(locale, t)}
+              {isForLater ? t('Andere Zeit') : scheduleWord(locale, t)}
             </Button>
           )}
           <Popover
