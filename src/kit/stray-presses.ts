@@ -1,8 +1,9 @@
 // Many people click twice, or hold a key a little longer. By then the page has often moved on: the next row of a list
 // lies under the pointer, or a dialog's main button has the focus. What was meant for one control presses no other.
 
-const CONTROLS =
-  'button, a[href], input, select, textarea, summary, label, [role="button"], [role="option"], [role="menuitem"]'
+/** In a text field, a second press only places the cursor. */
+const CONTROLS = `button, a[href], select, summary, label, [role="button"], [role="option"], [role="menuitem"],
+  input:is([type="checkbox"], [type="radio"], [type="range"])`
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
 const NEXT_TAP_PX = 24
