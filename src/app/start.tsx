@@ -8,6 +8,7 @@ import { finishTyping } from '../kit/finish-typing.ts'
 import { keepFocusInPlace } from '../kit/floating/lost-focus.ts'
 import { endLostDrags } from '../kit/lost-release.ts'
 import { ContextMenuHost } from '../kit/menus.tsx'
+import { ignoreStrayPresses } from '../kit/stray-presses.ts'
 import { ToastHost } from '../kit/toasts.tsx'
 import { LEGACY_WORKSPACE_ID } from '../models/workspace/workspaces.ts'
 import { AppErrorBoundary } from './AppErrorBoundary.tsx'
@@ -27,6 +28,7 @@ export async function start(texts: Promise<unknown>): Promise<void> {
   installAutoBusy()
   keepFocusInPlace()
   endLostDrags()
+  ignoreStrayPresses()
   // Before anybody saves what there is.
   window.addEventListener('pagehide', finishTyping)
   const isDesktop = desktopBridge() !== undefined

@@ -2,7 +2,7 @@ import './Modal.css'
 import { X } from 'lucide'
 import {
   type JSX,
-  type PointerEvent,
+  type MouseEvent,
   type ReactNode,
   type RefObject,
   useEffectEvent,
@@ -18,6 +18,7 @@ import { canTakeFocus, type FocusTarget, focusInitial, focusQuietly, trapTab } f
 import { IconButton } from './IconButton.tsx'
 import { captureGhost } from './modal-ghost.ts'
 import { enterModalStack, isTopModal } from './modal-stack.ts'
+import { pressCount } from './stray-presses.ts'
 import { ToastAnnouncer } from './toasts.tsx'
 
 /** These use Escape themselves. */
@@ -185,15 +186,17 @@ function Dialog({
     if (guarding && guard.current) focusInitial(guard.current)
   }, [guarding])
 
-  const shadePressed = (event: PointerEvent) => {
+  const shadePressed = (event: MouseEvent) => {
     if (event.target !== event.currentTarget) return
     // The press must not move the focus out of the dialog.
     event.preventDefault()
-    requestClose()
+    // Its first half opened the dialog.
+    if (pressCount(event) < 2) requestClose()
   }
 
   return (
-    <div className="modal-shade" data-state="open" onPointerDown={shadePressed}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same
+    <div className="modal-shade" data-state="open" onMouseDown={shadePressed}>
       <div
         ref={dialog}
         className={['modal', 'ds3-dark', wide && 'wide', className].filter(Boolean).join(' ')}

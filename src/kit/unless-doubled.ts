@@ -1,6 +1,7 @@
 import type { MouseEvent } from 'react'
+import { pressCount } from './stray-presses.ts'
 
-/** For a button that comes under the pointer that has just pressed another: a double click means the first alone. */
+/** For a button that becomes another one as soon as it is pressed, in the same element: a double click means the first alone. */
 export const unlessDoubled = (press: () => void) => (event: MouseEvent) => {
-  if (event.detail < 2) press()
+  if (pressCount(event) < 2) press()
 }

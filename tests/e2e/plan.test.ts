@@ -195,6 +195,36 @@ test('a double click sends one missed post, not the next in its place, too', asy
   await expect.poll(() => rows.count()).toBe(0)
 })
 
+test('a double click or a held key presses one control, not what takes its place; a new press counts again', async () => {
+  const small = page.viewportSize()!
+  await page.setViewportSize({ width: 1280, height: 800 })
+  const times = ['09:00', '12:00', '15:00', '18:00']
+  const everyDay = { times, weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+  await service.request('/api/schedule/rhythm', { body: { channel: 'youtube', ...everyDay } })
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  // The dialog that it opens lies under the pointer, and would close.
+  await button(/^YouTube/).dblclick()
+  const removes = page.getByRole('dialog').getByRole('button', { name: /^Remove / })
+  await expect.poll(() => removes.count()).toBe(4)
+
+  await removes.first().focus()
+  await page.keyboard.down('Enter')
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.closest('.posting-times-list')))
+    .toBeTruthy()
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  expect(await removes.count()).toBe(3)
+  await page.keyboard.press('Enter')
+  await expect.poll(() => removes.count()).toBe(2)
+  await removes.first().dblclick()
+  await expect.poll(() => removes.count()).toBe(1)
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
+  await page.setViewportSize(small)
+})
+
 test('of a planned post that was sent to one channel, the history says that it has yet to go to the other', async () => {
   const title = 'What low tide leaves'
   const { draftId } = await makePost(service, title)

@@ -118,13 +118,13 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         key="restart"
         {...common}
         look={status.stalled || status.state === 'failed' ? 'primary' : 'neutral'}
-        onClick={unlessDoubled(() => void activity.restart(row))}
+        onClick={() => void activity.restart(row)}
       >
         {t(isRestarting ? 'Wird neu gestartet …' : row.steps ? 'Erstellung fortsetzen' : 'Neu starten')}
       </Button>
     ),
     !isOver && activity.canStop(row) && (
-      <Button key="stop" {...common} onClick={unlessDoubled(() => void activity.stop(row))}>
+      <Button key="stop" {...common} onClick={() => void activity.stop(row)}>
         {t(isStopping ? 'Wird abgebrochen …' : 'Abbrechen')}
       </Button>
     ),

@@ -8,7 +8,6 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
-import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { ActivityPopover } from './ActivityCenter.tsx'
 import { activityDisplayTitle, statusDetail, statusLabel } from './activity-texts.ts'
@@ -128,7 +127,7 @@ function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: b
             icon={RotateCcw}
             label={`${t('Neu starten')}: ${title}`}
             disabled={activity.stopping !== ''}
-            onClick={unlessDoubled(() => void activity.restart(row))}
+            onClick={() => void activity.restart(row)}
           />
         )}
         {activity.canStop(row) && (
@@ -137,7 +136,7 @@ function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: b
             icon={X}
             label={`${t('Abbrechen')}: ${title}`}
             disabled={activity.stopping !== ''}
-            onClick={unlessDoubled(() => void activity.stop(row))}
+            onClick={() => void activity.stop(row)}
           />
         )}
       </span>

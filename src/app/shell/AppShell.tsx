@@ -123,7 +123,10 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
           )
         }
       />
-      {layout.peeking && <div className="rail-scrim" onPointerDown={layout.endPeek} />}
+      {layout.peeking && (
+        // biome-ignore lint/a11y/noStaticElementInteractions: Escape does the same
+        <div className="rail-scrim" onMouseDown={layout.endPeek} />
+      )}
       <div className="app-column">
         {!editor && <TopBar onSearch={openSearch} />}
         {!editor && (

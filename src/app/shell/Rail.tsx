@@ -43,14 +43,7 @@ export function Rail({
     >
       <nav className="rail-content" aria-label={t('Hauptnavigation')}>
         <div className="rail-head">
-          {/* biome-ignore lint/a11y/useValidAnchor: it leads to a page */}
-          <a
-            className="rail-mark"
-            href="#workspace"
-            aria-label={`Radarez – ${t('Start')}`}
-            // It takes the place of the editor's "Back", which may be clicked twice.
-            onClick={(event) => event.detail > 1 && event.preventDefault()}
-          >
+          <a className="rail-mark" href="#workspace" aria-label={`Radarez – ${t('Start')}`}>
             <img src="/brand/ribbon/app-icon-128.png" alt="" width={26} height={26} draggable={false} />
             <span className="rail-mark-text">
               <span className="rail-mark-name">Radarez</span>

@@ -12,7 +12,6 @@ import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton, OutsideLink } from '../../kit/TextLink.tsx'
-import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { type ChatGPTLogin, type ChatGPTStatus, planDraws } from '../../models/ai/chatgpt-status.ts'
 import { SIGN_IN_LOST } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
@@ -205,13 +204,12 @@ export function ChatGPTConnectionCard(): JSX.Element {
             look="primary"
             size="main"
             busy={busy}
-            // "Cancel" has its place there while a sign-in waits.
-            onClick={unlessDoubled(() => {
+            onClick={() => {
               if (isLoading) void signInSoon()
               else if (status && !status.signedIn) void act({ action: 'login', mode: 'device' })
               else if (failure?.action) void act(failure.action)
               else void take()
-            })}
+            }}
           >
             {t(isRetry ? 'Erneut versuchen' : 'Mit ChatGPT anmelden')}
           </Button>

@@ -361,12 +361,12 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                 </p>
               )}
               {props.studioBusy && (
-                <Button data-no-auto-busy="" onClick={unlessDoubled(props.onStopWriting)}>
+                <Button data-no-auto-busy="" onClick={props.onStopWriting}>
                   {t('Stoppen')}
                 </Button>
               )}
               {secondary && !onPhone && (
-                <Button disabled={props.studioBusy} onClick={unlessDoubled(() => void createWithoutAi())}>
+                <Button disabled={props.studioBusy} onClick={() => void createWithoutAi()}>
                   {t(secondary.label)}
                 </Button>
               )}

@@ -316,7 +316,7 @@ const JobCard = memo(function JobCard({
           className="plan-card-lift"
           label={t('Termin aufheben')}
           disabled={isBusy}
-          onClick={unlessDoubled(() => onLift(job))}
+          onClick={() => onLift(job)}
         />
       )}
     </li>

@@ -12,7 +12,6 @@ import { PillChecks, Pills } from '../../kit/Pills.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
-import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import { AUTOMATION_CHANNELS, type AutomationChannel } from '../../models/planning/automation.ts'
@@ -189,7 +188,7 @@ export function PostingTimesEditor({
                   icon={X}
                   size="compact"
                   label={t('{time} entfernen', { time: timeLabel(one) })}
-                  onClick={unlessDoubled(() => change({ times: times.filter((other) => other !== one) }))}
+                  onClick={() => change({ times: times.filter((other) => other !== one) })}
                 />
               </li>
             ))}

@@ -3,7 +3,6 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { Navigate, PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
-import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { PlanThumb } from './PlanThumb.tsx'
@@ -106,7 +105,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
             <LinkButton
               disabled={plan.busy !== '' && !isRunning}
               aria-busy={isRunning || undefined}
-              onClick={unlessDoubled(() => !isRunning && void plan.planNext(publication))}
+              onClick={() => !isRunning && void plan.planNext(publication)}
             >
               {t('Nächster freier Termin')}
             </LinkButton>

@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { ignoreStrayPresses } from '../../../kit/stray-presses.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 import { WaitingIdeas } from './WaitingIdeas.tsx'
 
@@ -14,6 +15,7 @@ function Waiting() {
 }
 
 test('a double click on an idea from the phone takes or removes that one, not the next in its place', async () => {
+  ignoreStrayPresses()
   await render(<Waiting />)
   await page.getByRole('button', { name: 'Regentage' }).dblClick()
   await expect.element(page.getByRole('listitem')).toHaveLength(2)

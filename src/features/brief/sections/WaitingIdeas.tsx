@@ -2,7 +2,6 @@ import { X } from 'lucide'
 import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
-import { unlessDoubled } from '../../../kit/unless-doubled.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 
 /** Ideas from the phone: one goes on with them here. */
@@ -23,20 +22,10 @@ export function WaitingIdeas({
       <ul>
         {ideas.map((idea) => (
           <li key={idea.id}>
-            <button
-              type="button"
-              className="pills-option"
-              title={idea.topic}
-              onClick={unlessDoubled(() => onTake(idea))}
-            >
+            <button type="button" className="pills-option" title={idea.topic} onClick={() => onTake(idea)}>
               {idea.topic}
             </button>
-            <IconButton
-              icon={X}
-              size="compact"
-              label={t('Idee entfernen')}
-              onClick={unlessDoubled(() => onRemove(idea))}
-            />
+            <IconButton icon={X} size="compact" label={t('Idee entfernen')} onClick={() => onRemove(idea)} />
           </li>
         ))}
       </ul>

@@ -91,7 +91,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
               busy={saving && editor.testRun?.state !== 'queued' && editor.testRun?.state !== 'generating'}
               disabled={firstIssue !== undefined || saving}
               aria-describedby={firstIssue && 'automation-issue'}
-              onClick={unlessDoubled(() => void editor.saveAndClose())}
+              onClick={() => void editor.saveAndClose()}
             >
               {t(editor.isStarted ? 'Speichern' : 'Automation starten')}
             </Button>

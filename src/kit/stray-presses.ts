@@ -1,0 +1,62 @@
+// Many people click twice, or hold a key a little longer. By then the page has often moved on: the next row of a list
+// lies under the pointer, or a dialog's main button has the focus. What was meant for one control presses no other.
+
+/** In a text field, a second press only places the cursor. */
+const CONTROLS = `button, a[href], select, summary, label, [role="button"], [role="option"], [role="menuitem"],
+  input:is([type="checkbox"], [type="radio"], [type="range"])`
+/** Some phones count each tap as the first. */
+const NEXT_TAP_MS = 400
+const NEXT_TAP_PX = 24
+/** Nobody means more by one press. */
+const KEPT = 6
+
+interface Press {
+  control: Element | null
+  at: number
+  x: number
+  y: number
+}
+
+/** The newest first. */
+const presses: Press[] = []
+let taps = 1
+
+/** How many quick presses at one place this is, as far as they can be told apart. Keys count as none. */
+export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => detail && Math.max(detail, taps)
+
+/** Quick presses on one and the same control all count; those that meet another one than the first do not. Once per page. */
+export function ignoreStrayPresses(): void {
+  window.addEventListener('pointerdown', notePress, true)
+  window.addEventListener('mousedown', stopStray, true)
+  window.addEventListener('click', stopStray, true)
+
+  let held: EventTarget | null = null
+  window.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.key !== 'Enter' && event.key !== ' ') return
+      if (!event.repeat) held = event.target
+      else if (event.target !== held) stop(event)
+    },
+    true,
+  )
+}
+
+function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType }: PointerEvent): void {
+  const [last] = presses
+  const follows = last && at - last.at < NEXT_TAP_MS && Math.hypot(x - last.x, y - last.y) < NEXT_TAP_PX
+  taps = pointerType === 'touch' && follows ? taps + 1 : 1
+  const control = target instanceof Element ? target.closest(CONTROLS) : null
+  presses.unshift({ control: control instanceof HTMLLabelElement ? control.control : control, at, x, y })
+  presses.length = Math.min(presses.length, KEPT)
+}
+
+function stopStray(event: MouseEvent): void {
+  const count = Math.min(pressCount(event), presses.length)
+  if (count > 1 && presses[0]?.control && presses[0].control !== presses[count - 1]?.control) stop(event)
+}
+
+function stop(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
