@@ -91,6 +91,11 @@ const ends: [string, string, Date | undefined][] = [
     new Date(2026, 4, 8, 14, 5),
   ],
   [
+    'a wait that is said twice',
+    failed({ message: 'usage limit, try again in 2 hours', error: 'try again in 2 hours' }),
+    new Date(2026, 4, 7, 14),
+  ],
+  [
     'a time of the day',
     failed('usage limit. Buy more or try again at 3:45 PM.'),
     new Date(2026, 4, 7, 15, 45),

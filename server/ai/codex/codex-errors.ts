@@ -119,7 +119,7 @@ export function codexFailureError(output: string, { timedOut = false } = {}): Co
   if (timedOut) return new CodexFailure('CODEX_TIMEOUT')
   // What made the program try again is no reason for its end.
   const errors = codexEvents(output).filter(isFatalCodexEvent)
-  const detail = errors.flatMap((event) => errorTexts(event)).join(' ')
+  const detail = errors.flatMap((event) => errorTexts(event)).join('\n')
   const code = rules.find(([, pattern]) => pattern.test(detail))?.[0] ?? 'CODEX_REQUEST_FAILED'
   if (code !== 'CODEX_USAGE_LIMIT') return new CodexFailure(code)
   return new CodexFailure(code, {
