@@ -4,6 +4,7 @@ export default {
   'von {total}': 'of {total}',
   'Bild hier ablegen': 'Drop the image here',
   '{label} gestalten': 'Style {label}',
+  'Slides mit eigenem Bild behalten es.': 'Slides with an image of their own keep it.',
   'Download': 'Download',
   'TikTok · 9:16': 'TikTok · 9:16',
   'Instagram · 4:5': 'Instagram · 4:5',

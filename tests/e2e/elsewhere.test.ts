@@ -203,8 +203,12 @@ test('an undone translation takes along title and caption, and is offered again'
   const [cover] = draft.slides
   await page.getByRole('button', { name: draft.title }).first().click()
   await translate.click()
+  await head.getByRole('button', { name: /^Undo: / }).waitFor()
+  const second = page.getByRole('button', { name: 'Edit slide 2' })
+  await second.click()
   await head.getByRole('button', { name: /^Undo: / }).click()
   await translate.waitFor()
+  expect(await second.getAttribute('aria-current')).toBe('true')
   await expect.poll(shown).toEqual([draft.title, draft.caption, cover.title, { from: 'en', to: 'es' }])
 
   await head.getByRole('button', { name: /^Redo: / }).click()

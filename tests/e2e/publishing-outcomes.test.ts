@@ -342,6 +342,8 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await close()
   await expect.poll(() => orders.length).toBe(4)
   orders[3]?.(true)
+  await page.getByRole('status').getByText('Image saved to your image collection.').first().waitFor()
+  expect(await page.locator('.inspector').getByText('Image saved').count()).toBe(0)
   await expect.poll(() => button('Create image').isEnabled()).toBe(true)
   await (await chooseText(page, 'Heading')).fill('Snow')
   await expect.poll(firstSlide).toMatchObject({ title: 'Snow', image })

@@ -69,12 +69,15 @@ export function createAppStore(workspace: ActiveWorkspace): AppController {
 
 function initialState(workspaceId: string): AppState {
   const view = readWorkspaceView(workspaceId)
-  const draft = emptyDraft({ brief: view.brief })
+  const page = startPage(workspaceId)
+  const brief = emptyDraft({ brief: view.brief })
+  // Nobody sees an empty brief before the slideshow that was open.
+  const draft = { ...brief, loading: page === 'studio' && !brief.briefTouched }
   return {
     brandState: null,
     brandForm: null,
     ready: false,
-    page: startPage(workspaceId),
+    page,
     publicationId: hasOpened() ? null : postOfEntry(workspaceId),
     returnPage: 'workspace',
     videoOpen: startsWithVideo(),

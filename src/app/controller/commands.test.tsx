@@ -893,6 +893,8 @@ test('the slideshow that was open before a reload shows, although the service st
     return aDraft('d1', ['One'])
   }
   app = createApp({ id: 'main', name: 'Loma' })
+  // Until then, nobody sees an empty brief in its place.
+  expect(app.get().draft.loading).toBe(true)
   app.update({ brandState: { drafts: [] } as unknown as BrandState, page: 'studio' })
   await openDraftAtStart(app)
   expect([titles(), app.get().draft.step]).toEqual([['One'], 'design'])

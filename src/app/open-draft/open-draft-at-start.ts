@@ -12,6 +12,11 @@ import { type DraftPayload, unsavedFor } from './unsaved-drafts.ts'
 
 /** A brand that opens in the studio shows what was open there, else the draft edited last. */
 export async function openDraftAtStart(app: AppController): Promise<void> {
+  const { editor } = app.get().draft
+  await openAsLeft(app).finally(() => changeDraft(app, editor, { loading: false }))
+}
+
+async function openAsLeft(app: AppController): Promise<void> {
   const { page, draft, creation, brandState } = app.get()
   const view = readWorkspaceView(app.workspace.id)
   // The brief is back, and its idea with it.

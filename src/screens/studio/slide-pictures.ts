@@ -5,6 +5,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
 import { slideText } from '../../models/drafts/draft-signature.ts'
+import type { SlideKeys } from '../../models/editor/slide-keys.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { showFailure } from './ai-actions.ts'
@@ -18,6 +19,7 @@ const PATIENT_TRIES = 30
 const KEY = 'radarez:ordered-pictures'
 const FAILURE = 'Das Bild konnte nicht erstellt werden.'
 const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
+const KEPT_ASIDE = 'picture-kept-aside'
 
 /** A picture that is being made, or why it could not. */
 export const pictureWishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
@@ -84,13 +86,24 @@ export async function orderPicture(
       const order = key === undefined ? null : orderedPictures.get(slideKeys, key)
       return isStillWanted(order ?? asked, current) ? showPhoto({ ...current, image }) : current
     })
-    // Its slide has gone. Nobody should pay for another one.
-    if (!answered) throw new AppError(KEPT)
+    // Its slide has gone, or has another one. Nobody should pay for it again.
+    if (!answered) throw new AppError(KEPT, { code: KEPT_ASIDE })
     return { index, image }
   } finally {
     if (order) orders.drop(order)
     if (key !== undefined) orderedPictures.set(slideKeys, key, null)
   }
+}
+
+/** A slide that got no picture shows why to whoever sees it. One that was made, and is kept, is no failure. */
+export function tellWithoutPicture(
+  error: unknown,
+  { slideKeys, key, isSeen }: { slideKeys: SlideKeys; key: number | undefined; isSeen: boolean },
+): void {
+  const problem = failureFields(error)
+  const isKept = error instanceof AppError && error.code === KEPT_ASIDE
+  if (key !== undefined) pictureWishes.set(slideKeys, key, isKept ? null : { problem })
+  if (isKept || !isSeen) showFailure(problem.errorDetail, problem.recovery)
 }
 
 async function makePicture(prompt: string, takesUp?: boolean): Promise<string> {
@@ -118,11 +131,7 @@ export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
       : makePicture(prompt, true).then(() => showFailure(KEPT, null))
     work.then(
       () => key !== undefined && pictureWishes.set(editor.slideKeys, key, null),
-      (error) => {
-        const problem = failureFields(error)
-        if (key !== undefined) pictureWishes.set(editor.slideKeys, key, { problem })
-        showFailure(problem.errorDetail, problem.recovery)
-      },
+      (error) => tellWithoutPicture(error, { slideKeys: editor.slideKeys, key, isSeen: false }),
     )
   }
 }

@@ -88,7 +88,10 @@ export function useEditorOf(
     const last = restored.slides.length - 1
     // Where no slide differs, the last ones have gone, or the step changed nothing that is still there.
     const beside = restored.slides.length < slides.length ? last : slideIndex
-    const shown = place < 0 ? beside : place
+    // What changes many slides was done from one of them, and nobody has to leave it.
+    const isSeenHere = !deepEqual(restored.slides[slideIndex], slides[slideIndex])
+    const stays = change?.action === 'text-design' || (change?.action === 'slides' && isSeenHere)
+    const shown = stays ? slideIndex : place < 0 ? beside : place
     const index = clamp(change?.slideIndex === undefined ? slideIndex : shown, 0, last)
     const isSelectable = isShownElement(restored.slides[index], change?.selection)
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)

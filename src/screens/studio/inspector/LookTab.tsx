@@ -83,6 +83,9 @@ export function LookTab(): JSX.Element {
         remember="ed.look.background"
         defaultOpen={false}
       >
+        {props.slides.some(({ image }) => image) && (
+          <p className="inspector-note">{t('Slides mit eigenem Bild behalten es.')}</p>
+        )}
         <div className="look-backgrounds">
           {backgrounds.map(({ url, label }) => (
             <button

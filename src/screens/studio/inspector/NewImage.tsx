@@ -8,12 +8,10 @@ import { copyText } from '../../../kit/copy-text.ts'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
-import { failureFields } from '../../../models/ai/recovery.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
-import { showFailure } from '../ai-actions.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
-import { pictureWishes } from '../slide-pictures.ts'
+import { pictureWishes, tellWithoutPicture } from '../slide-pictures.ts'
 
 const IMAGE_STYLE_CHOICES = [
   { value: 'reference', label: 'Wie diese Vorlage' },
@@ -58,10 +56,8 @@ export function NewImage(): JSX.Element {
       await agentSurface('editor')?.apply('editor.replaceImage', order)
       pictureWishes.set(slideKeys, slideKey, null)
     } catch (error) {
-      const problem = failureFields(error)
-      pictureWishes.set(slideKeys, slideKey, { problem })
       // Whoever looks elsewhere would wait for it.
-      if (shownKey.current !== slideKey) showFailure(problem.errorDetail, problem.recovery)
+      tellWithoutPicture(error, { slideKeys, key: slideKey, isSeen: shownKey.current === slideKey })
     }
   }
   const copy = async () => {
