@@ -1,11 +1,11 @@
 import './SetupTourCard.css'
 import { Circle, CircleCheck } from 'lucide'
-import type { JSX } from 'react'
+import { type JSX, useSyncExternalStore } from 'react'
 import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup, type SetupStep } from '../../clients/setup-marks.ts'
-import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { getActiveWorkspace, WORKSPACE_UPDATED } from '../../clients/workspace-scope.ts'
 import { StarterStack } from '../../features/starter/StarterStack.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -18,11 +18,17 @@ const AI_WORDS = {
   unknown: 'Wird geprüft …',
 }
 
+/** The setup that is opened from here connects channels, too. */
+function followBrand(changed: () => void): () => void {
+  window.addEventListener(WORKSPACE_UPDATED, changed)
+  return () => window.removeEventListener(WORKSPACE_UPDATED, changed)
+}
+
 /** What is set up already, and the ways back into the setup. */
 export function SetupTourCard({ brandName }: { brandName: string }): JSX.Element {
   const { t } = useLocale()
   const ai = aiKeyStatus(useAiSetup())
-  const { tiktok, instagram, youtube } = getActiveWorkspace().channels ?? {}
+  const { tiktok, instagram, youtube } = useSyncExternalStore(followBrand, getActiveWorkspace).channels ?? {}
   const count = [tiktok, instagram, youtube].filter(Boolean).length
   const hasName = !isPlaceholderBrandName(brandName)
   const items: { id: SetupStep; label: string; done: boolean; line: string }[] = [
