@@ -167,6 +167,12 @@ test('whoever left a sign-in and goes on with it finds its page, not what was lo
   await accounts.inspectAccount({ profileId })
   await goOn()
   expect(await page()?.executeJavaScript('document.forms[0].handle.value')).toBe('loma')
+  // Who has no account yet follows the link there.
+  const signUp = 'https://www.tiktok.com/signup/phone-or-email'
+  await page()?.loadURL(signUp)
+  await accounts.inspectAccount({ profileId })
+  await goOn()
+  expect(page()?.getURL()).toBe(signUp)
 })
 
 test('a page that could not be reached is asked for again', async () => {

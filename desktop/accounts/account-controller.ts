@@ -19,7 +19,7 @@ import { checkOf, createCheckResults } from './account-results.ts'
 import { isInconclusive, waitForIdentity } from './identity-wait.ts'
 
 const HYDRATION_LIMIT_MS = 12_000
-const SIGN_IN_OR_CHECK = /\/(?:login|challenge|checkpoint)(?:\/|$)/i
+const SIGN_IN_OR_CHECK = /\/(?:login|signup|emailsignup|challenge|checkpoint)(?:\/|$)/i
 
 interface ControllerOptions extends PreflightOptions {
   /** Brings a view to the front of the window. */

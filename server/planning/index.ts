@@ -72,7 +72,8 @@ export function createPlanning({ publisher, shortOf, starterDraft, ...options }:
       const held = store.transaction(
         () => scheduler.holdBack() + automations.holdBack() + publisher.holdShorts(),
       )
-      if (held === 0) return undefined
+      // Its slideshows, too, may have gone out since. A new library in the place of another has none.
+      if (held === 0 && store.list('draft').length === 0) return undefined
       store.put('library-return', { id: new Date().toISOString() })
       return `This is an older copy of the library. Plans that wait for their owner: ${held}`
     },

@@ -23,7 +23,7 @@ const ACCOUNT_BACK_TO_LOOK: ChannelIssue = {
 }
 
 const ACCOUNT_REPLACED: ChannelIssue = {
-  code: 'account-renamed',
+  code: 'account-replaced',
   kind: 'fix-content',
   message:
     'Verbunden ist jetzt ein anderes Konto als bei der Freigabe. Es wurde nichts gesendet. Wähle „Erneut senden“, dann geht der Beitrag an das jetzige Konto.',

@@ -7,6 +7,7 @@ import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { InPlaceQuestion } from './InPlaceQuestion.tsx'
 import { Modal } from './Modal.tsx'
+import { hasDirtyDialog } from './modal-stack.ts'
 import { TextField } from './TextField.tsx'
 
 function BrandName({ onClosed = () => {} }: { onClosed?: () => void }) {
@@ -100,11 +101,13 @@ test('the question whether typed text may go ends when there is none any more', 
     </Modal>
   )
   const screen = await render(show(true))
+  // Whoever quits is asked, too.
+  expect(hasDirtyDialog()).toBe(true)
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('alertdialog')).toBeVisible()
   await screen.rerender(show(false))
   await expect.element(page.getByRole('alertdialog')).not.toBeInTheDocument()
-  expect(closed).not.toHaveBeenCalled()
+  expect([closed.mock.calls, hasDirtyDialog()]).toEqual([[], false])
   await userEvent.keyboard('{Escape}')
   expect(closed).toHaveBeenCalledOnce()
 })

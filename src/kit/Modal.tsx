@@ -17,7 +17,7 @@ import { Button } from './Button.tsx'
 import { canTakeFocus, type FocusTarget, focusInitial, focusQuietly, trapTab } from './floating/focus.ts'
 import { IconButton } from './IconButton.tsx'
 import { captureGhost } from './modal-ghost.ts'
-import { enterModalStack, isTopModal } from './modal-stack.ts'
+import { enterModalStack, isTopModal, noteDirtyDialog } from './modal-stack.ts'
 import { pressCount } from './stray-presses.ts'
 import { ToastAnnouncer } from './toasts.tsx'
 
@@ -175,6 +175,7 @@ function Dialog({
         requestClose()
       })
   })
+  useLayoutEffect(() => noteDirtyDialog(host, dirty), [host, dirty])
   const ended = useEffectEvent(() => answer(true))
   useLayoutEffect(() => () => ended(), [])
   useLayoutEffect(() => {

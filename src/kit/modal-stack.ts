@@ -5,6 +5,8 @@ interface OpenDialog extends Layer {
   host: HTMLElement
   /** Asks the dialog to close, as Escape does. False when its person goes on with it. */
   leave: () => Promise<boolean>
+  /** Something typed would go with it. */
+  isDirty?: boolean
 }
 
 /** The open dialogs, the topmost last. */
@@ -52,6 +54,16 @@ function restoreBackground(): void {
   document.body.style.overflow = overflowBefore
 }
 
+export function noteDirtyDialog(host: HTMLElement, isDirty: boolean): void {
+  const dialog = dialogs.find((open) => open.host === host)
+  if (!dialog) return
+  dialog.isDirty = isDirty
+  for (const listener of listeners) listener()
+}
+
+/** Whether something typed into a dialog would be lost with the page. */
+export const hasDirtyDialog = (): boolean => dialogs.some(({ isDirty }) => isDirty)
+
 export function isTopModal(host: HTMLElement): boolean {
   return dialogs.at(-1)?.host === host
 }
@@ -80,7 +92,7 @@ export function useModalOpen(): boolean {
   return useSyncExternalStore(subscribeModals, isModalOpen)
 }
 
-function subscribeModals(listener: () => void): () => void {
+export function subscribeModals(listener: () => void): () => void {
   listeners.add(listener)
   return () => listeners.delete(listener)
 }

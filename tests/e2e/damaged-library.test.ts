@@ -140,6 +140,10 @@ test('a library that was put back from a backup knows what was sent since, and s
       [String(unsent.id)]: 'ready',
       [shortId]: 'youtube-only',
     })
+    // Of a copy of the whole data folder, nothing but its owner's memory tells what went out.
+    expect((await service.request('/api/state?parts=')).body.fields.repair).toMatchObject({
+      isOlderCopy: true,
+    })
     expect(await prepareShort(service)).toBe(shortId)
     await expect(send(service, sent)).rejects.toThrow()
     await expect(send(service, removed)).rejects.toThrow()

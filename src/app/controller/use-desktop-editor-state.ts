@@ -3,6 +3,7 @@ import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { lastNews, subscribeChanges } from '../../clients/live-events.ts'
 import { exportRuns, subscribeExport } from '../../clients/running-export.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { hasDirtyDialog, subscribeModals } from '../../kit/modal-stack.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
@@ -34,6 +35,7 @@ export function useDesktopEditorState(app: AppController): void {
       subscribeExport(report),
       app.creationJob.subscribe(report),
       subscribeChanges(report),
+      subscribeModals(report),
     ]
     return () => {
       for (const end of ends) end()
@@ -45,7 +47,7 @@ export function useDesktopEditorState(app: AppController): void {
 function editorState(app: AppController): EditorState {
   const { draft } = app.get()
   return {
-    dirty: app.commands.hasUnsavedEdits(),
+    dirty: app.commands.hasUnsavedEdits() || hasDirtyDialog(),
     busy:
       draft.studioBusy ||
       draft.exporting ||

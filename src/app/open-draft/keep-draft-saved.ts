@@ -2,6 +2,7 @@ import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
+import { hasDirtyDialog } from '../../kit/modal-stack.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
@@ -56,7 +57,9 @@ export function keepDraftSaved(app: AppController): () => void {
 
   /** Not for an idea alone. The desktop program asks by itself. */
   const askBeforeLoss = (event: Event) => {
-    if (runsInDesktop() || isBriefStarted(app.get().draft)) return
+    if (runsInDesktop()) return
+    if (hasDirtyDialog()) return event.preventDefault()
+    if (isBriefStarted(app.get().draft)) return
     if (app.commands.hasUnsavedEdits() && !keepOpenDraft(app)) event.preventDefault()
   }
 

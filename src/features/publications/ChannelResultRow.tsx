@@ -92,8 +92,10 @@ export function ChannelResultRow({
     }
   } else if (checkAccount && offered.includes('look')) {
     const lacksLink = projection.status === 'Bestätigt' && !address
-    if (projection.kind === 'blocked') steps.push({ label: t('Konto öffnen'), run: checkAccount })
-    else if (isUnclear || lacksLink) {
+    if (projection.kind === 'blocked') {
+      const isGone = row.state.issue?.code === 'account-replaced'
+      if (!isGone) steps.push({ label: t('Konto öffnen'), run: checkAccount })
+    } else if (isUnclear || lacksLink) {
       steps.push({
         label: t('Auf {platform} prüfen', { platform }),
         look: isUnclear ? 'primary' : 'neutral',

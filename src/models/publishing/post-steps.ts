@@ -305,7 +305,7 @@ export function stillWaits(post: ListedPost, channel: string, posts: readonly Li
 }
 
 /** What was approved for one name never goes to another, and pictures that are gone don't come back. */
-const NO_WAY_ON: readonly unknown[] = ['account-renamed', 'slides-missing']
+const NO_WAY_ON: readonly unknown[] = ['account-renamed', 'account-replaced', 'slides-missing']
 
 /** What can be done about one channel of a post. */
 export function channelSteps(post: ListedPost, channel: string): readonly PostStep[] {
