@@ -212,7 +212,9 @@ export function createMobileCommands({
         status,
         ...accepted(status, acceptedResult),
         ...(status === 'completed' ? { result } : {}),
-        ...(status === 'failed' || status === 'cancelled' ? { error, isUnheard: command.isUnheard } : {}),
+        ...(status === 'failed' || status === 'cancelled'
+          ? { error, isUnheard: command.isUnheard, publicationId: command.payload.publicationId }
+          : {}),
       },
     }
   }

@@ -358,6 +358,40 @@ test('whoever sends a post from the phone and goes on hears that the computer co
   await notice.getByText('How to tell good bread').waitFor()
 })
 
+test('a post that is sent again from the phone, and that the computer never took, is found by the next press', async () => {
+  await makePost(service, 'How to tell good flour', {
+    channels: ['tiktok'],
+    sent: { tiktok: 'published', instagram: 'published' },
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#published-library`)
+  await phone.getByRole('button', { name: 'Details' }).first().click()
+  await phone.getByRole('button', { name: 'Send again / on another channel' }).click()
+  await phone.getByRole('button', { name: /^TikTok Confirmed/ }).click()
+  const again = phone.getByRole('button', { name: 'Republish to TikTok' })
+  await again.click({ trial: true })
+  await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
+  // The request arrives, and no answer does.
+  await phone.evaluate(() => {
+    const { fetch } = window
+    Object.assign(window, { reconnect: () => Object.assign(window, { fetch }) })
+    window.fetch = async (input, options) => {
+      const answer = await fetch(input, options)
+      if (String(input).endsWith('/api/mobile-publications')) throw new TypeError('Failed to fetch')
+      return answer
+    }
+  })
+  await again.click()
+  await phone.getByText('Click again to check the same job').waitFor()
+  const waiting = store.list('mobile-command').filter(({ status }) => status === 'queued')
+  for (const command of waiting) store.put('mobile-command', { ...command, expiresAt: Date.now() })
+  await phone.evaluate(() => (window as unknown as { reconnect(): void }).reconnect())
+  await again.click()
+  await phone.getByRole('heading', { name: 'Not sent yet' }).waitFor()
+  await phone.getByRole('button', { name: 'Send now' }).waitFor()
+  await mac.unroute('**/api/mobile-commands/claim')
+})
+
 test('the computer gets no post from a phone whose owner is asked whether to discard it', async () => {
   const title = 'How to tell good jam'
   await service.request('/api/drafts', {

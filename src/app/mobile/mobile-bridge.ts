@@ -37,6 +37,8 @@ interface CommandState {
   error?: string
   /** The computer's program was closed before it could answer. */
   isUnheard?: boolean
+  /** The post that it was to send, once there is one. */
+  publicationId?: string
 }
 
 /**
@@ -171,7 +173,11 @@ async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
     if (isComposite && state.accepted) return state.accepted
     if (state.status === 'completed') return state.result
     if (state.status === 'failed' || state.status === 'cancelled') {
-      throw new AppError(state.error || NOT_DONE, state.isUnheard ? { status: 503 } : {})
+      const { error, isUnheard, publicationId } = state
+      throw new AppError(error || NOT_DONE, {
+        status: isUnheard ? 503 : undefined,
+        details: { hasEnded: true, publicationId },
+      })
     }
     await wait(POLL_MS)
   }

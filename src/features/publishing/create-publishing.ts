@@ -76,7 +76,7 @@ export interface Publishing {
 
 const LONGEST_OUTAGE_MS = 600_000
 const AWAY =
-  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist. Du kannst das Fenster schließen.'
+  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.'
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
