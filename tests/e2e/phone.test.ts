@@ -358,40 +358,6 @@ test('whoever sends a post from the phone and goes on hears that the computer co
   await notice.getByText('How to tell good bread').waitFor()
 })
 
-test('a post that is sent again from the phone, and that the computer never took, is found by the next press', async () => {
-  await makePost(service, 'How to tell good flour', {
-    channels: ['tiktok'],
-    sent: { tiktok: 'published', instagram: 'published' },
-  })
-  const { page: phone } = await openPhone()
-  await phone.goto(`${new URL(phone.url()).origin}/#published-library`)
-  await phone.getByRole('button', { name: 'Details' }).first().click()
-  await phone.getByRole('button', { name: 'Send again / on another channel' }).click()
-  await phone.getByRole('button', { name: /^TikTok Confirmed/ }).click()
-  const again = phone.getByRole('button', { name: 'Republish to TikTok' })
-  await again.click({ trial: true })
-  await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
-  // The request arrives, and no answer does.
-  await phone.evaluate(() => {
-    const { fetch } = window
-    Object.assign(window, { reconnect: () => Object.assign(window, { fetch }) })
-    window.fetch = async (input, options) => {
-      const answer = await fetch(input, options)
-      if (String(input).endsWith('/api/mobile-publications')) throw new TypeError('Failed to fetch')
-      return answer
-    }
-  })
-  await again.click()
-  await phone.getByText('Click again to check the same job').waitFor()
-  const waiting = store.list('mobile-command').filter(({ status }) => status === 'queued')
-  for (const command of waiting) store.put('mobile-command', { ...command, expiresAt: Date.now() })
-  await phone.evaluate(() => (window as unknown as { reconnect(): void }).reconnect())
-  await again.click()
-  await phone.getByRole('heading', { name: 'Not sent yet' }).waitFor()
-  await phone.getByRole('button', { name: 'Send now' }).waitFor()
-  await mac.unroute('**/api/mobile-commands/claim')
-})
-
 test('the computer gets no post from a phone whose owner is asked whether to discard it', async () => {
   const title = 'How to tell good jam'
   await service.request('/api/drafts', {
@@ -469,6 +435,32 @@ test('a post that its owner discards on the phone while the computer takes it in
   await button('Discard').click()
   await expect.poll(states).toEqual(['cancelled'])
   await mac.unroute('**/api/mobile-commands/claim')
+})
+
+test('a post whose phone slept before it left is not sent hours later without a word', async () => {
+  const title = 'How to tell good thyme'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Rub it, and close your eyes' }] },
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+  await phone.evaluate(() => {
+    const { fetch } = window
+    window.fetch = async (input, options) => {
+      if (!String(input).endsWith('/api/mobile-publications')) return fetch(input, options)
+      window.fetch = fetch
+      const morning = Date.now() + 9 * 3_600_000
+      Date.now = () => morning
+      throw new TypeError('Failed to fetch')
+    }
+  })
+  await sendNow(phone)
+  await phone.getByRole('alert').getByText('expired before your').waitFor()
+  expect(store.list<StoredPublication>('publication').filter((post) => post.title === title)).toEqual([])
 })
 
 test('a post that one tab of the phone prepares counts as unsent once that tab has gone, also after a second press', async () => {

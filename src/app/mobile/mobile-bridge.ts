@@ -104,13 +104,15 @@ async function callDesktop(
   argument: unknown,
   signal?: AbortSignal,
 ): Promise<unknown> {
-  const payload = payloadOf(method, argument)
+  const { askedAt = Date.now(), ...payload } = payloadOf(method, argument)
   const isComposite = method === 'prepareAndPublishPublication'
   const request = { requestId: (isComposite && givenRequestId(payload)) || requestId(), method, payload }
-  const ask = () =>
-    isComposite
-      ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS, signal)
-      : mobileRequest<CommandState>('mobile-commands', request)
+  const ask = () => {
+    const body = { ...request, ageMs: Date.now() - Number(askedAt) }
+    return isComposite
+      ? mobileRequest<CommandState>('mobile-publications', body, PREPARING_MS, signal)
+      : mobileRequest<CommandState>('mobile-commands', body)
+  }
   const outcomeOf = async (command: CommandState) => {
     if (!command.id) throw new AppError(NOT_TAKEN)
     const outcome = (isComposite && command.accepted) || (await resultOf(command.id, isComposite))

@@ -130,13 +130,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
   async function askComputer(
     input: JsonRecord,
     before: readonly string[],
+    askedAt: number,
     { say, stopped }: Operation,
   ): Promise<ListedPublication> {
     const name = requestId()
     // Also when the answer comes while its person is asked whether to discard it.
     stopped.addEventListener('abort', () => void callOff(workspaceId, name).catch(() => {}))
     try {
-      return await askPhone({ input, workspaceId, requestId: name }, stopped)
+      return await askPhone({ input, workspaceId, requestId: name, askedAt }, stopped)
     } catch (lost) {
       if (stopped.aborted || (lost instanceof AppError && lost.status !== undefined)) throw lost
       const until = Date.now() + LONGEST_OUTAGE_MS
@@ -196,6 +197,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
     const wish = wishNow()
+    const askedAt = Date.now()
     const unsent = {
       draftId: panel.draftId ?? '',
       title: copy.values.title,
@@ -213,7 +215,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
       onPhone && !slotAt ? standing(peekPublicationHistory(workspaceId) ?? [], input.draftId) : null
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       before
-        ? whileUnsent(workspaceId, { ...unsent, before }, () => askComputer(input, before, operation))
+        ? whileUnsent(workspaceId, { ...unsent, before }, () =>
+            askComputer(input, before, askedAt, operation),
+          )
         : whileUnsent(workspaceId, unsent, () => post(input)),
     )
     if (joined) operation.say('Wird noch vorbereitet …')
