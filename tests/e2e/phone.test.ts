@@ -77,6 +77,12 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
   )
 }
 
+/** Whoever breaks the connection sooner keeps the button from being pressed at all. */
+async function readyToSend(phone: Page): Promise<void> {
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+}
+
 /** Texts that arrive late take the consent back. */
 async function sendNow(phone: Page): Promise<void> {
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
@@ -376,6 +382,7 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   await phone.getByText('Reel', { exact: true }).click()
   await phone.getByText(/^From the phone, the video is made anew/).waitFor()
   await phone.getByText('Carousel', { exact: true }).click()
+  await readyToSend(phone)
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   // The page reads them now and then, too.
@@ -411,8 +418,7 @@ test('a post that its owner discards on the phone while the computer takes it in
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await button('Publish…').click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+  await readyToSend(phone)
   // The computer's program is busy, and its answer still on its way to the phone.
   await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
   await phone.evaluate(() => {
@@ -446,8 +452,7 @@ test('a post whose phone slept before it left is not sent hours later without a 
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+  await readyToSend(phone)
   await phone.evaluate(() => {
     const { fetch } = window
     window.fetch = async (input, options) => {
@@ -473,7 +478,7 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
   await phone.goto(`${origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  await readyToSend(phone)
   await phone.route('**/api/publications*', (route) => route.fulfill({ status: 500, json: {} }))
   await sendNow(phone)
   await phone.getByText('load publishing status').waitFor()
