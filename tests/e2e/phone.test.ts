@@ -504,7 +504,7 @@ test('of two posts whose pages closed while they left the phone, only the one th
   const { page: other } = await openPhone()
   const titles = { arrived: 'How to tell good vinegar', cut: 'How to tell good mustard' }
   for (const [fate, title] of Object.entries(titles)) {
-    await service.request('/api/drafts', {
+    const { body: draft } = await service.request('/api/drafts', {
       body: { title, brand: 'Loma', slides: [{ title }, { title: 'Taste it twice, with some bread' }] },
     })
     const phone = await other.context().newPage()
@@ -523,6 +523,10 @@ test('of two posts whose pages closed while they left the phone, only the one th
     await sendNow(phone)
     await expect.poll(() => phone.title()).toBe('Left')
     await phone.close()
+    if (fate === 'arrived') continue
+    // What the computer's own window sends to one of its channels is another post.
+    const sent = { tiktok: 'published', instagram: 'published' } as const
+    await makePost(service, title, { draftId: draft.id, channels: ['tiktok'], sent })
   }
   await other.reload()
   const notice = other.getByRole('status').getByText('Not sent, because you closed the window before')

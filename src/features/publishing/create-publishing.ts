@@ -145,6 +145,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
         workspaceId,
         draftId: input.draftId,
         before,
+        channels,
         isWaiting: () => !stopped.aborted && Date.now() < until,
         onAsked(error) {
           if (!error) say(STILL_PREPARING.text)
@@ -215,7 +216,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       onPhone && !slotAt ? standing(peekPublicationHistory(workspaceId) ?? [], input.draftId) : null
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       before
-        ? whileUnsent(workspaceId, { ...unsent, before }, () =>
+        ? whileUnsent(workspaceId, { ...unsent, before, channels }, () =>
             askComputer(input, before, askedAt, operation),
           )
         : whileUnsent(workspaceId, unsent, () => post(input)),
