@@ -7,6 +7,7 @@ const openStatuses = ['preparing', 'queued', 'running']
 
 export const NO_RESULT =
   'Der Mac hat noch kein Ergebnis gemeldet. Prüfe den bestehenden Auftrag; er wird nicht automatisch wiederholt.'
+export const EXPIRED = 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
 
 export type MobileCommand = {
   id: string
@@ -73,9 +74,7 @@ export function createCommandQueue(store: DocumentStore, clock: () => number): C
     if (!open().some(isOver)) return
     failOpen((command) => {
       if (!isOver(command)) return null
-      return command.status === 'running'
-        ? NO_RESULT
-        : 'Der Auftrag ist abgelaufen, bevor der Mac ihn übernommen hat.'
+      return command.status === 'running' ? NO_RESULT : EXPIRED
     })
   }
 

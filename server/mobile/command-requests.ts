@@ -6,16 +6,18 @@ interface CommandRequest {
   requestId: string
   method: ForwardedMethod
   payload: JsonRecord
+  /** How long ago its person asked for it: a phone that slept meanwhile sends it late. */
+  ageMs: number
 }
 
 export function readCommand(input: JsonRecord, publishes: boolean): CommandRequest {
-  const { requestId, method, payload } = input
+  const { requestId, method, payload, ageMs } = input
   if (publishes !== (method === 'prepareAndPublishPublication')) {
     throw new AppError('Ungültiger Veröffentlichungsauftrag.')
   }
   const hasId = typeof requestId === 'string' && /^[\w:-]{1,120}$/.test(requestId)
   if (!hasId || !isForwardedMethod(method)) throw new AppError('Ungültiger Befehl.')
-  return { requestId, method, payload: recordOf(payload) }
+  return { requestId, method, payload: recordOf(payload), ageMs: Number(ageMs) || 0 }
 }
 
 /** Publishing needs what the person has reviewed and confirmed. */

@@ -8,7 +8,7 @@ import { PUBLICATION_MAX_BODY_BYTES } from '../../src/models/publishing/publicat
 import { secretMatches } from '../core/callers.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body } from '../core/reply.ts'
-import { createCommandQueue, type MobileCommand, NO_RESULT } from './command-queue.ts'
+import { createCommandQueue, EXPIRED, type MobileCommand, NO_RESULT } from './command-queue.ts'
 import { checkRelease, goesToYoutubeAlone, publicationNames, readCommand } from './command-requests.ts'
 import { digest, type PhoneSession } from './phone-sessions.ts'
 
@@ -80,7 +80,7 @@ export function createMobileCommands({
     if (publishes && !prepareAndQueue) {
       throw new AppError('Bitte aktualisiere Radarez auf dem Mac.', { status: 503 })
     }
-    const { requestId, method } = input
+    const { requestId, method, ageMs } = input
     const workspaceId = existingWorkspace(input.payload.workspaceId ?? session.workspaceId)
     const payload = { ...input.payload, workspaceId }
     if (method === 'publishPublication') checkRelease(payload)
@@ -91,6 +91,7 @@ export function createMobileCommands({
     if (earlier) return answerRepeat(earlier, payloadHash)
 
     const isPublication = publishes || method === 'publishPublication'
+    if (isPublication && ageMs > preparationMs) throw new AppError(EXPIRED, { status: 410 })
     if (isPublication && !canPublish()) {
       throw new AppError('Radarez wird gerade aktualisiert. Bitte gleich erneut versuchen.', { status: 503 })
     }
@@ -212,7 +213,9 @@ export function createMobileCommands({
         status,
         ...accepted(status, acceptedResult),
         ...(status === 'completed' ? { result } : {}),
-        ...(status === 'failed' || status === 'cancelled' ? { error, isUnheard: command.isUnheard } : {}),
+        ...(status === 'failed' || status === 'cancelled'
+          ? { error, isUnheard: command.isUnheard, publicationId: command.payload.publicationId }
+          : {}),
       },
     }
   }

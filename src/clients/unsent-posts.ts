@@ -16,6 +16,7 @@ export interface UnsentPost {
   names: string
   /** How its slideshow's posts stood when a phone sent this one: the computer may have taken it. */
   before?: readonly string[]
+  channels?: readonly string[]
   keptBy: string
 }
 

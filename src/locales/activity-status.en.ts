@@ -51,7 +51,7 @@ export default {
   'Der Hintergrund ließ sich nicht sauber entfernen.': "The background couldn't be removed cleanly.",
   'Der Sticker konnte nicht erstellt werden.': "The sticker couldn't be created.",
   'Der Auftrag vom Handy wurde nicht ausgeführt.': "The phone request wasn't carried out.",
-  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist. Du kannst das Fenster schließen.': "Your Mac can't be reached right now. What became of the post shows here once it's back. You can close this window.",
+  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.': "Your Mac can't be reached right now. What became of the post shows here once it's back.",
   'Erneut senden': 'Send again',
   'Das Video konnte nicht erstellt werden.': "The video couldn't be created.",
   'Fertig · Video bereit': 'Done · video ready',

@@ -77,6 +77,12 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
   )
 }
 
+/** Whoever breaks the connection sooner keeps the button from being pressed at all. */
+async function readyToSend(phone: Page): Promise<void> {
+  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+}
+
 /** Texts that arrive late take the consent back. */
 async function sendNow(phone: Page): Promise<void> {
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
@@ -376,6 +382,7 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   await phone.getByText('Reel', { exact: true }).click()
   await phone.getByText(/^From the phone, the video is made anew/).waitFor()
   await phone.getByText('Carousel', { exact: true }).click()
+  await readyToSend(phone)
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
   // The page reads them now and then, too.
@@ -411,8 +418,7 @@ test('a post that its owner discards on the phone while the computer takes it in
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await button('Publish…').click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
+  await readyToSend(phone)
   // The computer's program is busy, and its answer still on its way to the phone.
   await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
   await phone.evaluate(() => {
@@ -437,6 +443,31 @@ test('a post that its owner discards on the phone while the computer takes it in
   await mac.unroute('**/api/mobile-commands/claim')
 })
 
+test('a post whose phone slept before it left is not sent hours later without a word', async () => {
+  const title = 'How to tell good thyme'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Rub it, and close your eyes' }] },
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await readyToSend(phone)
+  await phone.evaluate(() => {
+    const { fetch } = window
+    window.fetch = async (input, options) => {
+      if (!String(input).endsWith('/api/mobile-publications')) return fetch(input, options)
+      window.fetch = fetch
+      const morning = Date.now() + 9 * 3_600_000
+      Date.now = () => morning
+      throw new TypeError('Failed to fetch')
+    }
+  })
+  await sendNow(phone)
+  await phone.getByRole('alert').getByText('expired before your').waitFor()
+  expect(store.list<StoredPublication>('publication').filter((post) => post.title === title)).toEqual([])
+})
+
 test('a post that one tab of the phone prepares counts as unsent once that tab has gone, also after a second press', async () => {
   const title = 'How to tell good salt'
   await service.request('/api/drafts', {
@@ -447,7 +478,7 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
   await phone.goto(`${origin}/#library`)
   await phone.getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  await readyToSend(phone)
   await phone.route('**/api/publications*', (route) => route.fulfill({ status: 500, json: {} }))
   await sendNow(phone)
   await phone.getByText('load publishing status').waitFor()
@@ -473,7 +504,7 @@ test('of two posts whose pages closed while they left the phone, only the one th
   const { page: other } = await openPhone()
   const titles = { arrived: 'How to tell good vinegar', cut: 'How to tell good mustard' }
   for (const [fate, title] of Object.entries(titles)) {
-    await service.request('/api/drafts', {
+    const { body: draft } = await service.request('/api/drafts', {
       body: { title, brand: 'Loma', slides: [{ title }, { title: 'Taste it twice, with some bread' }] },
     })
     const phone = await other.context().newPage()
@@ -492,6 +523,10 @@ test('of two posts whose pages closed while they left the phone, only the one th
     await sendNow(phone)
     await expect.poll(() => phone.title()).toBe('Left')
     await phone.close()
+    if (fate === 'arrived') continue
+    // What the computer's own window sends to one of its channels is another post.
+    const sent = { tiktok: 'published', instagram: 'published' } as const
+    await makePost(service, title, { draftId: draft.id, channels: ['tiktok'], sent })
   }
   await other.reload()
   const notice = other.getByRole('status').getByText('Not sent, because you closed the window before')

@@ -37,6 +37,8 @@ interface CommandState {
   error?: string
   /** The computer's program was closed before it could answer. */
   isUnheard?: boolean
+  /** The post that it was to send, once there is one. */
+  publicationId?: string
 }
 
 /**
@@ -102,13 +104,15 @@ async function callDesktop(
   argument: unknown,
   signal?: AbortSignal,
 ): Promise<unknown> {
-  const payload = payloadOf(method, argument)
+  const { askedAt = Date.now(), ...payload } = payloadOf(method, argument)
   const isComposite = method === 'prepareAndPublishPublication'
   const request = { requestId: (isComposite && givenRequestId(payload)) || requestId(), method, payload }
-  const ask = () =>
-    isComposite
-      ? mobileRequest<CommandState>('mobile-publications', request, PREPARING_MS, signal)
-      : mobileRequest<CommandState>('mobile-commands', request)
+  const ask = () => {
+    const body = { ...request, ageMs: Date.now() - Number(askedAt) }
+    return isComposite
+      ? mobileRequest<CommandState>('mobile-publications', body, PREPARING_MS, signal)
+      : mobileRequest<CommandState>('mobile-commands', body)
+  }
   const outcomeOf = async (command: CommandState) => {
     if (!command.id) throw new AppError(NOT_TAKEN)
     const outcome = (isComposite && command.accepted) || (await resultOf(command.id, isComposite))
@@ -171,7 +175,11 @@ async function resultOf(id: string, isComposite: boolean): Promise<unknown> {
     if (isComposite && state.accepted) return state.accepted
     if (state.status === 'completed') return state.result
     if (state.status === 'failed' || state.status === 'cancelled') {
-      throw new AppError(state.error || NOT_DONE, state.isUnheard ? { status: 503 } : {})
+      const { error, isUnheard, publicationId } = state
+      throw new AppError(error || NOT_DONE, {
+        status: isUnheard ? 503 : undefined,
+        details: { hasEnded: true, publicationId },
+      })
     }
     await wait(POLL_MS)
   }

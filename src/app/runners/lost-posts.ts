@@ -9,7 +9,7 @@ const ARRIVING_MS = 4000
 /** Whether the computer has taken what a phone sent it, or may have. */
 async function hasArrived(
   workspaceId: string,
-  post: { draftId: string; before: readonly string[] },
+  post: { draftId: string; before: readonly string[]; channels?: readonly string[] },
 ): Promise<boolean> {
   await new Promise((resolve) => setTimeout(resolve, ARRIVING_MS))
   const { outcomeOf } = await import('../../features/publishing/handed-over.ts')
@@ -23,9 +23,9 @@ export function useLostPosts({ workspace, commands }: AppController, enabled: bo
     for (const post of await takeLostPosts(workspace.id)) void tellOf(post)
   })
   async function tellOf(post: UnsentPost): Promise<void> {
-    const { draftId, title, planAt, names, before } = post
+    const { draftId, title, planAt, names, before, channels } = post
     if (before) {
-      const ask = () => hasArrived(workspace.id, { draftId, before })
+      const ask = () => hasArrived(workspace.id, { draftId, before, channels })
       if (await whileUnsent(workspace.id, post, ask)) return
     }
     showToast({

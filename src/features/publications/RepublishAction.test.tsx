@@ -2,6 +2,7 @@ import '../../kit/tokens.css'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { RepublishAction } from './RepublishAction.tsx'
@@ -54,4 +55,25 @@ test('a post sent again goes out although its person has left the page meanwhile
   await screen.unmount()
   answer.resolve()
   await expect.poll(() => publishPublication.mock.calls.length).toBe(1)
+})
+
+test('a wish of a phone that ended without it leads to its post, and is not repeated for good', async () => {
+  const asked = vi.fn()
+  const endings = [{}, { publicationId: 'p2' }]
+  const publishPublication = Object.assign(vi.fn(), {
+    __mobileAccessShim: true,
+    async prepareAndPublishPublication({ republish }: { republish: { input: JsonRecord } }) {
+      asked(republish.input.requestId)
+      throw new AppError('Abgelaufen.', { details: { hasEnded: true, ...endings.shift() } })
+    },
+  })
+  Object.assign(window, { vazuvedDesktop: { publishPublication } })
+  const show = vi.fn()
+  await render(<RepublishAction job={job} channels={['tiktok']} blocked={false} onResult={show} />)
+  const again = page.getByRole('button').last()
+  await again.click()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Abgelaufen.')
+  await again.click()
+  await expect.poll(() => show.mock.calls).toEqual([[{ id: 'p2' }]])
+  expect(new Set(asked.mock.calls.flat()).size).toBe(2)
 })

@@ -140,8 +140,10 @@ export function RepublishAction({
         startedPublication(result.id)
       if (isCurrent()) onResult(result)
     } catch (failure) {
-      if (isRefused(failure)) keepWish(key, null)
-      const { publicationId, isUnsent } = recordOf(failure instanceof AppError && failure.details)
+      const { publicationId, isUnsent, hasEnded } = recordOf(failure instanceof AppError && failure.details)
+      const isFound = typeof publicationId === 'string' && isCurrent()
+      // A phone's wish that has ended would only fail again. Where it left a post, its person goes on there.
+      if (isRefused(failure) || (hasEnded && (isFound || !publicationId))) keepWish(key, null)
       const refusal = isUnsent
         ? 'Ein früherer Versuch wartet noch. Sende ihn oder lege ihn in den Papierkorb.'
         : setupErrorMessage(
@@ -152,7 +154,7 @@ export function RepublishAction({
         ? 'Die Antwort dauert zu lange. Klick noch einmal, um denselben Auftrag zu prüfen.'
         : refusal
       // The attempt is there, and says what can be done with it.
-      if (typeof publicationId === 'string' && isCurrent()) {
+      if (isFound) {
         invalidatePublicationHistory(workspaceId)
         showToast({ id: 'republish', tone: 'error', message: text })
         return onResult({ id: publicationId })

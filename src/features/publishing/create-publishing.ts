@@ -76,7 +76,7 @@ export interface Publishing {
 
 const LONGEST_OUTAGE_MS = 600_000
 const AWAY =
-  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist. Du kannst das Fenster schließen.'
+  'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.'
 const NO_VIDEO: VideoChoice = { youtubeChannelId: null, music: null }
 
 /** Which earlier attempts stand in the way. */
@@ -130,13 +130,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
   async function askComputer(
     input: JsonRecord,
     before: readonly string[],
+    askedAt: number,
     { say, stopped }: Operation,
   ): Promise<ListedPublication> {
     const name = requestId()
     // Also when the answer comes while its person is asked whether to discard it.
     stopped.addEventListener('abort', () => void callOff(workspaceId, name).catch(() => {}))
     try {
-      return await askPhone({ input, workspaceId, requestId: name }, stopped)
+      return await askPhone({ input, workspaceId, requestId: name, askedAt }, stopped)
     } catch (lost) {
       if (stopped.aborted || (lost instanceof AppError && lost.status !== undefined)) throw lost
       const until = Date.now() + LONGEST_OUTAGE_MS
@@ -144,6 +145,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
         workspaceId,
         draftId: input.draftId,
         before,
+        channels,
         isWaiting: () => !stopped.aborted && Date.now() < until,
         onAsked(error) {
           if (!error) say(STILL_PREPARING.text)
@@ -196,6 +198,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
     const wish = wishNow()
+    const askedAt = Date.now()
     const unsent = {
       draftId: panel.draftId ?? '',
       title: copy.values.title,
@@ -213,7 +216,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
       onPhone && !slotAt ? standing(peekPublicationHistory(workspaceId) ?? [], input.draftId) : null
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       before
-        ? whileUnsent(workspaceId, { ...unsent, before }, () => askComputer(input, before, operation))
+        ? whileUnsent(workspaceId, { ...unsent, before, channels }, () =>
+            askComputer(input, before, askedAt, operation),
+          )
         : whileUnsent(workspaceId, unsent, () => post(input)),
     )
     if (joined) operation.say('Wird noch vorbereitet …')

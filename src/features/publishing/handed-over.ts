@@ -46,6 +46,8 @@ interface HandedOver {
   draftId: unknown
   /** How its slideshow's posts stood before. */
   before: readonly string[]
+  /** Where it was to go: what somebody else sends to other channels meanwhile says nothing of it. */
+  channels?: readonly string[]
   isWaiting?: () => boolean
   /** With each question: whether the computer could be asked. */
   onAsked?: (error?: unknown) => void
@@ -58,10 +60,11 @@ interface HandedOver {
 export async function outcomeOf(
   post: HandedOver,
 ): Promise<{ taken?: ListedPublication; isUndone: boolean } | null> {
-  const { workspaceId, draftId, before, isWaiting = () => true, onAsked } = post
+  const { workspaceId, draftId, before, channels = [], isWaiting = () => true, onAsked } = post
+  const isAlike = (one: ListedPublication) => channels.every((channel) => one.channels?.[channel])
   const known = new Set(before.map((one) => one.split(' ')[0]))
   const takenIn = (list: readonly ListedPublication[]) =>
-    list.find(({ id, draftId: own }) => own === draftId && !known.has(id))
+    list.find((one) => one.draftId === draftId && !known.has(one.id) && isAlike(one))
   const answer = await endOfWork({
     read: async () => {
       const isPreparing = (await readActivity(workspaceId)).some(isWaitingCommand)
@@ -75,6 +78,6 @@ export async function outcomeOf(
     isWaiting,
   })
   if (!answer) return null
-  const isUndone = standing(answer.list, draftId).every((one) => before.includes(one))
+  const isUndone = standing(answer.list.filter(isAlike), draftId).every((one) => before.includes(one))
   return { taken: takenIn(answer.list), isUndone }
 }
