@@ -80,8 +80,12 @@ export interface RemixServices {
   checkRemixText(sourceTexts: readonly string[], variants: readonly TextVariant[]): SimilaritySummary
 }
 
+type Post = JsonRecord & { id: string }
+
 export interface RemixPlannerOptions {
   store: Pick<DocumentStore, 'get'>
+  /** Fetches what the post's addresses still give. */
+  savePostImages: (post: Post) => Promise<unknown>
   remix: RemixServices
   generate: GenerateSelected
   workspaceFor: (id: unknown) => Workspace
@@ -110,10 +114,10 @@ interface PlanRun {
 
 /** Plans an own version of a captured post with the text requests that its build would make. */
 export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlanner {
-  const { store, remix, generate, workspaceFor, aiRoute, log = console.log } = options
+  const { store, savePostImages, remix, generate, workspaceFor, aiRoute, log = console.log } = options
 
-  function findPost(sourceId: string, workspaceId: string): JsonRecord {
-    const post = store.get('post', sourceId)
+  function findPost(sourceId: string, workspaceId: string): Post {
+    const post = store.get<Post>('post', sourceId)
     if (post && belongsToWorkspace(post, workspaceId)) return post
     throw new AppError('Vorlage nicht gefunden.', { status: 404 })
   }
@@ -207,10 +211,14 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   }
 
   return async (brief, context) => {
-    const post = findPost(textForm(brief.sourceId), context.workspaceId)
+    const find = () => findPost(textForm(brief.sourceId), context.workspaceId)
+    if (referenceFiles(find()).length < 2) await savePostImages(find())
+    const post = find()
     const files = referenceFiles(post)
     if (files.length < 2) {
       throw new AppError('Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
+        // Whoever shows it has them read anew.
+        code: 'originals-missing',
         status: 409,
       })
     }
