@@ -122,5 +122,6 @@ test('pictures that are not here yet are fetched; without any, the one who asked
   store.put('post', { id: postId, files: files.slice(0, 1) })
   await expect(plan()).rejects.toMatchObject({ status: 409, code: 'originals-missing' })
   addresses.files = files
+  store.put('post', { id: postId, files: files.slice(0, 2), slides: ['a', 'b', 'c'] })
   expect((await plan()).slides).toHaveLength(3)
 })

@@ -1,6 +1,6 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage, templateLanguage } from '../../src/models/language/content-language.ts'
 import type { Blueprint } from '../../src/models/references/blueprint.ts'
@@ -212,7 +212,9 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
 
   return async (brief, context) => {
     const find = () => findPost(textForm(brief.sourceId), context.workspaceId)
-    if (referenceFiles(find()).length < 2) await savePostImages(find())
+    const known = find()
+    const wanted = Math.max(2, listOf(known.slides).length)
+    if (referenceFiles(known).length < wanted) await savePostImages(known)
     const post = find()
     const files = referenceFiles(post)
     if (files.length < 2) {
