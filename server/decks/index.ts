@@ -72,7 +72,16 @@ export function createDecks({
     checkTexts: remix?.checkRemixText,
     planners: {
       create: createIdeaPlanner({ generate, workspaceFor }),
-      remix: remix ? createRemixPlanner({ store, remix, generate, workspaceFor, aiRoute }) : planNoRemix,
+      remix: remix
+        ? createRemixPlanner({
+            store,
+            savePostImages: others.savePostImages,
+            remix,
+            generate,
+            workspaceFor,
+            aiRoute,
+          })
+        : planNoRemix,
     },
   })
   const formats = createSlideFormats({ store, now })

@@ -45,8 +45,11 @@ function setUp(services: object = {}) {
     ...services,
   } as unknown as RemixServices
   const lines: string[] = []
+  /** What the post's addresses still give. */
+  const addresses = { files: [] as JsonRecord[] }
   const planner = createRemixPlanner({
     store,
+    savePostImages: async (post) => store.put('post', { ...post, ...addresses }),
     remix,
     generate: async () => ({}),
     workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
@@ -55,7 +58,7 @@ function setUp(services: object = {}) {
   })
   const plan = (options: JsonRecord = {}, workspaceId = 'main') =>
     planner(normalizeBrief({ sourceId: postId, language: 'de' }, 'remix'), { workspaceId, options })
-  return { store, remix, lines, plan }
+  return { store, remix, lines, addresses, plan }
 }
 
 test('each original becomes a card that shows it, with the role it plays', async () => {
@@ -108,9 +111,17 @@ test('a faithful version does not wait for a breakdown, and no version fails wit
 })
 
 test('a template that is missing or not ready is refused', async () => {
-  const { store, plan } = setUp({ analyze: async () => ({}) })
+  const { plan } = setUp({ analyze: async () => ({}) })
   await expect(plan({}, 'acme')).rejects.toMatchObject({ status: 404 })
   await expect(plan()).rejects.toThrow('noch nicht analysiert')
-  store.put('post', { id: postId, files: [] })
-  await expect(plan()).rejects.toMatchObject({ status: 409 })
+})
+
+test('pictures that are not here yet are fetched; without any, the one who asked hears so', async () => {
+  const { store, addresses, plan } = setUp()
+  const { files = [] } = store.get('post', postId) as { files?: JsonRecord[] }
+  store.put('post', { id: postId, files: files.slice(0, 1) })
+  await expect(plan()).rejects.toMatchObject({ status: 409, code: 'originals-missing' })
+  addresses.files = files
+  store.put('post', { id: postId, files: files.slice(0, 2), slides: ['a', 'b', 'c'] })
+  expect((await plan()).slides).toHaveLength(3)
 })

@@ -1,6 +1,6 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage, templateLanguage } from '../../src/models/language/content-language.ts'
 import type { Blueprint } from '../../src/models/references/blueprint.ts'
@@ -80,8 +80,12 @@ export interface RemixServices {
   checkRemixText(sourceTexts: readonly string[], variants: readonly TextVariant[]): SimilaritySummary
 }
 
+type Post = JsonRecord & { id: string }
+
 export interface RemixPlannerOptions {
   store: Pick<DocumentStore, 'get'>
+  /** Fetches what the post's addresses still give. */
+  savePostImages: (post: Post) => Promise<unknown>
   remix: RemixServices
   generate: GenerateSelected
   workspaceFor: (id: unknown) => Workspace
@@ -110,10 +114,10 @@ interface PlanRun {
 
 /** Plans an own version of a captured post with the text requests that its build would make. */
 export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlanner {
-  const { store, remix, generate, workspaceFor, aiRoute, log = console.log } = options
+  const { store, savePostImages, remix, generate, workspaceFor, aiRoute, log = console.log } = options
 
-  function findPost(sourceId: string, workspaceId: string): JsonRecord {
-    const post = store.get('post', sourceId)
+  function findPost(sourceId: string, workspaceId: string): Post {
+    const post = store.get<Post>('post', sourceId)
     if (post && belongsToWorkspace(post, workspaceId)) return post
     throw new AppError('Vorlage nicht gefunden.', { status: 404 })
   }
@@ -207,10 +211,16 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
   }
 
   return async (brief, context) => {
-    const post = findPost(textForm(brief.sourceId), context.workspaceId)
+    const find = () => findPost(textForm(brief.sourceId), context.workspaceId)
+    const known = find()
+    const wanted = Math.max(2, listOf(known.slides).length)
+    if (referenceFiles(known).length < wanted) await savePostImages(known)
+    const post = find()
     const files = referenceFiles(post)
     if (files.length < 2) {
       throw new AppError('Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
+        // Whoever shows it has them read anew.
+        code: 'originals-missing',
         status: 409,
       })
     }

@@ -61,6 +61,7 @@ export default function StudioPage({ app }: { app: AppController }) {
             onLeave={(record) => keepForReturn(app, creation.storyboard, record)}
             onBuild={commands.buildStoryboard}
             onOpenBuilt={commands.openBuiltStoryboard}
+            onCapture={commands.captureOriginals}
             onBack={commands.leaveStoryboard}
           />
         )

@@ -189,6 +189,8 @@ export interface StoryboardViewProps {
   onBuild: (storyboard: PublicStoryboard) => Promise<void>
   /** Shows the slideshow that another window makes of it. */
   onOpenBuilt: (storyboard: PublicStoryboard) => void
+  /** Has the pictures of a captured post read anew. */
+  onCapture: (source: ReferencePost) => void
   onBack: () => void
 }
 

@@ -62,6 +62,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
       options,
       onBuild: props.onBuild,
       onLeave: props.onLeave,
+      onOriginalsMissing: () => source && props.onCapture(source),
     }),
   )
   const state = useSyncExternalStore(session.subscribe, session.getState)

@@ -103,3 +103,14 @@ test('leaving the screen saves what was just typed', async () => {
   await vi.runAllTimersAsync()
   expect(storedTitles()[0]).toBe('First')
 })
+
+test('a post whose pictures are gone is read anew, and the plan says what it waits for', async () => {
+  const refusal = { error: 'Die Originale werden noch geladen.', code: 'originals-missing' }
+  vi.stubGlobal('fetch', async () => Response.json(refusal, { status: 409 }))
+  const onOriginalsMissing = vi.fn()
+  const remix = { kind: 'remix', brief, record: null, options: {}, onBuild: async () => {} } as const
+  const session = createStoryboardSession({ ...remix, onOriginalsMissing })
+  await session.plan()
+  expect(onOriginalsMissing).toHaveBeenCalledOnce()
+  expect(session.getState()).toMatchObject({ busy: '', error: refusal.error })
+})

@@ -76,6 +76,8 @@ interface SessionOptions {
   options: JsonRecord
   onBuild: (storyboard: PublicStoryboard) => Promise<void>
   onLeave?: (storyboard: PublicStoryboard) => void
+  /** The pictures of the post can't be had from its addresses any more. */
+  onOriginalsMissing?: () => void
 }
 
 const SAVE_PAUSE_MS = 700
@@ -110,6 +112,7 @@ export function createStoryboardSession({
   options,
   onBuild,
   onLeave,
+  onOriginalsMissing,
 }: SessionOptions): StoryboardSession {
   const listeners = new Set<() => void>()
   const workspaceId = activeWorkspaceId()
@@ -301,6 +304,7 @@ export function createStoryboardSession({
       if (planning !== wish) return
       takePlan(wish, workspaceId)
       update({ ...failed(error), busy: '' })
+      if (error instanceof AppError && error.code === 'originals-missing') onOriginalsMissing?.()
       if (state.saving === 'pending') scheduleSave()
     }
   }
