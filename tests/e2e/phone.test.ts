@@ -196,7 +196,7 @@ test('what an automation made is looked at, described and planned on the phone',
   const times = phone.getByTestId('publish-plan-panel')
   // Without a connection, the reason comes into sight.
   for (const isOffline of [true, false]) {
-    await button('Schedule').click()
+    await button('Other time').click()
     const confirm = times.getByRole('button', { name: 'Schedule' })
     await confirm.click({ trial: true })
     await phone.context().setOffline(isOffline)
