@@ -148,6 +148,8 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const failed = latest?.state === 'failed' ? latest : own.find((run) => isMissed(run, now()))
     const drafts = own.filter(({ state, draftId }) => state === 'ready' && draftId).slice(0, LISTED_DRAFTS)
     const isList = topics.mode === 'list'
+    /** The draft of that time is being made. */
+    const begun = own.find((run) => isAwaited(run) && Date.parse(run.slotAt) === next)
     const used = [...history.topics, ...history.hooks]
     const count = (state: RunState) => own.filter((run) => run.state === state).length
     return {
@@ -186,7 +188,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
           }
         : null,
       nextRunAt: next === null ? null : new Date(next).toISOString(),
-      nextTopic: isList ? worker.listedTopic(automation) : null,
+      nextTopic: isList ? (begun?.topic ?? worker.listedTopic(automation)) : null,
       slots: {
         source: schedule.source,
         times: schedule.times,

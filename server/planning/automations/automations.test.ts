@@ -208,10 +208,12 @@ test('a subject whose draft was stopped is left to it, as long as there are othe
     ['failed', 'Kaffee kochen'],
     ['generating', 'Früh aufstehen'],
   ])
+  const nextTopics = async () =>
+    ((await ask('GET', '')).body.automations as JsonRecord[]).map(({ nextTopic }) => nextTopic)
+  expect(await nextTopics()).toEqual(['Früh aufstehen'])
   store.put('adaptation-job', { id: 'job', status: 'completed', draftId: 'd' })
   await server.processPass()
-  const { automations } = (await ask('GET', '')).body
-  expect(automations).toMatchObject([{ nextTopic: 'Kaffee kochen' }])
+  expect(await nextTopics()).toEqual(['Kaffee kochen'])
 })
 
 test('a lost connection is tried again three times, a refusal is not', async () => {
