@@ -53,6 +53,14 @@ test('only what ends under the eyes of the user is news', async () => {
   expect(news).toEqual(['new'])
 })
 
+test('a post that a phone has sent is not called finished when it begins to leave', async () => {
+  const fromPhone = (id: string, status: string) => ({ ...item(id, status), postId: id })
+  await follow([fromPhone('begun', 'running'), fromPhone('refused', 'running')])
+  items = [fromPhone('begun', 'completed'), fromPhone('refused', 'failed')]
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(news).toEqual(['refused'])
+})
+
 test('running work is asked for often, anything else seldom, and the list outlives a service that is away', async () => {
   await follow([item('a', 'running')])
   isAway = true

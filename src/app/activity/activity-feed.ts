@@ -91,8 +91,12 @@ export function followActivity({
     const news =
       known &&
       items.find(
-        ({ status, startedAt, signature }) =>
-          status !== 'running' && startedAt !== null && !known?.has(signature),
+        ({ status, startedAt, postId, signature }) =>
+          status !== 'running' &&
+          startedAt !== null &&
+          // A phone's wish is carried out once its post begins to leave, which has a row of its own.
+          !(postId && status === 'completed') &&
+          !known?.has(signature),
       )
     known = new Set(items.map(({ signature }) => signature))
     onItems(items, elsewhere)
