@@ -522,6 +522,8 @@ test('further channels get the texts that their user sees, and none that is hidd
   expect(await button('Send to Bluesky').isDisabled()).toBe(true)
   isWritten = true
   await page.getByText('Written automatically').waitFor()
+  await field('Description').fill('Clouds are free.')
+  await page.getByRole('region', { name: 'Preview per channel' }).getByText('Clouds are free.').waitFor()
   await choose('Publish to Instagram')
   const text = 'What I want to say below this post, in my own words.'
   await field('Description').fill(text)

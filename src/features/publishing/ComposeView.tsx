@@ -150,6 +150,7 @@ export function ComposeView({
     const handle = profiles.find(({ id }) => id === profileId)?.expectedHandle.replace(/^@/, '')
     accounts[channel] = handle && `@${handle}`
   }
+  const isFurtherOnly = compose.validation.length === 0
   const rows = compose.accounts.map((account): ChannelPickerRow => {
     const { channel, profiles, profileId } = account
     const projection = native ? accountProjection(account) : undefined
@@ -298,9 +299,10 @@ export function ComposeView({
         image={panel.image}
         language={panel.language}
         instagramMediaType={video.instagramMediaType}
-        captions={captions}
+        // Alone, further channels get the text that shows, and none of these accounts.
+        captions={isFurtherOnly ? { ...captions, tiktok: captions[main] } : captions}
         title={copy.values.title}
-        accounts={accounts}
+        accounts={isFurtherOnly ? {} : accounts}
       />
     </div>
   )
