@@ -4,7 +4,13 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { CoreStore } from './document-store.ts'
 
 /** What decides on the posts that go out by themselves. */
-const COUNTED: ReadonlySet<string> = new Set(['schedule-job', 'publication', 'automation'])
+const COUNTED: ReadonlySet<string> = new Set([
+  'schedule-job',
+  'publication',
+  'automation',
+  // Its owner is told once.
+  'library-return',
+])
 
 const KIND = 'library-age'
 

@@ -1,0 +1,40 @@
+import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, onTestFinished, test } from 'vitest'
+import { aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
+import { type RunningService, startService } from '../../tests/support/start-service.ts'
+
+test('whoever puts an older copy of all their data back is told so once, also when nothing was planned', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true }))
+  const [data, backup] = [join(home, 'data'), join(home, 'backup')]
+  async function whileRunning<T>(work: (service: RunningService) => Promise<T>): Promise<T> {
+    const service = await startService({ data, env: { RADAREZ_LIBRARY_AGE: join(home, 'age.json') } })
+    const result = await work(service)
+    process.kill(service.pid, 'SIGTERM')
+    await service.ended
+    return result
+  }
+  async function preparePost(service: RunningService, tiktokTitle: string, first: number): Promise<void> {
+    const slides = [{ title: tiktokTitle }, { title: 'Try it' }]
+    const { body: draft } = await service.request('/api/drafts', {
+      body: { title: 'Tides', brand: 'Loma', slides },
+    })
+    const images = [await aSlidePicture(first), await aSlidePicture(first + 1)]
+    const body = await aReviewedRequest({ draftId: draft.id, tiktokTitle, images })
+    expect(await service.request('/api/publications', { body })).toMatchObject({ body: { status: 'ready' } })
+  }
+  const notice = async (service: RunningService) =>
+    (await service.request('/api/state?parts=')).body.fields.repair
+  await whileRunning((service) => preparePost(service, 'What low tide leaves', 1))
+  await cp(data, backup, { recursive: true })
+  await whileRunning((service) => preparePost(service, 'What high tide takes', 3))
+  expect(await whileRunning(notice)).toBeNull()
+
+  await rm(data, { recursive: true })
+  await cp(backup, data, { recursive: true })
+  const told = await whileRunning(notice)
+  expect(told).toMatchObject({ isOlderCopy: true })
+  expect(await whileRunning(notice)).toEqual(told)
+})
