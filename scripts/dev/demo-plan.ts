@@ -95,8 +95,8 @@ export async function planDemoPosts({ data, root, post, upload, design }: PlanTa
       instagramMusicOptional: true,
       transport: 'desktop',
       accountTargets: {
-        instagram: { profileId: 'ig-1', expectedHandle: 'loma.skin' },
-        tiktok: { profileId: 'tt-1', expectedHandle: 'loma.skin' },
+        instagram: { profileId: 'ig-1', expectedHandle: 'loma.mornings' },
+        tiktok: { profileId: 'tt-1', expectedHandle: 'loma.mornings' },
       },
     })
     if (index < 3) continue
@@ -118,7 +118,7 @@ export async function planDemoPosts({ data, root, post, upload, design }: PlanTa
     const slotAt = new Date(weekStart().getTime() + hour * 3_600_000).toISOString()
     store.put('schedule-job', { ...job, state, slotAt })
     if (state === 'missed') return store.put('publication', { ...publication, scheduledAt: slotAt })
-    const url = 'https://www.tiktok.com/@loma.skin/photo/7512345678901234567'
+    const url = 'https://www.tiktok.com/@loma.mornings/photo/7512345678901234567'
     const tiktok = { status: 'published', url, confirmation: 'explicit-success', updatedAt: slotAt }
     store.put('publication', { ...publication, status: 'published', updatedAt: slotAt, channels: { tiktok } })
   }
