@@ -84,6 +84,7 @@ export default {
   'Unklar · {count} Kanäle prüfen': 'Unclear · check {count} channels',
   'Wird vorbereitet': 'Preparing',
   'Wird gesendet': 'Sending',
+  'Schon gesendet: {sent} · der Rest läuft noch': 'Already sent: {sent} · the rest is still running',
   // activity centre
   'Aktivität': 'Activity',
   'Aktivität · {count} neue Hinweise': 'Activity · {count} new updates',

@@ -8,6 +8,7 @@ import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextField } from '../../kit/TextField.tsx'
+import type { TextValues } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -18,8 +19,8 @@ import {
 } from '../../models/publishing/publication-evidence.ts'
 import { publicationChannels } from '../../models/publishing/publication-history.ts'
 import { isKnownIssue, publicationIssue } from '../../models/publishing/publication-issues.ts'
-import { publicationStatusLabel } from '../../models/publishing/publication-messages.ts'
 import { shortDescription, shortTitle } from '../../models/publishing/short-texts.ts'
+import { publicationChannelStatus } from '../../models/status/publication-status.ts'
 import { PublicationResultCard } from '../publications/PublicationResultCard.tsx'
 import { PlatformFormatPreview } from '../publications/recovery/PlatformFormatPreview.tsx'
 import { namesOf, type Publishing } from './create-publishing.ts'
@@ -127,7 +128,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
               <>
                 <p>
                   {t(
-                    'Dieselben Slides gehen nur ein zweites Mal raus, wenn der bisherige Beitrag gelöscht ist.',
+                    'Neu vorbereitet gehen dieselben Slides nur raus, wenn der bisherige Beitrag gelöscht ist.',
                   )}
                 </p>
                 {mayAsk(`publications/${shown.id}/report-deleted`) ? (
@@ -178,11 +179,12 @@ function Texts({ job }: { job: ListedPublication }) {
     const isShort = channel === 'youtube'
     const title = isShort ? shortTitle(job) : channel === 'tiktok' && job.tiktokTitle
     const { metadataWarning } = state as ListedChannel
+    const status = state.status === 'unknown' ? null : publicationChannelStatus(state, channel, job)
     return (
       <div key={channel}>
         <p>
           <b>{nameOf(channel)}</b>
-          {state.status !== 'unknown' && ` · ${t(publicationStatusLabel({ ...state, channel }))}`}
+          {status && ` · ${t(status.label, status.values as TextValues)}`}
         </p>
         {state.phase && <p>{t(state.phase)}</p>}
         {guidance && <p>{t(guidance)}</p>}

@@ -1,18 +1,12 @@
 import { platformName } from './channel-capabilities.ts'
-import {
-  channelHasReceipt,
-  isVerifiedPendingReview,
-  isWeakPublishedRecord,
-  storedChannels,
-} from './publication-evidence.ts'
+import { isWeakPublishedRecord, storedChannels } from './publication-evidence.ts'
 import {
   type ChannelRow,
   isManuallyDelivered,
   type PublicationSummary,
-  projectPublicationChannel,
   projectPublicationSummary,
 } from './publication-state.ts'
-import type { PublicationRecord, SingleChannelRecord } from './publication-types.ts'
+import type { PublicationRecord } from './publication-types.ts'
 
 // The overall state of a publication, short for a list and as a sentence.
 
@@ -87,19 +81,10 @@ const statusLabels = new Map<unknown, string>([
   ['uncertain', 'Versand ungeklärt · nicht erneut senden'],
 ])
 
-function channelLabel(state: SingleChannelRecord): string {
-  const { channel, status } = state
-  if (status === 'published')
-    return channelHasReceipt(channel, state) ? 'Veröffentlicht und bestätigt' : PROOF_MISSING
-  if (isVerifiedPendingReview(state)) return 'Angenommen · Inhalt wird geprüft'
-  return statusLabels.get(status) ?? projectPublicationChannel(state, channel).status
-}
-
-/** The short label of a publication, or of a single channel state that carries its channel. */
-export function publicationStatusLabel(publication: Publication | SingleChannelRecord): string {
+/** The short label of a publication. */
+export function publicationStatusLabel(publication: Publication): string {
   if (!publication) return 'Status unbekannt'
   if (publication.deletionReport) return 'Von dir als gelöscht gemeldet'
-  if ('channel' in publication) return channelLabel(publication)
   if (isManuallyDelivered(publication)) return 'Manuell veröffentlicht · Nachweis ausstehend'
 
   const summary = projectPublicationSummary(publication)

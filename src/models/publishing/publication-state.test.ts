@@ -156,13 +156,6 @@ describe('the label of a publication', () => {
       expect(publicationStatusLabel(publication)).toBe(label)
     })
   }
-
-  test('one channel state can stand in for its publication', () => {
-    expect(publicationStatusLabel({ channel: 'instagram', ...liveInstagram })).toBe(
-      'Veröffentlicht und bestätigt',
-    )
-    expect(publicationStatusLabel({ channel: 'instagram', status: 'pending-review' })).toBe('In Prüfung')
-  })
 })
 
 test('the sentence on a publication names what can still be sent', () => {

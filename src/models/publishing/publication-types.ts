@@ -188,8 +188,3 @@ export interface PublicationRecord {
   scheduledAt?: string | null
   scheduleMode?: string
 }
-
-/** A channel state that stands in for its publication. */
-export interface SingleChannelRecord extends ChannelRecord {
-  channel: string
-}

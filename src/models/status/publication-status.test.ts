@@ -115,6 +115,21 @@ describe('a whole publication', () => {
     expect(status).toMatchObject({ state: 'running', detail: 'Wird gesendet' })
   })
 
+  test.each(['ready', 'preparing'])(
+    'a post on its way says where it is out, while the next channel is %s',
+    (next) => {
+      const { status } = publicationStatus({
+        status: 'publishing',
+        channels: { tiktok: live, instagram: { status: next } },
+      })
+      expect(status).toMatchObject({
+        state: 'running',
+        detail: 'Schon gesendet: {sent} · der Rest läuft noch',
+        values: { sent: 'TikTok' },
+      })
+    },
+  )
+
   test('posts that the user reported as deleted are no longer live', () => {
     const publication = { channels: { tiktok: live }, deletionReport: { channels: ['tiktok'] } }
     expect(publicationStatus(publication).status).toMatchObject({

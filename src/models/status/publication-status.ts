@@ -347,6 +347,16 @@ function liveSince(latest: readonly ChannelStatusRecord[], earlier: readonly Pub
   return [...live.values()]
 }
 
+/** Stopping a post takes nothing back: whoever thinks of it sees where it went already. */
+function naming(sent: readonly ChannelStatusRecord[], status: StatusRecord): StatusRecord {
+  if (status.state !== 'running' || sent.length === 0) return status
+  return {
+    ...status,
+    detail: 'Schon gesendet: {sent} · der Rest läuft noch',
+    values: { ...status.values, sent: sent.map(({ channel }) => platformName(channel)).join(', ') },
+  }
+}
+
 /**
  * A publication as one status, with the status of every channel that takes part. With the earlier ones of its
  * slideshow, it speaks for all of them.
@@ -360,13 +370,18 @@ export function publicationStatus(
 } {
   const own = channelStatuses(publication)
   const channels = [...own, ...liveSince(own, earlier)]
-  if (publication?.status === 'publishing' && !channels.some(({ status }) => status.state === 'running'))
-    return { status: makeStatus('running', { detail: 'Wird gesendet' }), channels }
+  const isSending = publication?.status === 'publishing'
+  const sent = isSending ? own.filter(({ status }) => status.state === 'succeeded') : []
+  if (isSending && !channels.some(({ status }) => status.state === 'running'))
+    return { status: naming(sent, makeStatus('running', { detail: 'Wird gesendet' })), channels }
   if (channels.length === 0) return { status: statusWithoutChannels(publication), channels }
   const live = channels.filter(({ status }) => status.state === 'succeeded').length
   const total = channels.filter(({ status }) => status.state !== 'cancelled').length
   return {
-    status: { ...leadingStatus(channels, live), summary: total > 0 ? { live, total } : null },
+    status: {
+      ...naming(sent, leadingStatus(channels, live)),
+      summary: total > 0 ? { live, total } : null,
+    },
     channels,
   }
 }
