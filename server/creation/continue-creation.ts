@@ -58,6 +58,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
         errorDetail: null,
         recovery: null,
         drawingCutOff: false,
+        droppedPictures: false,
         token: null,
         startedAt: now,
         updatedAt: now,

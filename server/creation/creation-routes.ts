@@ -22,6 +22,7 @@ import type { RouteHandler } from '../core/request-road.ts'
 import type { ContinueCreation } from './continue-creation.ts'
 import { type CreationRecords, withEvent } from './creation-records.ts'
 import { type CreationAndDraft, publicAdaptation, slidesInTheMaking } from './public-creation.ts'
+import { mayHavePaid } from './recover-creations.ts'
 import type { createStarts } from './start-creation.ts'
 
 export interface CreationRoutesOptions {
@@ -75,6 +76,7 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
         status: 'cancelled',
         token: null,
         imagesRunning: 0,
+        droppedPictures: mayHavePaid(job),
         cancelledAt: now,
         updatedAt: now,
         error: null,

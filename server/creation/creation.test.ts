@@ -84,6 +84,8 @@ describe('stopped', () => {
     const id = await world.start()
     await world.reaches(id, ({ draft }) => world.asked.includes(until) && (!early || draft !== null))
     await world.stop(id)
+    // Going on asks for those pictures again.
+    expect(Boolean((await world.progressOf(id)).job.droppedPictures)).toBe(until !== 'words')
     const drafts = await world.drafts()
     expect(drafts).toHaveLength(early ? 1 : 0)
 

@@ -42,6 +42,7 @@ export function publicAdaptation(job: CreationJob): PublicCreation {
     imageCount: count(job.imageCount),
     imageTotal: count(job.imageTotal || slideCount || job.analysisTotal),
     ...(imagesRunning > 0 && { imagesRunning }),
+    ...(status === 'cancelled' && job.droppedPictures && { droppedPictures: true }),
     analysisCount: count(job.analysisCount),
     analysisTotal: count(job.analysisTotal),
     analysisDone: (job.analysisDone ?? [])

@@ -29,8 +29,8 @@ export function holdBackCreations(
   }
 }
 
-/** Where only stickers are left, the slideshow is worth more than the price of one. */
-function mayHavePaid({ imagesRunning, isDrawing, imageCount, imageTotal }: CreationJob): boolean {
+/** For pictures that never arrived. Where only stickers are left, the slideshow is worth more than the price of one. */
+export function mayHavePaid({ imagesRunning, isDrawing, imageCount, imageTotal }: CreationJob): boolean {
   const areAllThere = Boolean(imageTotal) && imageCount === imageTotal
   return Boolean(imagesRunning || (isDrawing && !areAllThere))
 }

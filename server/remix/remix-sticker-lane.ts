@@ -1,3 +1,4 @@
+import { isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
@@ -63,6 +64,8 @@ export function createStickerLane({
   let shapes = planned.filter((item) => isOpen(item) && item.local)
   const running = new Set<Promise<void>>()
   let isPrefetchOpen = true
+  /** Once the allowance is used up, the others would wait for the same refusal. */
+  let usedUp: { error: unknown } | null = null
 
   const record = (): StickerRecord => ({ ...stickerProgress(items, plan), items: { ...items } })
 
@@ -72,10 +75,15 @@ export function createStickerLane({
     const { imageStyle } = recordOf(slide?.design)
     const release = item.local ? () => {} : await limiter.acquire(signal)
     try {
+      if (usedUp && !item.local) throw usedUp.error
       const style = isRecord(imageStyle) ? (imageStyle as JsonRecord) : null
       const sticker = await makeSticker(item, { job, workspaceId, signal, imageStyle: style })
       if (sticker.assetURL) return { status: 'done', ...sticker }
       throw new AppError('Der Sticker wurde nicht gespeichert.')
+    } catch (error) {
+      const limit = isImageLimitError(error)
+      if (limit.limited && limit.kind === 'plan') usedUp ??= { error }
+      throw error
     } finally {
       release()
     }

@@ -205,3 +205,14 @@ test('stickers share the limit of their creation, and a failed one is named and 
   expect(events).toContain('Sticker 3 von 5 wurde übersprungen: Kein Motiv.')
   expect(lane.record()).toMatchObject({ total: 5, done: 4, failed: 1 })
 })
+
+test('once the allowance is used up, no further sticker is asked for', async () => {
+  const plan = planFor(...['star', 'moon', 'sun'].map((description) => [decoration({ description })]))
+  const makeSticker = vi.fn(() => Promise.reject({ code: 'CHATGPT_PLAN_LIMIT', message: 'Limit.' }))
+  const lane = createStickerLane({ plan, limiter: createImageLimiter(1), makeSticker })
+  const context: LaneContext = { job: {}, slides: [], canWrite: () => true, write: () => {} }
+  for (let item = lane.claim(); item; item = lane.claim()) void lane.run(item, context)
+  await lane.drain()
+  expect(makeSticker).toHaveBeenCalledTimes(1)
+  expect(lane.record()).toMatchObject({ total: 3, done: 0, failed: 3 })
+})

@@ -14,5 +14,6 @@ export default {
   'Wo spielt die Geschichte?': 'Where does the story take place?',
   'Szene und Umgebung': 'Scene and setting',
   // creating and stopping
+  'Bilder in Arbeit wurden abgebrochen. Setzt du fort, entstehen sie neu und werden vielleicht noch einmal berechnet.': 'Images in progress were cancelled. If you continue, they are made again and may be charged again.',
   'Dein Entwurf': 'Your draft',
 }

@@ -23,7 +23,14 @@ const cards = (page: Page) => page.getByRole('article')
 
 test('from a niche on the start page to a version of one’s own', async () => {
   const { page, complaints } = await openPage(service.url)
-  await page.getByRole('textbox', { name: 'TikTok link, niche or idea' }).fill('morning routine')
+  const start = page.getByRole('textbox', { name: 'TikTok link, niche or idea' })
+  const plan = page.getByRole('button', { name: 'Plan the storyboard' })
+  // An idea that waits is in nobody's way.
+  await start.fill('Three mistakes I made when I brewed my own coffee')
+  await page.keyboard.press('Enter')
+  await plan.waitFor()
+  await page.goBack()
+  await start.fill('morning routine')
   await page.keyboard.press('Enter')
 
   await page.getByText('60 slideshows for “morning routine”').waitFor()
@@ -42,9 +49,10 @@ test('from a niche on the start page to a version of one’s own', async () => {
   await card.getByRole('button', { name: 'Make my version' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Make my version' }).click()
   // Whoever reloads finds the plan as it was left, begun or written.
-  const plan = page.getByRole('button', { name: 'Plan the storyboard' })
-  await plan.waitFor()
+  const version = page.getByRole('heading', { name: 'Plan your version' })
+  await version.waitFor()
   await page.reload()
+  await version.waitFor()
   await plan.click()
   await page.getByRole('listitem', { name: 'Slide 1' }).waitFor()
   await page.reload()

@@ -71,8 +71,9 @@ function initialState(workspaceId: string): AppState {
   const view = readWorkspaceView(workspaceId)
   const page = startPage(workspaceId)
   const brief = emptyDraft({ brief: view.brief })
-  // Nobody sees an empty brief before the slideshow that was open.
-  const draft = { ...brief, loading: page === 'studio' && !brief.briefTouched }
+  // Nobody sees a brief before the slideshow or the own version that was open.
+  const isBriefShown = brief.briefTouched && view.storyboard?.kind !== 'remix'
+  const draft = { ...brief, loading: page === 'studio' && !isBriefShown }
   return {
     brandState: null,
     brandForm: null,

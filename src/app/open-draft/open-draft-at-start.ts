@@ -24,6 +24,8 @@ async function openAsLeft(app: AppController): Promise<void> {
   if (page !== 'studio') return
   if (draft.briefTouched) {
     changeDraft(app, draft.editor, { step: 'brief' })
+    // An own version is planned while another idea waits.
+    if (view.storyboard?.kind === 'remix') await isStoryboardShown(app, view.storyboard)
     return
   }
   if (draft.editor !== creation.editor) return

@@ -3,6 +3,7 @@ import { roadToBrand } from '../../clients/workspace-scope.ts'
 import '../../kit/PictureChoice.css'
 import { Clock, type IconNode, RefreshCw, Upload } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
+import { type AiSetup, activeProviders, useAiSetup } from '../../clients/ai-setup.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
@@ -19,6 +20,7 @@ import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import type { Recovery } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { aiObstacle } from '../ai/ai-obstacle.ts'
 import { RecoveryButton } from '../ai/RecoveryButton.tsx'
 import { recoveryWay } from '../ai/recovery-ways.ts'
 import { useOpenRecovery } from '../ai/use-open-recovery.ts'
@@ -44,8 +46,10 @@ interface FilledFrom {
   left?: string
 }
 
+type ImageStop = PublicImageLimit & { reason?: string }
+
 interface ImageLimitChooserProps {
-  limit: (PublicImageLimit & { reason?: string }) | null | undefined
+  limit: ImageStop | null | undefined
   draftId: string | null | undefined
   jobId: string | undefined
   /** What the provider or this computer objected to. German. */
@@ -54,6 +58,12 @@ interface ImageLimitChooserProps {
   /** The slideshow with its missing photos. */
   onFilled: (draft: Draft) => void
   onRetry?: () => void
+}
+
+/** Another AI was chosen for pictures since, and can make them. */
+function isLeftBehind({ reason, provider }: ImageStop, setup: AiSetup): boolean {
+  if (reason === 'failed' || !setup.catalog || aiObstacle(setup, { images: true })) return false
+  return (activeProviders(setup).image === 'chatgpt') !== (provider === 'chatgpt')
 }
 
 /** Ways on when no more pictures can be made: the slides without one get photos. */
@@ -72,7 +82,9 @@ function Choices({
   onRetry,
 }: ImageLimitChooserProps & { limit: NonNullable<ImageLimitChooserProps['limit']> }): JSX.Element {
   const { t } = useLocale()
-  const recovery = useOpenRecovery(storedRecovery)
+  const isOver = isLeftBehind(limit, useAiSetup())
+  const openRecovery = useOpenRecovery(storedRecovery)
+  const recovery = isOver ? null : openRecovery
   const reason = storedRecovery && !recovery ? null : storedReason
   const { collections, reload } = useCollections()
   const chooser = useRef<HTMLInputElement>(null)
@@ -89,6 +101,7 @@ function Choices({
   }, [])
 
   const hasFailed = limit.reason === 'failed'
+  const canGoOn = hasFailed || isOver
   // Where the cure is known, no picture has failed by itself.
   const cause = hasFailed && recoveryWay({ recovery }) ? reason : null
   const when = retryAfterLabel(limit.retryAfter, { now, locale: getFormattingLocale(), t })
@@ -129,7 +142,7 @@ function Choices({
       return { source: 'own', urls: photos.urls, left: uploadProblem(photos, t) }
     })
   const later = () => {
-    if ((hasFailed || isFree) && onRetry) onRetry()
+    if ((canGoOn || isFree) && onRetry) onRetry()
     else setLaterOpen(true)
   }
 
@@ -171,13 +184,13 @@ function Choices({
           onClick={() => setOwnOpen(!ownOpen)}
         />
         <OptionButton
-          label={t(hasFailed ? 'Neu erzeugen' : 'Später erneut versuchen')}
+          label={t(canGoOn ? 'Neu erzeugen' : 'Später erneut versuchen')}
           hint={
-            hasFailed
+            canGoOn
               ? t('Nur die fehlenden Bilder, ca. 35 s')
               : when || t(isFree ? 'Das Limit ist wieder frei' : waiting)
           }
-          icon={hasFailed ? RefreshCw : Clock}
+          icon={canGoOn ? RefreshCw : Clock}
           busy={false}
           disabled={running !== null}
           onClick={later}

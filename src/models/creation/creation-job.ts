@@ -167,6 +167,8 @@ export interface CreationJob extends JsonRecord, RemixJobFields {
   isDrawing?: boolean
   /** The service ended meanwhile: no other picture is asked for until its owner goes on. */
   drawingCutOff?: boolean
+  /** Its person stopped it while pictures were on their way. */
+  droppedPictures?: boolean
   /** The finished pictures, each with its place. */
   nativeImages?: unknown
   /** Those of an earlier plan. */

@@ -36,6 +36,8 @@ export interface PublicCreation {
   imageTotal: number
   /** How many pictures are being made now; missing for none. */
   imagesRunning?: number
+  /** Some were on their way when its person stopped it, and are asked for again once it goes on. */
+  droppedPictures?: true
   analysisCount: number
   analysisTotal: number
   /** Zero-based slides of the template that have been read. */

@@ -18,6 +18,8 @@ const PHASE_TITLES = {
   images: 'Deine Bilder entstehen',
   review: 'Entwurf öffnen',
 }
+const DROPPED =
+  'Bilder in Arbeit wurden abgebrochen. Setzt du fort, entstehen sie neu und werden vielleicht noch einmal berechnet.'
 const MOST_IMAGES = CHANNEL_CAPABILITIES.tiktok.images.max
 
 const line = (text: string, values: TranslatableText['values'] = {}): TranslatableText => ({ text, values })
@@ -224,6 +226,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     sentences: [
       news(),
       hasJob && (hasFailed || isUnreachable) ? savedLine : null,
+      isStopped && job.droppedPictures && steps.includes('continue') ? line(DROPPED) : null,
       task.active && !isUnreachable ? line('Läuft weiter, auch wenn du die Seite verlässt.') : null,
     ].filter((sentence) => sentence !== null),
     /** What can be done now. */

@@ -1,0 +1,27 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { ImageLimitChooser } from './ImageLimitChooser.tsx'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+})
+
+test('whoever chose another AI for pictures need not wait for the credit of the first', async () => {
+  const setup = {
+    preferences: { textProvider: 'chatgpt', imageProvider: 'chatgpt' },
+    chatgpt: { signedIn: true, plan: 'plus' },
+  }
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(String(address).includes('ai/providers') ? setup : {}),
+  )
+  const goOn = vi.fn()
+  const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
+  const creation = { draftId: 'draft-1', jobId: 'job-1', recovery: 'settings' } as const
+  await render(
+    <ImageLimitChooser {...creation} limit={{ ...limit, missing: [2] }} onFilled={vi.fn()} onRetry={goOn} />,
+  )
+  await page.getByRole('button', { name: /^Neu erzeugen/ }).click()
+  expect(goOn).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole('button', { name: 'KI-Einrichtung öffnen' })).not.toBeInTheDocument()
+})
