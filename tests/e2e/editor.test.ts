@@ -188,12 +188,13 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   await page.locator('input[type=file]').setInputFiles(food)
   await page.getByText('Image saved').waitFor()
   await stored(title, ([slide]) => slide?.image).not.toBe(before[0]!.image)
-  // The next one is pasted.
+  // The next one is pasted, with its address, as some browsers copy it.
   const chosen = (await storedSlides(title))[0]!.image
   await page.evaluate(async (source) => {
     const picture = await (await fetch(source)).blob()
     const clipboardData = new DataTransfer()
     clipboardData.items.add(new File([picture], 'image.png', { type: picture.type }))
+    clipboardData.setData('text/plain', 'https://example.com/bread.jpg?size=large')
     document.body.dispatchEvent(
       new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
     )

@@ -68,6 +68,7 @@ type ElementCommands = Pick<
 >
 
 const PICTURE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
+const ADDRESS = /^(https?|data|blob|file):\S+$/i
 
 export async function aspectOf(item: StickerPayload): Promise<number> {
   if (item.kind === 'icon') return 1
@@ -233,8 +234,8 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
       if (kind === 'paste') {
         const text = clipboardData?.getData('text/plain') ?? ''
         const files = clipboardData?.files ?? []
-        // Words and tables may bring a picture of themselves; a copied file only brings its name.
-        const isFile = [...files].some(({ name }) => text === '' || text === name)
+        // Words and tables may bring a picture of themselves; a copied picture only brings its name or address.
+        const isFile = [...files].some(({ name }) => !text || text === name || ADDRESS.test(text))
         if (!isFile || host.props().cloud) return paste(copiedElements(text))
         commands.uploadPicture(files)
         return true
