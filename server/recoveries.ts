@@ -13,6 +13,8 @@ interface Recovery {
   /** Begins the log line of a failure, which never stops the others. No two have the same. */
   failure: string
   run: () => unknown
+  /** The others wait until the disk has taken it. */
+  isFirst?: true
 }
 
 /** What an earlier run left half done, put right before the first request is answered. */
@@ -24,7 +26,7 @@ export function startUpRepairs(
   const isOlderCopy = libraryAge.isOlderCopy()
   return [
     // Before anything is stored with a post: its note would then say what the older copy does.
-    { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts },
+    { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts, isFirst: true },
     {
       failure: 'Plans and work of an older copy of the library not held back:',
       run() {
@@ -97,7 +99,7 @@ export function createRecoveries(recoveries: readonly Recovery[]): Recoveries {
   async function runLeft(): Promise<StorageProblem | undefined> {
     const refused: Recovery[] = []
     let problem: StorageProblem | undefined
-    for (const recovery of left) {
+    for (const [place, recovery] of left.entries()) {
       const { failure, run } = recovery
       try {
         const line = await run()
@@ -109,6 +111,9 @@ export function createRecoveries(recoveries: readonly Recovery[]): Recoveries {
         if (!refusal) continue
         problem = refusal
         refused.push(recovery)
+        if (!recovery.isFirst) continue
+        refused.push(...left.slice(place + 1))
+        break
       }
     }
     left = refused

@@ -579,7 +579,11 @@ test('a post that is out on one channel still goes to the other on a day that is
   scheduler.saveRhythm('main', rhythm)
   const tiktok = { status: 'published', completedAt: inMinutes(-5) }
   publication('half', { channels: { tiktok, instagram: { status: 'ready' } } })
+  publication('newer', { draftId: 'draft-half' })
+  const newer = plan('newer', 2 * 24 * 60)
   expect(plan('half').channels).toEqual(['instagram'])
+  // Where it no longer goes, it takes nobody's place.
+  expect(jobOf(newer).state).toBe('scheduled')
   clock += 10 * minute
   expect(claim().send).toMatchObject({ publicationId: 'half' })
 })

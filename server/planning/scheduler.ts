@@ -141,7 +141,7 @@ export function createScheduler({
   function replacedBy(publication: StoredPublication): { job: StoredJob; taken: AutomationChannel[] }[] {
     const { id, draftId, automationRunId } = publication
     if (automationRunId || !draftId) return []
-    const channels = plannedChannels(publication)
+    const channels = timedChannels(publication, shortOf(id))
     return jobs().flatMap((job) => {
       if (!hasOpenTime(job) || job.draftId !== draftId || job.publicationId === id) return []
       const other = publicationOf(job.publicationId)

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import {
   SLIDESHOW_CHANNELS,
   type SlideshowChannelId,
@@ -257,8 +257,11 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     const next = video.history().filter(isBeforeUpload)
     const held = next.flatMap(({ publicationId, youtubeStartApproval }) => {
       const publication = publications.find(publicationId)
-      const isDue = publication?.startedAt || youtubeStartApproval
-      return publication && isDue && !publication.cancelledAt ? [publication] : []
+      if (!publication) return []
+      const { startedAt, cancelledAt } = publication
+      // Its owner may have taken a stop back since.
+      const isStopped = Boolean(cancelledAt) && recordOf(youtubeStartApproval).takesBack !== cancelledAt
+      return (startedAt || youtubeStartApproval) && !isStopped ? [publication] : []
     })
     for (const publication of held) publications.save({ ...publication, cancelledAt: publications.now() })
     return held.length

@@ -550,18 +550,27 @@ test('of the Shorts that have yet to go out, those whose turn comes by itself ar
   const cases = [
     { id: 'follows', startedAt, status: 'rendered-waiting-social', isHeld: true },
     { id: 'released', status: 'queued', youtubeStartApproval: {}, isHeld: true },
+    {
+      id: 'released after a stop',
+      startedAt,
+      cancelledAt: 'then',
+      status: 'queued',
+      youtubeStartApproval: { takesBack: 'then' },
+      isHeld: true,
+    },
+    { id: 'stopped', startedAt, cancelledAt: 'then', status: 'queued', isHeld: false },
     { id: 'out', startedAt, status: 'published', isHeld: false },
     { id: 'not-sent-yet', status: 'waiting-social', isHeld: false },
   ]
   const post = room.store.get('publication', (await prepare()).id)
-  for (const { id, status, youtubeStartApproval, startedAt: began } of cases) {
-    room.store.put('publication', { ...post, id, startedAt: began })
+  for (const { id, status, youtubeStartApproval, startedAt: began, cancelledAt } of cases) {
+    room.store.put('publication', { ...post, id, startedAt: began, cancelledAt })
     works.push({ publicationId: id, status, youtubeStartApproval })
   }
-  expect(room.publisher.holdShorts()).toBe(2)
+  expect(room.publisher.holdShorts()).toBe(3)
   expect(room.publisher.holdShorts()).toBe(0)
-  for (const { id, isHeld } of cases) {
-    expect(Boolean(room.store.get('publication', id)?.cancelledAt), id).toBe(isHeld)
+  for (const { id, cancelledAt, isHeld } of cases) {
+    expect(room.store.get('publication', id)?.cancelledAt !== cancelledAt, id).toBe(isHeld)
   }
 })
 
