@@ -125,6 +125,22 @@ test.each([
   },
 )
 
+test('an automation whose topics are used up says so once, and nothing of it is left when it is deleted', () => {
+  const run = { state: 'failed', automationId: 'tips', error: { code: 'topics-exhausted' } }
+  const runs = [3, 2, 1].map((hours) => ({ id: `r${hours}`, ...run, updatedAt: minutesAgo(60 * hours) }))
+  const shown = (automation: JsonRecord, more: JsonRecord[] = []) =>
+    feed({
+      automation: [{ id: 'tips', name: 'Tipps', ...automation }],
+      'automation-run': [...runs, ...more],
+    }).map(({ id }) => id)
+  expect(shown({})).toEqual(['automation-run:r1'])
+  // Somebody has written new ones.
+  expect(shown({}, [{ ...run, id: 'r0', state: 'ready', updatedAt: minutesAgo(5) }])).toEqual([
+    'automation-run:r0',
+  ])
+  expect(shown({ deletedAt: minutesAgo(1) })).toEqual([])
+})
+
 test('post texts that nobody is writing any more are shown as interrupted', () => {
   const [item] = feed({ 'copy-job': [{ id: 'd1', status: 'running', updatedAt: minutesAgo(2) }] })
   expect(item).toMatchObject({

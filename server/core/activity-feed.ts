@@ -187,14 +187,22 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
         ? job.id === pendingJobId
         : recordOf(job.automation).runId === id && stampOf(job) >= String(startedAt ?? ''),
     )
+  const automations = new Map(list('automation').map((automation) => [automation.id, automation]))
+  /** Nobody can do anything about it any more, or a later run says the same, or has a topic again. */
+  const isOver = (run: JsonRecord) =>
+    run.state === 'failed' &&
+    (Boolean(automations.get(run.automationId)?.deletedAt) ||
+      (recordOf(run.error).code === 'topics-exhausted' &&
+        list('automation-run').some(
+          (later) =>
+            later.automationId === run.automationId &&
+            runStates.includes(String(later.state)) &&
+            stampOf(later) > stampOf(run),
+        )))
   const isShown = (run: JsonRecord) =>
-    runStates.includes(String(run.state)) && (!isTold(run) || readers.heldUp(run) !== null)
+    runStates.includes(String(run.state)) && !isOver(run) && (!isTold(run) || readers.heldUp(run) !== null)
   const runs = recent('automation-run', isShown).map((run) =>
-    runItem(
-      run,
-      list('automation').find(({ id }) => id === run.automationId),
-      readers.heldUp(run),
-    ),
+    runItem(run, automations.get(run.automationId), readers.heldUp(run)),
   )
   const silent = list('automation')
     .filter((automation) => belongsToWorkspace(automation, workspaceId) && readers.lacksTimes(automation))

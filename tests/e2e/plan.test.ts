@@ -367,6 +367,13 @@ test('an automation is built and tried; its draft is approved for a time, and it
   for (let slides = 6; slides > 3; slides--) await button('Fewer slides').click()
   await button('Continue').dblclick()
   await page.setViewportSize(small)
+  // What is missing is a press away, also on the step that shows.
+  const dialog = page.getByRole('dialog')
+  const toTikTok = dialog.getByRole('checkbox', { name: 'TikTok' })
+  await toTikTok.uncheck({ force: true })
+  await dialog.getByRole('button', { name: 'Choose at least one channel' }).click()
+  await page.keyboard.press('Space')
+  expect(await toTikTok.isChecked()).toBe(true)
   let isLost = false
   await page.route('**/api/automations/*/run', async (route) => {
     if (isLost) return route.continue()

@@ -1,6 +1,7 @@
 import './AutomationEditor.css'
 import { Check, TriangleAlert } from 'lucide'
-import type { JSX } from 'react'
+import { type JSX, useRef } from 'react'
+import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
@@ -29,6 +30,7 @@ interface AutomationEditorProps extends EditorProps {
 }
 
 const NO_FORMATS: readonly SlideFormat[] = []
+const MISSING = ':invalid, [role="group"]:not(:has(:checked)) input'
 
 /** Makes or changes an automation in three steps. */
 export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
@@ -40,6 +42,12 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
   const [firstIssue] = issues
   const index = STEPS.indexOf(step)
   const isLast = step === 'review'
+  const shownStep = useRef<HTMLDivElement>(null)
+  /** To the field itself: its step may be the one that shows. */
+  const leadTo = (missing: AutomationStep) => {
+    flushSync(() => setStep(missing))
+    shownStep.current?.querySelector<HTMLElement>(MISSING)?.focus()
+  }
   const slides = useAutomationPreview({
     value,
     formats,
@@ -64,7 +72,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
                 icon={TriangleAlert}
                 className="automation-issue"
                 id="automation-issue"
-                onClick={() => setStep(firstIssue.step)}
+                onClick={() => leadTo(firstIssue.step)}
               >
                 {t(firstIssue.message)}
               </Button>
@@ -102,7 +110,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
       <Rail editor={editor} />
       {editor.problem && <ErrorBanner className="automation-problem" title={t(editor.problem)} />}
       <div className="automation-body">
-        <div className="automation-step">
+        <div ref={shownStep} className="automation-step">
           {step === 'topics' && <TopicsStep editor={editor} />}
           {step === 'look' && (
             <LookStep

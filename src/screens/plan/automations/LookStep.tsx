@@ -227,6 +227,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           <TextField
             label={t('Text der letzten Slide')}
             labelHidden
+            required
             maxLength={120}
             value={cta.text}
             onChange={(text) => change({ cta: { ...cta, text } })}

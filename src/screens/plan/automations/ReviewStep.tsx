@@ -34,7 +34,13 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
   return (
     <>
       <h3 className="visually-hidden">{t('Prüfen')}</h3>
-      <TextField label={t('Name')} maxLength={80} value={value.name} onChange={(name) => change({ name })} />
+      <TextField
+        label={t('Name')}
+        required
+        maxLength={80}
+        value={value.name}
+        onChange={(name) => change({ name })}
+      />
       <div className="automation-row">
         <span>{t('Für')}</span>
         <PillChecks

@@ -47,6 +47,7 @@ export function TopicsStep({ editor }: { editor: EditedAutomation }): JSX.Elemen
       {mode === 'list' ? (
         <TextArea
           label={t('Deine Themen')}
+          required
           rows={7}
           placeholder={t('Ein Thema pro Zeile, z. B. 5 Gewohnheiten für ruhige Morgen')}
           hint={
@@ -60,6 +61,7 @@ export function TopicsStep({ editor }: { editor: EditedAutomation }): JSX.Elemen
       ) : (
         <TextField
           label={t('Rund um')}
+          required
           maxLength={300}
           placeholder={t('z. B. ruhige Morgen für Studierende')}
           hint={t(
