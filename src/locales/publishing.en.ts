@@ -26,7 +26,7 @@ const texts: Readonly<Record<string, string>> = {
   'Stattdessen jetzt senden': 'Send now instead',
   'Ohne neues Bild weiter': 'Go on without the new image',
   'Prüfung beenden': 'Stop checking',
-  'Neu vorbereitet gehen dieselben Slides nur raus, wenn der bisherige Beitrag gelöscht ist.': 'Prepared anew, the same slides only go out once the earlier post is deleted.',
+  'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.': 'Prepared anew, the same slides only go to the same channel once the earlier post is deleted.',
   'Diese Beiträge warten auf das Konto und gehen erst weiter, wenn du es wieder verbindest:': 'These posts are waiting for this account and only go on once you connect it again:',
   'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.': 'LinkedIn no longer accepts posts from this version of Radarez. Nothing was posted. Update Radarez.',
   'Melde das Konto an, dann geht der Beitrag raus.': 'Sign in to the account, and the post goes out.',

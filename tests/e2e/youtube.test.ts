@@ -322,6 +322,12 @@ test('each time, the film that was last seen in the studio is posted', async () 
   await post()
   await expect.poll(async () => (await newest())?.youtube?.status, { timeout: 60_000 }).toBe('failed')
   youtube.treatment.mood = () => undefined
+  // What asks for its owner leads to where it can be sent again, not to the trash.
+  await page.goto(`${service.url}/#library`)
+  await page.locator('.activity-trigger').first().click()
+  const notice = page.locator('.activity-panel .activity-row', { hasText: 'Slow evenings at home' })
+  await notice.getByRole('button', { name: 'View details' }).click()
+  await button(/^Send again/).waitFor()
   // The second time, its owner has deleted the first one on YouTube.
   for (const count of [1, 2]) {
     await post()

@@ -13,7 +13,7 @@ import { unplannedNotice } from './unplanned-notice.ts'
 
 const TOAST = 'post-step'
 /** Done for each channel, on the post's own page. */
-export const CHANNEL_STEPS: readonly (PostStep | undefined)[] = ['continue', 'look', 'reconnect']
+export const CHANNEL_STEPS: readonly (PostStep | undefined)[] = ['continue', 'look', 'reconnect', 'again']
 
 export interface PostStepButtonsProps {
   post: ListedPublication

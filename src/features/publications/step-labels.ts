@@ -20,6 +20,7 @@ const labels: Readonly<Partial<Record<PostStep, string>>> = {
   trash: 'In den Papierkorb',
   // Its channels go on one by one, on the post's own page.
   continue: 'Details ansehen',
+  again: 'Details ansehen',
   look: 'Auf Plattform prüfen',
   reconnect: 'Neu verbinden',
 }

@@ -128,7 +128,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
               <>
                 <p>
                   {t(
-                    'Neu vorbereitet gehen dieselben Slides nur raus, wenn der bisherige Beitrag gelöscht ist.',
+                    'Neu vorbereitet gehen dieselben Slides nur dann an denselben Kanal, wenn der bisherige Beitrag gelöscht ist.',
                   )}
                 </p>
                 {mayAsk(`publications/${shown.id}/report-deleted`) ? (
