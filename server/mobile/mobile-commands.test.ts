@@ -9,6 +9,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { archiveOldMobileCommands, failInterruptedPreparations } from './command-queue.ts'
 import { createMobileCommands, type MobileCommands, type PrepareAndQueue } from './mobile-commands.ts'
+import { createPhonePublications } from './mobile-publications.ts'
 import type { PhoneSession } from './phone-sessions.ts'
 
 let folder: string
@@ -258,6 +259,29 @@ describe('a publication from the phone', () => {
     prepareAndQueue = async (_payload, { desktopConnected }) => ({ immediateResult: { desktopConnected } })
     const asked = await publish('r1', { input: { youtubeEnabled: true } })
     expect(asked.body).toMatchObject({ status: 'completed', accepted: { desktopConnected: false } })
+  })
+
+  test('for YouTube alone is not sent once it was called off while it was prepared', async () => {
+    const startWaiting = vi.fn(async () => ({}))
+    const prepared = { id: 'p1', youtubeOnlyPreparation: true, status: 'youtube-only' }
+    const stop = async () => {
+      const [command] = store.list<{ id: string; status: string }>('mobile-command')
+      store.put('mobile-command', { ...command!, status: 'cancelled' })
+      return prepared
+    }
+    prepareAndQueue = createPhonePublications({
+      store,
+      publisher: { prepare: stop, republish: stop, desktopResume: stop, begun: () => null },
+      youtube: {
+        enqueueSafely: async () => null,
+        startWaiting,
+        resolveChannel: () => ({ connectionState: 'connected', credentialConfigured: true }),
+      },
+      warmPublicationMusic: async () => null,
+    })
+    await publish('r1', { input: { youtubeEnabled: true, youtubeChannelId: 'UC1' } })
+    expect(store.list('mobile-command')).toMatchObject([{ status: 'cancelled' }])
+    expect(startWaiting).not.toHaveBeenCalled()
   })
 
   test('that can not be prepared says why, to the phone and afterwards', async () => {

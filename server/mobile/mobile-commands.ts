@@ -29,7 +29,11 @@ export type PreparedCommand =
 
 export type PrepareAndQueue = (
   payload: JsonRecord,
-  options: { desktopConnected: boolean },
+  options: {
+    desktopConnected: boolean
+    /** Throws once somebody has ended the command: nothing may go out for it. */
+    assertOpen: () => void
+  },
 ) => Promise<PreparedCommand>
 
 export interface MobileCommandsOptions {
@@ -145,9 +149,19 @@ export function createMobileCommands({
   }
 
   async function prepare(command: MobileCommand, payload: JsonRecord): Promise<Reply> {
+    const stillPreparing = () => {
+      const reserved = queue.active(command.id)
+      if (reserved?.status === 'preparing') return reserved
+      throw new AppError(
+        'Die Handy-Verbindung wurde während der Vorbereitung getrennt. Prüfe den gespeicherten Auftrag auf dem Mac.',
+      )
+    }
     let outcome: PreparedCommand | undefined
     try {
-      outcome = await prepareAndQueue?.(payload, { desktopConnected: isDesktopConnected() })
+      outcome = await prepareAndQueue?.(payload, {
+        desktopConnected: isDesktopConnected(),
+        assertOpen: stillPreparing,
+      })
     } catch (error) {
       endPreparation(command.id, messageOf(error))
       throw error
@@ -158,12 +172,7 @@ export function createMobileCommands({
         status: 500,
       })
     }
-    const reserved = queue.active(command.id)
-    if (reserved?.status !== 'preparing') {
-      throw new AppError(
-        'Die Handy-Verbindung wurde während der Vorbereitung getrennt. Prüfe den gespeicherten Auftrag auf dem Mac.',
-      )
-    }
+    const reserved = stillPreparing()
     const expiresAt = clock() + COMMAND_TTL_MS
     const stored = queue.save(
       'immediateResult' in outcome
@@ -305,5 +314,6 @@ export function createMobileCommands({
 }
 
 function accepted(status: string, acceptedResult: JsonRecord | undefined): JsonRecord {
-  return acceptedResult && status !== 'failed' ? { accepted: acceptedResult } : {}
+  const isEnded = status === 'failed' || status === 'cancelled'
+  return acceptedResult && !isEnded ? { accepted: acceptedResult } : {}
 }

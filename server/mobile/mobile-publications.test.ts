@@ -30,7 +30,7 @@ function phonePublications(prepared: JsonRecord = {}, channel: JsonRecord = {}) 
   return {
     asked,
     run: (payload: JsonRecord, desktopConnected = true) =>
-      run({ workspaceId: 'acme', ...payload }, { desktopConnected }),
+      run({ workspaceId: 'acme', ...payload }, { desktopConnected, assertOpen: () => {} }),
   }
 }
 

@@ -12,6 +12,8 @@ const youtubeConfirmation = 'START_YOUTUBE_ONLY'
 
 const alreadySent: readonly unknown[] = ['publishing', 'published', 'uncertain']
 
+type PhoneRequest = Parameters<PrepareAndQueue>[1]
+
 /** A prepared publication as the publishing service shows it. */
 type PreparedPublication = JsonRecord & { id: string }
 
@@ -65,7 +67,9 @@ export function createPhonePublications({
   async function startYoutube(
     publication: PreparedPublication,
     workspaceId: string,
+    assertOpen: () => void,
   ): Promise<PreparedCommand> {
+    assertOpen()
     const { id, fingerprint } = publication
     const record = await youtube.startWaiting(id, { fingerprint, confirm: youtubeConfirmation, workspaceId })
     return { immediateResult: { ...publication, youtube: record, mobileAccepted: true } }
@@ -98,7 +102,11 @@ export function createPhonePublications({
     return publishingCommand(publication, workspaceId)
   }
 
-  async function republish(request: JsonRecord, workspaceId: string, desktopConnected: boolean) {
+  async function republish(
+    request: JsonRecord,
+    workspaceId: string,
+    { desktopConnected, assertOpen }: PhoneRequest,
+  ) {
     const input: JsonRecord = { ...recordOf(request.input), workspaceId }
     if (!request.sourceId || input.confirm !== republishConfirmation) {
       throw new AppError('Der gespeicherte Versuch ist unvollständig.')
@@ -110,11 +118,15 @@ export function createPhonePublications({
     }
     const publication = await publisher.republish(textForm(request.sourceId), input)
     await enqueueVideo(publication)
-    if (youtubeOnly) return startYoutube(publication, workspaceId)
+    if (youtubeOnly) return startYoutube(publication, workspaceId, assertOpen)
     return handOver(publication, workspaceId, 'Der gespeicherte Versuch ist noch nicht freigabebereit.')
   }
 
-  async function publishNew(input: JsonRecord, workspaceId: string, desktopConnected: boolean) {
+  async function publishNew(
+    input: JsonRecord,
+    workspaceId: string,
+    { desktopConnected, assertOpen }: PhoneRequest,
+  ) {
     const channels = Array.isArray(input.channels) ? input.channels : []
     const youtubeOnly = input.youtubeEnabled === true && channels.length === 0
     if (!youtubeOnly && !desktopConnected) {
@@ -130,7 +142,7 @@ export function createPhonePublications({
     })
     await enqueueVideo(publication)
     if (publication.youtubeOnlyPreparation === true && publication.status === 'youtube-only') {
-      return startYoutube(publication, workspaceId)
+      return startYoutube(publication, workspaceId, assertOpen)
     }
     return handOver(
       publication,
@@ -139,10 +151,10 @@ export function createPhonePublications({
     )
   }
 
-  return async (payload, { desktopConnected }) => {
+  return async (payload, request) => {
     const workspaceId = textForm(payload.workspaceId) || LEGACY_WORKSPACE_ID
     if (isRecord(payload.resume)) {
-      if (!desktopConnected) {
+      if (!request.desktopConnected) {
         throw new AppError('Öffne Radarez auf deinem Mac, bevor du den Kanal fortsetzt.')
       }
       const id = textForm(payload.resume.publicationId)
@@ -156,8 +168,8 @@ export function createPhonePublications({
         return { immediateResult: begun }
       }
     }
-    if (isRecord(payload.republish)) return republish(payload.republish, workspaceId, desktopConnected)
-    return publishNew({ ...recordOf(payload.input), workspaceId }, workspaceId, desktopConnected)
+    if (isRecord(payload.republish)) return republish(payload.republish, workspaceId, request)
+    return publishNew({ ...recordOf(payload.input), workspaceId }, workspaceId, request)
   }
 }
 

@@ -207,6 +207,15 @@ test('what an automation made is looked at, described and planned on the phone',
   await phone.getByText('Goes out automatically').waitFor()
   const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
   expect(jobs).toMatchObject([{ title: 'How to tell good tea', slotAt, state: 'scheduled' }])
+
+  // A button that only appeared under a finger would be pressed by it.
+  await phone.goto(`${new URL(phone.url()).origin}/?planned#plan`)
+  await button('Unschedule').waitFor()
+  // It may be moved to a day on which nothing is planned.
+  await phone.locator('.plan-card').getByRole('button', { name: 'How to tell good tea' }).click()
+  await button('Next week').click()
+  await button('Pick a time').last().click()
+  await phone.getByLabel('Time', { exact: true }).waitFor()
 })
 
 test('an automation is changed on the phone', async () => {
@@ -482,8 +491,15 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
   await phone.route('**/api/publications*', (route) => route.fulfill({ status: 500, json: {} }))
   await sendNow(phone)
   await phone.getByText('load publishing status').waitFor()
-  // This press gets no answer.
-  await phone.route('**/api/publications*', () => {})
+  // The list may have been read anew just then, too: without it, nothing can be sent.
+  await phone.unroute('**/api/publications*')
+  await readyToSend(phone)
+  // This press gets no answer, and never gives up: a busy machine may take longer for the rest.
+  await phone.evaluate(() => {
+    const { fetch } = window
+    window.fetch = (input, options) =>
+      String(input).includes('/api/publications') ? new Promise(() => {}) : fetch(input, options)
+  })
   await sendNow(phone)
   // By then, the first press is forgotten.
   await phone.waitForTimeout(3500)

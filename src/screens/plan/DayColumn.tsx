@@ -3,7 +3,7 @@ import { type DragEvent, type JSX, memo, type SubmitEvent, useEffect, useState }
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
-import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
+import { isTouchScreen, usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
@@ -89,7 +89,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
     <li
       className="plan-day"
       data-today={today || undefined}
-      data-empty={(entries.length === 0 && !isAskedFor) || undefined}
+      data-empty={(entries.length === 0 && !isAskedFor && !hasForm) || undefined}
       data-past={isPast || undefined}
       data-over={isOver || undefined}
       onDragOver={(event) => {
@@ -239,8 +239,8 @@ const JobCard = memo(function JobCard({
 }: CardProps & { job: ScheduleJob }) {
   const { t } = useLocale()
   const [isDragged, setIsDragged] = useState(false)
-  /** Hundreds of posts do without their button until somebody comes near. */
-  const [isNear, setIsNear] = useState(false)
+  /** Hundreds of posts do without their button until somebody comes near. A finger would press it as it appears. */
+  const [isNear, setIsNear] = useState(isTouchScreen)
   const { id, publicationId, slotAt, channels, state } = job
   const publication = posts.get(publicationId)
   const planState = jobPlanState(job, publication)
