@@ -7,8 +7,8 @@ import { Button } from '../../kit/Button.tsx'
 import { Checkbox } from '../../kit/Checkbox.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Modal } from '../../kit/Modal.tsx'
+import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { TextField } from '../../kit/TextField.tsx'
-import type { TextValues } from '../../locales/translate.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -183,8 +183,7 @@ function Texts({ job }: { job: ListedPublication }) {
     return (
       <div key={channel}>
         <p>
-          <b>{nameOf(channel)}</b>
-          {status && ` · ${t(status.label, status.values as TextValues)}`}
+          <b>{nameOf(channel)}</b> <StatusChip status={status} hidePlatform />
         </p>
         {state.phase && <p>{t(state.phase)}</p>}
         {guidance && <p>{t(guidance)}</p>}
