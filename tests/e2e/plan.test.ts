@@ -286,6 +286,11 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await atItsTime.click()
   await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
   expect(await button(/^Publish to .* now$/).count()).toBe(0)
+  // Also for whoever leaves and comes back.
+  await button('Close').click()
+  await button('Discard').click()
+  await button('Publish…').click()
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
   await atItsTime.click()
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   const planned = (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')

@@ -149,8 +149,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const planning = usePlanning(open && abilities.native)
 
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
-  const findOwn = (list: PublicationHistory) =>
-    list.find(
+  const findOwn = (list: PublicationHistory) => {
+    const own = list.find(
       (post) =>
         draftId !== null &&
         post.draftId === draftId &&
@@ -158,7 +158,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         !post.deletionReport &&
         !aside.includes(post.id) &&
         !isOutdated(post),
-    ) ?? null
+    )
+    // Whoever comes to plan finds the time, and not a post that can only be sent at once.
+    const isInTheWay = planAt !== null && own?.status === 'ready' && !own.startedAt
+    return own && !isInTheWay ? own : null
+  }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
   const findNews = (list: PublicationHistory) => {
