@@ -4,6 +4,7 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
+import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -450,6 +451,51 @@ test('a post that its owner discards on the phone while the computer takes it in
   await button('Discard').click()
   await expect.poll(states).toEqual(['cancelled'])
   await mac.unroute('**/api/mobile-commands/claim')
+})
+
+test('a post that is stopped on the computer is not sent by its phone, whose connection is back later', async () => {
+  // At a second try, the first one's post is still there.
+  const title = `How to tell good cumin, part ${Date.now()}`
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Roast it, and wait for the smell' }] },
+  })
+  await letMacSend()
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await readyToSend(phone)
+  await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
+  // For longer than anybody asks again.
+  await phone.evaluate(() => {
+    const { fetch } = window
+    let isAway = false
+    window.fetch = async (input, options) => {
+      const answer = isAway ? null : await fetch(input, options)
+      if (String(input).endsWith('/api/mobile-publications') && !isAway) {
+        isAway = true
+        setTimeout(() => {
+          window.fetch = fetch
+        }, 12_000)
+      }
+      if (isAway || !answer) throw new TypeError('Failed to fetch')
+      return answer
+    }
+  })
+  await sendNow(phone)
+  const findPost = () => store.list<StoredPublication>('publication').find((post) => post.title === title)
+  const findCommand = () =>
+    store
+      .list<{ id: string; payload: JsonRecord; status: string }>('mobile-command')
+      .find(({ payload, status }) => status === 'queued' && payload.publicationId === findPost()?.id)
+  await expect.poll(findCommand).toBeDefined()
+  const stop = { kind: 'mobile-command', id: findCommand()!.id }
+  await service.request('/api/activity/stop', { body: stop })
+  await mac.unroute('**/api/mobile-commands/claim')
+  await phone.getByRole('button', { name: 'Publish to TikTok + Instagram now' }).waitFor({ timeout: 60_000 })
+  // Long enough for a post to leave.
+  await phone.waitForTimeout(2500)
+  expect(findPost()?.status).toBe('ready')
 })
 
 test('a post whose phone slept before it left is not sent hours later without a word', async () => {

@@ -38,7 +38,7 @@ import { blocksPublicationQueue } from '../../models/publishing/publication-stat
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
 import { askPhone } from '../publications/use-resume.ts'
-import { callOff, outcomeOf, standing } from './handed-over.ts'
+import { callOff, outcomeOf, standing, waitsForPress } from './handed-over.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
 import { preparedMessage, prepareRequest, renderPublishSlides, type VideoChoice } from './publish-flow.ts'
@@ -152,8 +152,11 @@ export function createPublishing(options: PublishingOptions): Publishing {
           else if (!isRefused(error)) say(AWAY)
         },
       })
-      if (outcome?.taken) return outcome.taken
-      if (outcome?.isUndone && isUnreachable(lost)) {
+      const taken = outcome?.taken
+      if (taken && !waitsForPress(taken)) return taken
+      // Somebody stopped it meanwhile, or the computer never got to it.
+      if (taken && !stopped.aborted) show(taken)
+      if (taken || (outcome?.isUndone && isUnreachable(lost))) {
         throw new AppError('Der Auftrag vom Handy wurde nicht ausgeführt.')
       }
       throw lost

@@ -5,6 +5,7 @@ import { untilAnswered } from '../../clients/until-answered.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 
 /** Each post of a slideshow with its state, to see later whether anything became of another one. */
 export function standing(list: readonly ListedPublication[], draftId: unknown): string[] {
@@ -25,6 +26,13 @@ const readActivity = async (workspaceId: string) =>
 
 const isWaitingCommand = ({ kind, unified }: ActivityFeedItem) =>
   kind === 'mobile-command' && unified?.state === 'waiting'
+
+const isOpenCommand = ({ kind, unified }: ActivityFeedItem) =>
+  kind === 'mobile-command' && (unified?.state === 'waiting' || unified?.state === 'running')
+
+/** Prepared, and nobody has begun to send it. */
+export const waitsForPress = (post: ListedPublication): boolean =>
+  !post.startedAt && postSteps(post).includes('send')
 
 /** Its person has discarded it: what the computer has got of it already is not sent, unless that has begun. */
 export async function callOff(workspaceId: string, requestId: string): Promise<void> {
@@ -55,7 +63,7 @@ interface HandedOver {
 
 /**
  * What became of a post that a phone sent its computer without hearing of it again. Only the list says so, once there is
- * a connection and nothing is prepared any more. Null while nobody knows.
+ * a connection and no command is open any more. Null while nobody knows.
  */
 export async function outcomeOf(
   post: HandedOver,
@@ -67,13 +75,16 @@ export async function outcomeOf(
     list.find((one) => one.draftId === draftId && !known.has(one.id) && isAlike(one))
   const answer = await endOfWork({
     read: async () => {
-      const isPreparing = (await readActivity(workspaceId)).some(isWaitingCommand)
+      const isOpen = (await readActivity(workspaceId)).some(isOpenCommand)
       const list = await readPublicationHistory({ workspaceId, force: true })
       onAsked?.()
-      return { isPreparing, list }
+      return { isOpen, list }
     },
     lost: onAsked,
-    take: ({ isPreparing, list }) => !isPreparing || takenIn(list) !== undefined,
+    take({ isOpen, list }) {
+      const taken = takenIn(list)
+      return !isOpen || (taken !== undefined && !waitsForPress(taken))
+    },
     everyMs: 3000,
     isWaiting,
   })
