@@ -78,26 +78,23 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
   )
 }
 
-/** Whoever breaks the connection sooner keeps the button from being pressed at all. */
-async function readyToSend(phone: Page): Promise<void> {
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await phone.getByRole('dialog').getByRole('button', { name: 'Send now' }).click({ trial: true })
-}
-
 /** Texts that arrive late take the consent back. */
-async function sendNow(phone: Page): Promise<void> {
+async function sendNow(phone: Page, trial = false): Promise<void> {
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
   const send = phone.getByRole('dialog').getByRole('button', { name: 'Send now' })
   await expect
     .poll(async () => {
       await consent.check()
-      return send.click({ timeout: 1500 }).then(
+      return send.click({ trial, timeout: 1500 }).then(
         () => true,
         () => false,
       )
     })
     .toBe(true)
 }
+
+/** Whoever breaks the connection sooner keeps the button from being pressed at all. */
+const readyToSend = (phone: Page) => sendNow(phone, true)
 
 /** What it takes from phones goes out from now on. */
 async function letMacSend(): Promise<void> {
