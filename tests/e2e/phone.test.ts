@@ -4,7 +4,6 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -483,8 +482,8 @@ test('a post that is stopped on the computer is not sent by its phone, whose con
   const findPost = () => store.list<StoredPublication>('publication').find((post) => post.title === title)
   const findCommand = () =>
     store
-      .list<{ id: string; payload: JsonRecord; status: string }>('mobile-command')
-      .find(({ payload, status }) => status === 'queued' && payload.publicationId === findPost()?.id)
+      .list<{ id: string; method: string; status: string }>('mobile-command')
+      .find(({ method, status }) => status === 'queued' && method === 'publishPublication')
   await expect.poll(findCommand).toBeDefined()
   const stop = { kind: 'mobile-command', id: findCommand()!.id }
   await service.request('/api/activity/stop', { body: stop })
