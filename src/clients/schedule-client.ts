@@ -141,7 +141,7 @@ export function planNextFree({
   return planned
 }
 
-export const cancelJob = (jobId: string) => change(jobId, 'cancel')
+export const cancelJob = (jobId: string, workspaceId?: string) => change(jobId, 'cancel', {}, workspaceId)
 export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
 
 /** Takes the next due job of any brand. Only for a page that has none in hand. */

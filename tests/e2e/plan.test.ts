@@ -250,7 +250,12 @@ test('of a planned post that was sent to one channel, the history says that it h
 
 test('the new version of a planned post keeps its time, whatever is ticked first', async () => {
   const title = 'What high tide takes'
-  const { draftId } = await makePost(service, title)
+  // Another account has been connected in its place since.
+  const accounts = {
+    tiktok: { profileId: 'old-tiktok', expectedHandle: 'old.shop' },
+    instagram: { profileId: 'own-instagram', expectedHandle: 'loma.mornings' },
+  }
+  const { draftId } = await makePost(service, title, { accounts })
   const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
   const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
   const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-high-tide' }
@@ -293,7 +298,10 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
   await atItsTime.click()
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
-  const planned = (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')
+  const ownJobs = async () =>
+    (await jobs()).filter((job) => job.draftId === draftId && job.state === 'scheduled')
+  await expect.poll(async () => (await ownJobs()).length).toBe(1)
+  const planned = await ownJobs()
   expect(planned).toMatchObject([{ slotAt }])
   expect(planned[0]?.publicationId).not.toBe(publicationId)
 

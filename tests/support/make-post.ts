@@ -8,6 +8,8 @@ interface PostOptions {
   /** A slideshow of its own when missing. */
   draftId?: string
   channels?: readonly string[]
+  /** By channel; those of the brand when missing. */
+  accounts?: JsonRecord
   /** What the platforms make of it; without that, it stays prepared. */
   sent?: Record<'tiktok' | 'instagram', Outcome>
 }
@@ -24,7 +26,7 @@ let pictures = 2
 export async function makePost(
   service: RunningService,
   title: string,
-  { draftId, channels = ['tiktok', 'instagram'], sent }: PostOptions = {},
+  { draftId, channels = ['tiktok', 'instagram'], accounts = accountTargets, sent }: PostOptions = {},
 ): Promise<{ draftId: string }> {
   const ask = async (path: string, body: unknown) => {
     const reply = await service.request(path, { body })
@@ -38,7 +40,7 @@ export async function makePost(
     tiktokTitle: title,
     channels,
     images: [await aSlidePicture(++pictures), await aSlidePicture(++pictures)],
-    accountTargets: Object.fromEntries(channels.map((channel) => [channel, accountTargets[channel]])),
+    accountTargets: Object.fromEntries(channels.map((channel) => [channel, accounts[channel]])),
   })
   const post = await ask('/api/publications', request)
   if (sent) await sendAsDesktop(service, { ...sendRequest(post, 'main'), publicationId: post.id }, sent)

@@ -4,7 +4,7 @@ import { type CreationStep, creationSteps } from '../../models/creation/creation
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isSettledSince, postSteps } from '../../models/publishing/post-steps.ts'
+import { isOvertaken, isSettledSince, postSteps } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -291,8 +291,10 @@ export function buildActivitySections({
     rows.set(creation.key, creation)
   }
   for (const publication of publications) {
-    const { id, trashedAt } = publication
+    const { id, trashedAt, status, planned } = publication
     if (!id || trashedAt) continue
+    // A newer one goes out in its place.
+    if (status === 'ready' && !planned && isOvertaken(publication, publications)) continue
     const row = publicationActivityRow({ ...publication, id })
     const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
     if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
