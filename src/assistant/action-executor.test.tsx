@@ -252,6 +252,20 @@ test('automatic posting never starts again unasked', async () => {
   expect([result?.ok, sent]).toEqual([false, []])
 })
 
+test('automatic posting is agreed to for the accounts of that moment, not for any that come later', async () => {
+  const profile = { id: 'profile-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'loma' }
+  const listAccountProfiles = async () => ({ profiles: [profile] })
+  vi.stubGlobal('vazuvedDesktop', { listAccountProfiles })
+  const consent = vi.fn(() => true)
+  await run([['automation.create', { autopilot: true, channels: ['tiktok'] }]], consent)
+  const account = { label: 'Konto', text: 'TikTok @loma' }
+  expect(consent).toHaveBeenCalledWith(
+    expect.objectContaining({ changes: expect.arrayContaining([account]) }),
+  )
+  const accounts = { tiktok: { profileId: 'profile-1', expectedHandle: 'loma' } }
+  expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
+})
+
 test('whoever opens another brand instead of an answer gets no automation', async () => {
   const orders: [AssistantAction['type'], JsonRecord][] = [['automation.create', { autopilot: true }]]
   const results = await run(orders, () => {
@@ -301,6 +315,41 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies).toMatchObject([
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
+})
+
+test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {
+  const automation = {
+    id: 'a1',
+    name: 'Tipps',
+    delivery: 'autopilot',
+    channels: ['tiktok'],
+    topics: { mode: 'list', list: [], theme: 'Suppen' },
+    cta: { enabled: false, text: '' },
+    schedule: { times: [], weekdays: [] },
+    slots: { times: ['09:00'] },
+  }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  answers['/api/automations/a1/update'] = () => automation
+  const change = (autopilot: boolean, yes: boolean) => {
+    sent = []
+    bodies = []
+    return run([['automation.update', { id: 'a1', autopilot }]], () => yes)
+  }
+  const update = '/api/automations/a1/update'
+  const [ended] = await change(false, true)
+  expect(ended).toMatchObject({ ok: true, text: expect.stringContaining('Automatisch posten ist aus.') })
+  expect(sent).toEqual(['/api/automations/a1/autopilot', update])
+  expect(bodies[0]).toEqual({ enabled: false })
+
+  automation.delivery = 'approval'
+  const [refused] = await change(true, false)
+  expect([refused, sent]).toMatchObject([{ ok: true, text: 'Tipps · mit Freigabe' }, [update]])
+  const [begun] = await change(true, true)
+  expect([begun, sent]).toMatchObject([
+    { ok: true, text: 'Tipps · Autopilot an' },
+    [update, '/api/automations/a1/autopilot'],
+  ])
+  expect(bodies[1]).toMatchObject({ enabled: true, autopilotConsent: true, channels: ['tiktok'] })
 })
 
 test.each([
