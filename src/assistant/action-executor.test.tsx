@@ -228,6 +228,23 @@ test('a run goes on in the slideshow that it made, once that is open', async () 
   expect(applied.mock.results).toMatchObject([{ value: { slideshow: 'made' } }])
 })
 
+test('what was meant for a slideshow that could not be made changes none of the others', async () => {
+  const createSlideshow = () => Promise.reject(new AppError('Zu viele Anfragen.'))
+  leave.push(registerAgentSurface('app', { createSlideshow } as unknown as AppSurface))
+  const results = await run(
+    [
+      ['editor.setCaption', { text: 'Für die offene' }],
+      ['slideshow.create', { idea: 'Suppen', templateId: 'calm' }],
+      ['editor.setCaption', { text: 'Für die neue' }],
+      ['publish.open', {}],
+    ],
+    () => true,
+  )
+  const refused = { error: 'Die Slideshow wurde nicht erstellt.' }
+  expect(results).toMatchObject([{ ok: true }, { ok: false }, refused, refused])
+  expect(applied).toHaveBeenCalledOnce()
+})
+
 test('automatic posting never starts again unasked', async () => {
   const automation = {
     id: 'a1',
@@ -439,18 +456,18 @@ test('after a stop, no step begins that asks an AI or lets one work later, and t
     [
       ['editor.rewrite', { instruction: 'kürzer' }],
       ['editor.rewrite', { instruction: 'lustiger' }],
+      ['editor.setCaption', { text: 'Neu' }],
       ['slideshow.create', { idea: 'Suppen', templateId: 'slow-mornings' }],
       ['automation.create', { theme: 'Suppen' }],
       ['automation.resume', { id: 'a1' }],
       ['automation.run', { id: 'a1' }],
-      ['editor.setCaption', { text: 'Neu' }],
     ],
     () => true,
     undefined,
     () => isStopped,
   )
   expect(sent).toEqual(['/api/agent/rewrite'])
-  expect(results.map(({ ok }) => ok)).toEqual([true, false, false, false, false, false, true])
+  expect(results.map(({ ok }) => ok)).toEqual([true, false, true, false, false, false, false])
 
   // Also in the middle of the question that a step asks.
   isStopped = false

@@ -110,6 +110,8 @@ export async function runAgentActions(
   const isAllowed = createAsksFirst(actions, { ui, context })
   let brand = activeWorkspaceId()
   let meant = slideshow
+  /** The new slideshow that the following actions are for could not be made. */
+  let isUnmade = false
   /** The slides as the assistant counts them: with what it did itself, without what its user does meanwhile. */
   let numbered = present
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
@@ -117,12 +119,14 @@ export async function runAgentActions(
     if (type === 'brand.switch') return
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
+    if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
     if (isForSlides && meant && (openSlideshow() ?? meant) !== meant) throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     let again: TriedAction | undefined
+    if (leadsOn.has(type)) isUnmade = true
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
@@ -144,6 +148,7 @@ export async function runAgentActions(
         ? await runAgentAction({ type, args: wish.args, ui, context, report })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
       if (leadsOn.has(type)) {
+        isUnmade = false
         meant = saved ?? openSlideshow()
         numbered = openSlideKeys()
       } else if (type === 'editor.removeSlide') {
