@@ -344,8 +344,11 @@ test('whoever has automatic posting switched off or on gets just that, on only a
     cta: { enabled: false, text: '' },
     schedule: { times: [], weekdays: [] },
     slots: { times: ['09:00'] },
+    runs: [{ slotAt: '2999-01-01T09:00:00.000Z', autopilot: { jobId: 'job-1' } }],
   }
   answers['/api/automations'] = () => ({ automations: [automation] })
+  const [paused] = await run([['automation.pause', { id: 'a1' }]], () => true)
+  expect(paused).toMatchObject({ ok: true, text: expect.stringContaining('Bereits geplante Beiträge') })
   answers['/api/automations/a1/update'] = () => automation
   const change = (autopilot: boolean, yes: boolean) => {
     sent = []

@@ -211,8 +211,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'automation.update':
       return changeAutomation(run)
     case 'automation.pause':
-      await pauseAutomation((await findAutomation(args.id)).id)
-      return done()
+      return stopAutomation(run)
     case 'automation.resume':
       return continueAutomation(run)
     case 'automation.run':
@@ -409,6 +408,15 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
     autopilot: ` · ${ui.t(input.delivery === 'autopilot' ? 'Autopilot an' : 'mit Freigabe')}`,
   }
   return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
+}
+
+async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
+  const { id, runs } = await findAutomation(args.id)
+  await pauseAutomation(id)
+  const isPlanned = recordsOf(runs).some(
+    ({ autopilot, slotAt }) => recordOf(autopilot).jobId && Date.parse(textForm(slotAt)) > Date.now(),
+  )
+  return done(isPlanned ? ui.t('Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.') : '')
 }
 
 async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
