@@ -574,6 +574,9 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
     return done(t(noLogo, { n }))
   }
   if (n) return done(t('Slide {n}', { n }))
+  // No undo brings it back.
+  const before = textForm(applied.before)
+  if (before) return done(t('Vorher stand dort: {text}', { text: before }))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 
