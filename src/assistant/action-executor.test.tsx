@@ -228,6 +228,23 @@ test('a run goes on in the slideshow that it made, once that is open', async () 
   expect(applied.mock.results).toMatchObject([{ value: { slideshow: 'made' } }])
 })
 
+test('what was meant for a slideshow that could not be made changes none of the others', async () => {
+  const createSlideshow = () => Promise.reject(new AppError('Zu viele Anfragen.'))
+  leave.push(registerAgentSurface('app', { createSlideshow } as unknown as AppSurface))
+  const results = await run(
+    [
+      ['editor.setCaption', { text: 'Für die offene' }],
+      ['slideshow.create', { idea: 'Suppen', templateId: 'calm' }],
+      ['editor.setCaption', { text: 'Für die neue' }],
+      ['publish.open', {}],
+    ],
+    () => true,
+  )
+  const refused = { error: 'Die Slideshow wurde nicht erstellt.' }
+  expect(results).toMatchObject([{ ok: true }, { ok: false }, refused, refused])
+  expect(applied).toHaveBeenCalledOnce()
+})
+
 test('automatic posting never starts again unasked', async () => {
   const automation = {
     id: 'a1',
@@ -250,6 +267,20 @@ test('automatic posting never starts again unasked', async () => {
     return true
   })
   expect([result?.ok, sent]).toEqual([false, []])
+})
+
+test('automatic posting is agreed to for the accounts of that moment, not for any that come later', async () => {
+  const profile = { id: 'profile-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'loma' }
+  const listAccountProfiles = async () => ({ profiles: [profile] })
+  vi.stubGlobal('vazuvedDesktop', { listAccountProfiles })
+  const consent = vi.fn(() => true)
+  await run([['automation.create', { autopilot: true, channels: ['tiktok'] }]], consent)
+  const account = { label: 'Konto', text: 'TikTok @loma' }
+  expect(consent).toHaveBeenCalledWith(
+    expect.objectContaining({ changes: expect.arrayContaining([account]) }),
+  )
+  const accounts = { tiktok: { profileId: 'profile-1', expectedHandle: 'loma' } }
+  expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
 })
 
 test('whoever opens another brand instead of an answer gets no automation', async () => {
@@ -301,6 +332,44 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies).toMatchObject([
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
+})
+
+test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {
+  const automation = {
+    id: 'a1',
+    name: 'Tipps',
+    delivery: 'autopilot',
+    channels: ['tiktok'],
+    topics: { mode: 'list', list: [], theme: 'Suppen' },
+    cta: { enabled: false, text: '' },
+    schedule: { times: [], weekdays: [] },
+    slots: { times: ['09:00'] },
+    runs: [{ slotAt: '2999-01-01T09:00:00.000Z', autopilot: { jobId: 'job-1' } }],
+  }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  const [paused] = await run([['automation.pause', { id: 'a1' }]], () => true)
+  expect(paused).toMatchObject({ ok: true, text: expect.stringContaining('Bereits geplante Beiträge') })
+  answers['/api/automations/a1/update'] = () => automation
+  const change = (autopilot: boolean, yes: boolean) => {
+    sent = []
+    bodies = []
+    return run([['automation.update', { id: 'a1', autopilot }]], () => yes)
+  }
+  const update = '/api/automations/a1/update'
+  const [ended] = await change(false, true)
+  expect(ended).toMatchObject({ ok: true, text: expect.stringContaining('Automatisch posten ist aus.') })
+  expect(sent).toEqual(['/api/automations/a1/autopilot', update])
+  expect(bodies[0]).toEqual({ enabled: false })
+
+  automation.delivery = 'approval'
+  const [refused] = await change(true, false)
+  expect([refused, sent]).toMatchObject([{ ok: true, text: 'Tipps · mit Freigabe' }, [update]])
+  const [begun] = await change(true, true)
+  expect([begun, sent]).toMatchObject([
+    { ok: true, text: 'Tipps · Autopilot an' },
+    [update, '/api/automations/a1/autopilot'],
+  ])
+  expect(bodies[1]).toMatchObject({ enabled: true, autopilotConsent: true, channels: ['tiktok'] })
 })
 
 test.each([
@@ -390,18 +459,18 @@ test('after a stop, no step begins that asks an AI or lets one work later, and t
     [
       ['editor.rewrite', { instruction: 'kürzer' }],
       ['editor.rewrite', { instruction: 'lustiger' }],
+      ['editor.setCaption', { text: 'Neu' }],
       ['slideshow.create', { idea: 'Suppen', templateId: 'slow-mornings' }],
       ['automation.create', { theme: 'Suppen' }],
       ['automation.resume', { id: 'a1' }],
       ['automation.run', { id: 'a1' }],
-      ['editor.setCaption', { text: 'Neu' }],
     ],
     () => true,
     undefined,
     () => isStopped,
   )
   expect(sent).toEqual(['/api/agent/rewrite'])
-  expect(results.map(({ ok }) => ok)).toEqual([true, false, false, false, false, false, true])
+  expect(results.map(({ ok }) => ok)).toEqual([true, false, true, false, false, false, false])
 
   // Also in the middle of the question that a step asks.
   isStopped = false

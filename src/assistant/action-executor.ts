@@ -9,6 +9,8 @@ import {
   runAutomation,
   updateAutomation,
 } from '../clients/automations-client.ts'
+import { setAutomationAutopilot } from '../clients/autopilot-client.ts'
+import { readDestinations } from '../clients/autopilot-destinations.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { madeOnce } from '../clients/made-once.ts'
@@ -29,7 +31,7 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
-import type { AutomationChannel } from '../models/planning/automation.ts'
+import type { AutomationChannel, AutopilotAccounts } from '../models/planning/automation.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst, shownValues } from './asks-first.ts'
@@ -108,6 +110,8 @@ export async function runAgentActions(
   const isAllowed = createAsksFirst(actions, { ui, context })
   let brand = activeWorkspaceId()
   let meant = slideshow
+  /** The new slideshow that the following actions are for could not be made. */
+  let isUnmade = false
   /** The slides as the assistant counts them: with what it did itself, without what its user does meanwhile. */
   let numbered = present
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
@@ -115,12 +119,14 @@ export async function runAgentActions(
     if (type === 'brand.switch') return
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
+    if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
     if (isForSlides && meant && (openSlideshow() ?? meant) !== meant) throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
     const report = (text: string) => ui.step(index, { state: 'running', detail: text })
     let again: TriedAction | undefined
+    if (leadsOn.has(type)) isUnmade = true
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
@@ -142,6 +148,7 @@ export async function runAgentActions(
         ? await runAgentAction({ type, args: wish.args, ui, context, report })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
       if (leadsOn.has(type)) {
+        isUnmade = false
         meant = saved ?? openSlideshow()
         numbered = openSlideKeys()
       } else if (type === 'editor.removeSlide') {
@@ -204,8 +211,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'automation.update':
       return changeAutomation(run)
     case 'automation.pause':
-      await pauseAutomation((await findAutomation(args.id)).id)
-      return done()
+      return stopAutomation(run)
     case 'automation.resume':
       return continueAutomation(run)
     case 'automation.run':
@@ -339,6 +345,36 @@ async function scheduleFor(
   return { ...schedule, weekdays, source: 'own' }
 }
 
+interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'cta'> {
+  times: readonly string[]
+  brand: Pick<ActiveWorkspace, 'id' | 'brand' | 'channels'> & { name?: string }
+}
+
+/**
+ * Asks whether an automation may post by itself. Null after a no. Another account that takes the place of these later
+ * was not agreed to.
+ */
+async function agreedAccounts(
+  { name, channels, topics, cta, times, brand }: Posting,
+  { ui, context }: Pick<Run, 'ui' | 'context'>,
+): Promise<AutopilotAccounts | null> {
+  const { rows, accounts } = await readDestinations(channels, brand)
+  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  const known = rows.flatMap((row) => (row.account ? `${row.name} ${row.account}` : []))
+  const isAgreed = await ui.consent({
+    kind: 'autopilot',
+    name,
+    channels: namesOf(channels),
+    times: [...times],
+    brand: brand.brand || brand.name || '',
+    changes: [
+      ...(known.length > 0 ? [{ label: 'Konto', text: known.join(', ') }] : []),
+      ...shownValues(said, { t: ui.t, locale: context.locale }),
+    ],
+  })
+  return isAgreed ? accounts : null
+}
+
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const activeId = activeWorkspaceId()
   const named = context.workspaces.find(({ id }) => id === args.workspaceId)
@@ -349,14 +385,14 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const channels = namesOf(input.channels)
   const { times } = input.schedule
   // A phone lets nothing begin to post by itself.
-  const wantsAutopilot = args.autopilot === true && !runsOnPhone()
-  const brand = workspace?.brand || workspace?.name || ''
-  const { topics, cta, name } = input
-  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
-  const changes = shownValues(said, { t: ui.t, locale: context.locale })
-  if (wantsAutopilot && (await ui.consent({ kind: 'autopilot', name, channels, times, brand, changes }))) {
-    input.delivery = 'autopilot'
-    input.autopilotConsent = true
+  if (args.autopilot === true && !runsOnPhone()) {
+    const brand = { ...workspace, id: brandId }
+    const accounts = await agreedAccounts({ ...input, times, brand }, { ui, context })
+    if (accounts) {
+      input.delivery = 'autopilot'
+      input.autopilotConsent = true
+      input.autopilotAccounts = accounts
+    }
   }
   // Instead of an answer.
   if (activeWorkspaceId() !== activeId) throw new AppError(ANOTHER_BRAND)
@@ -374,6 +410,15 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
 }
 
+async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
+  const { id, runs } = await findAutomation(args.id)
+  await pauseAutomation(id)
+  const isPlanned = recordsOf(runs).some(
+    ({ autopilot, slotAt }) => recordOf(autopilot).jobId && Date.parse(textForm(slotAt)) > Date.now(),
+  )
+  return done(isPlanned ? ui.t('Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.') : '')
+}
+
 async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
   const automation = await findAutomation(args.id)
   const { id, name, status, delivery, channels, slots } = automation
@@ -388,7 +433,7 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
   return done()
 }
 
-async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
+async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const automation = await findAutomation(args.id)
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
@@ -426,8 +471,32 @@ async function changeAutomation({ args, context }: Run): Promise<ActionDone> {
     language: args.language === undefined ? stored.language : wished.language,
     schedule: args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, workspaceId),
   }
-  const updated = await updateAutomation(automation.id, input, { workspaceId })
-  return done(updated.name || wished.name, automation.id)
+  const { id, channels, delivery } = automation
+  const isEnded = args.autopilot === false && delivery === 'autopilot'
+  if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
+  const updated = await updateAutomation(id, input, { workspaceId })
+  const name = updated.name || wished.name
+  if (isEnded) {
+    const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
+    return done(`${name} · ${ui.t(text)}`, id)
+  }
+  // It also ends with a channel that was not agreed to.
+  const isWished = args.autopilot === true || delivery === 'autopilot'
+  if (!isWished || updated.delivery === 'autopilot') return done(name, id)
+  const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
+  return done(`${name} · ${ui.t(begins ? 'Autopilot an' : 'mit Freigabe')}`, id)
+}
+
+/** False after a no. */
+async function beginPosting(id: string, run: Pick<Run, 'ui' | 'context'>): Promise<boolean> {
+  const automation = await findAutomation(id)
+  const { channels, slots, workspaceId } = automation
+  const brand = run.context.workspaces.find((each) => each.id === workspaceId) ?? { id: workspaceId }
+  const accounts = await agreedAccounts({ ...automation, times: slots.times, brand }, run)
+  if (!accounts) return false
+  await findUnchanged(automation)
+  await setAutomationAutopilot(id, { enabled: true, channels, accounts })
+  return true
 }
 
 const slidesOnScreen = () => recordsOf(recordOf(appSurface().snapshot().draft).slides)
@@ -505,6 +574,9 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
     return done(t(noLogo, { n }))
   }
   if (n) return done(t('Slide {n}', { n }))
+  // No undo brings it back.
+  const before = textForm(applied.before)
+  if (before) return done(t('Vorher stand dort: {text}', { text: before }))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 

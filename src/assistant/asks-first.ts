@@ -94,8 +94,12 @@ export function createAsksFirst(
       const automation = await automationOf(args)
       const isPaid = args.images === 'ai' || automation?.images === 'ai'
       if (!automation || (automation.delivery !== 'autopilot' && !isPaid)) return null
-      const { name } = automation
-      return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes: changesIn(args) }
+      const { name, delivery } = automation
+      const changes = changesIn(args)
+      if (args.autopilot === false && delivery === 'autopilot') {
+        changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
+      }
+      return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes }
     },
     async 'automation.pause'(args) {
       const automation = await automationOf(args)

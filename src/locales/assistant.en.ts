@@ -33,5 +33,6 @@ export default {
   'Zeiten': 'Times',
   'Bild': 'Image',
   'Eigene Bilder': 'Own images',
+  'Vorher stand dort: {text}': 'It said before: {text}',
   'Unbekannte Textaktion.': 'Unknown text action.',
 }

@@ -51,8 +51,9 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
       return { slide: Number(slide) }
     },
     'editor.setCaption'({ text }) {
-      host.props().setCaption((isText(text) ? text : '').slice(0, CAPTION_LENGTH))
-      return { caption: true }
+      const { caption: before, setCaption } = host.props()
+      setCaption((isText(text) ? text : '').slice(0, CAPTION_LENGTH))
+      return { caption: true, before }
     },
     async 'editor.setTexts'({ changes }) {
       const accepted = recordsOf(changes).filter(

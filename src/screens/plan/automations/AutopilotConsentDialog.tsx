@@ -1,11 +1,9 @@
 import './AutopilotConsentDialog.css'
 import { Check, TriangleAlert } from 'lucide'
 import { type JSX, useEffect, useState } from 'react'
-import { readWorkspaceChannels } from '../../../clients/brand-channels.ts'
-import { desktopBridge } from '../../../clients/desktop-bridge.ts'
+import { type Destinations, readDestinations } from '../../../clients/autopilot-destinations.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
-import { readYouTubeAccounts, youtubeAccountReady } from '../../../clients/youtube-accounts-client.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ChannelLogo } from '../../../kit/brand-marks.tsx'
 import { Checkbox } from '../../../kit/Checkbox.tsx'
@@ -13,29 +11,6 @@ import { Icon } from '../../../kit/Icon.tsx'
 import { Modal } from '../../../kit/Modal.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import type { AutomationChannel, AutopilotAccounts } from '../../../models/planning/automation.ts'
-import { autopilotConsentRows } from './automation-flow.ts'
-
-type Destinations = ReturnType<typeof autopilotConsentRows>
-
-/** Where the posts of these channels would go. What can't be read counts as not connected. */
-async function readDestinations(channels: readonly AutomationChannel[]): Promise<Destinations> {
-  const { id: workspaceId, channels: known } = getActiveWorkspace()
-  const nothing = () => undefined
-  const [stored, listed, accounts] = await Promise.all([
-    readWorkspaceChannels(workspaceId).catch(nothing),
-    desktopBridge()?.listAccountProfiles?.({ workspaceId }).catch(nothing),
-    channels.includes('youtube') ? readYouTubeAccounts({ workspaceId }).catch(nothing) : undefined,
-  ])
-  const brandAccounts = stored ?? known
-  const wanted = brandAccounts?.youtube ?? accounts?.selectedChannelId
-  const youtube = accounts?.accounts.find(({ channelId }) => channelId === wanted)
-  return autopilotConsentRows({
-    channels,
-    profiles: (listed?.profiles ?? []).filter((profile) => (profile.workspaceId || 'main') === workspaceId),
-    brandAccounts,
-    youtube: youtube && { ...youtube, ready: youtubeAccountReady(youtube) },
-  })
-}
 
 const SAFEGUARDS = [
   'Vor dem Senden prüft Radarez jedes Konto erneut. Ist ein anderes Konto angemeldet, wird nichts gesendet.',
@@ -66,7 +41,7 @@ export function AutopilotConsentDialog({
   useEffect(() => {
     let isWanted = true
     setDestinations(null)
-    void readDestinations(asked.split(',') as AutomationChannel[]).then(
+    void readDestinations(asked.split(',') as AutomationChannel[], getActiveWorkspace()).then(
       (found) => isWanted && setDestinations(found),
     )
     return () => {

@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest'
 import { type AutomationInput, automationDefaults } from '../../../clients/automations-client.ts'
-import type { AccountProfile } from '../../../models/bridge/account-types.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import { autopilotState } from '../../../models/planning/autopilot-state.ts'
 import {
   automationIssues,
   autopilotCardLine,
-  autopilotConsentRows,
   autopilotCovers,
   backgroundSourceOf,
   chosenImages,
@@ -120,26 +118,6 @@ test('photos are named by where their collections got them, and each shows once'
   const split = linkCollection(whole, 'own', { role: 'hook' })
   expect(split.collections).toEqual({ hook: 'own', body: 'pins' })
   expect([splitBackgrounds(whole), splitBackgrounds(split)]).toEqual([false, true])
-})
-
-test('consent names the account of each channel and binds only those that are certain', () => {
-  const profile = (id: string, platform: string, expectedHandle: string) =>
-    ({ id, platform, expectedHandle }) as AccountProfile
-  const { rows, accounts } = autopilotConsentRows({
-    channels: ['youtube', 'instagram', 'tiktok'],
-    profiles: [
-      profile('t1', 'tiktok', 'one'),
-      profile('t2', 'tiktok', 'two'),
-      profile('i1', 'instagram', '@Brand_Studio '),
-    ],
-    youtube: { channelId: 'UC1', title: 'Brand', ready: false },
-  })
-  expect(rows.map(({ channel, account, ready }) => [channel, account, ready])).toEqual([
-    ['tiktok', null, false],
-    ['instagram', '@brand_studio', true],
-    ['youtube', 'Brand', false],
-  ])
-  expect(accounts).toEqual({ instagram: { profileId: 'i1', expectedHandle: 'brand_studio' } })
 })
 
 test('what was agreed to holds only while it names every channel', () => {

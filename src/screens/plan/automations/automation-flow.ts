@@ -1,18 +1,9 @@
 import type { AutomationInput } from '../../../clients/automations-client.ts'
 import type { TextValues } from '../../../locales/translate.ts'
-import type { AccountProfile } from '../../../models/bridge/account-types.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
-import {
-  AUTOMATION_CHANNELS,
-  type AutomationChannel,
-  type AutomationRun,
-  type AutomationSchedule,
-  type AutopilotAccounts,
-} from '../../../models/planning/automation.ts'
+import type { AutomationRun, AutomationSchedule } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
-import { accountHandle } from '../../../models/publishing/account-handle.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
-import type { WorkspaceChannels } from '../../../models/workspace/workspaces.ts'
 
 // What the editor of an automation and its card say. Texts are German.
 
@@ -144,54 +135,6 @@ export function automationIssues(
 
 function collectionIds({ collections }: Pick<AutomationInput, 'collections'>): string[] {
   return [...new Set([collections?.hook ?? '', collections?.body ?? ''])].filter(Boolean)
-}
-
-export interface ConsentRow {
-  channel: AutomationChannel
-  name: string
-  /** Where the posts go. */
-  account: string | null
-  ready: boolean
-}
-
-interface ConsentFacts {
-  channels: readonly AutomationChannel[]
-  profiles: readonly AccountProfile[]
-  /** The brand's own choice. */
-  brandAccounts?: Partial<WorkspaceChannels> | null
-  youtube?: { channelId?: string; title?: string | null; ready?: boolean } | null
-}
-
-/** Where an automation will post, and the accounts that its owner agrees to. */
-export function autopilotConsentRows({ channels, profiles, brandAccounts, youtube }: ConsentFacts): {
-  rows: ConsentRow[]
-  accounts: AutopilotAccounts
-} {
-  const accounts: AutopilotAccounts = {}
-  const rows = AUTOMATION_CHANNELS.filter((channel) => channels.includes(channel)).map(
-    (channel): ConsentRow => {
-      const name = platformName(channel)
-      if (channel === 'youtube') {
-        const channelId = youtube?.ready && youtube.channelId
-        if (channelId) accounts.youtube = { channelId }
-        return { channel, name, account: youtube?.title ?? null, ready: Boolean(channelId) }
-      }
-      const own = profiles.filter(({ platform }) => platform === channel)
-      const profile =
-        own.find(({ id }) => id === brandAccounts?.[channel]) ?? (own.length === 1 ? own[0] : undefined)
-      const expectedHandle = accountHandle(profile?.expectedHandle)
-      if (profile && /^[a-z0-9._]{1,50}$/.test(expectedHandle)) {
-        accounts[channel] = { profileId: profile.id, expectedHandle }
-      }
-      return {
-        channel,
-        name,
-        account: expectedHandle ? `@${expectedHandle}` : null,
-        ready: expectedHandle !== '',
-      }
-    },
-  )
-  return { rows, accounts }
 }
 
 /** Whether the owner has agreed to every channel that an automation posts to. */
