@@ -22,18 +22,18 @@ export function startUpRepairs(
   { libraryAge, store, now }: ServiceCore,
   { creation, mobile, planning, publishing, research, stickers }: Domains,
 ): Recovery[] {
-  // Holding back counts as a change itself.
-  const isOlderCopy = libraryAge.isOlderCopy()
   return [
     // Before anything is stored with a post: its note would then say what the older copy does.
     { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts, isFirst: true },
     {
       failure: 'Plans and work of an older copy of the library not held back:',
       run() {
-        if (!isOlderCopy) return undefined
+        if (!libraryAge.isOlderCopy()) return undefined
         creation.holdBack()
         stickers.holdBack()
-        return planning.holdBack()
+        const line = planning.holdBack()
+        libraryAge.accept()
+        return line
       },
     },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },

@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
 import { aReviewedRequest, aSlidePicture } from '../../tests/support/publishing.ts'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
+import { openDocumentStore } from './document-store.ts'
+import { createLibraryAge, type LibraryAge } from './library-age.ts'
 
 test('whoever puts an older copy of all their data back is told so once, also when nothing was planned', async () => {
   const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))
@@ -37,4 +39,33 @@ test('whoever puts an older copy of all their data back is told so once, also wh
   const told = await whileRunning(notice)
   expect(told).toMatchObject({ isOlderCopy: true })
   expect(await whileRunning(notice)).toEqual(told)
+
+  // A new library in the place of another one is none.
+  await rm(data, { recursive: true })
+  const body = { title: 'Tides', brand: 'Loma', slides: [{ title: 'Tides' }, { title: 'Try it' }] }
+  await whileRunning((service) => service.request('/api/drafts', { body }))
+  expect(await whileRunning(notice)).toBeNull()
+})
+
+test('an older copy stays one until all its plans wait for their owner, whatever a nearly full disk takes before', async () => {
+  const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))
+  onTestFinished(() => rm(home, { recursive: true, force: true }))
+  const [file, backup] = [join(home, 'library.sqlite'), join(home, 'backup.sqlite')]
+  function whileOpen(work: (age: LibraryAge) => void): boolean {
+    const store = openDocumentStore({ file })
+    const age = createLibraryAge(store, join(home, 'age.json'))
+    const isOlderCopy = age.isOlderCopy()
+    work(age)
+    age.keep()
+    store.close()
+    return isOlderCopy
+  }
+  const change = (age: LibraryAge) => age.note('schedule-job')
+  whileOpen(change)
+  await cp(file, backup)
+  expect(whileOpen(change)).toBe(false)
+  await cp(backup, file)
+  expect(whileOpen(change)).toBe(true)
+  expect(whileOpen((age) => age.accept())).toBe(true)
+  expect(whileOpen(change)).toBe(false)
 })

@@ -4,19 +4,15 @@ import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { CoreStore } from './document-store.ts'
 
 /** What decides on the posts that go out by themselves. */
-const COUNTED: ReadonlySet<string> = new Set([
-  'schedule-job',
-  'publication',
-  'automation',
-  // Its owner is told once.
-  'library-return',
-])
+const COUNTED: ReadonlySet<string> = new Set(['schedule-job', 'publication', 'automation'])
 
 const KIND = 'library-age'
 
 export interface LibraryAge {
   /** Whether somebody put an older copy of this library back. Posts may have gone out since, or been called off. */
   isOlderCopy(): boolean
+  /** All its plans wait for their owner. Before that it doesn't count on, so that the next start knows it as a copy, too. */
+  accept(): void
   /** For every stored change. */
   note(kind: string): void
   /** Counts what isn't counted yet. */
@@ -40,8 +36,16 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
   }
   const own = () => store.list<{ id: string; age: number }>(KIND)[0]
 
+  function looksOlder(): boolean {
+    const library = own()
+    const libraries = known()
+    // Copies from before they were counted have no id.
+    return library ? Number(libraries[library.id]) > library.age : Object.keys(libraries).length > 0
+  }
+  let isOlderCopy = looksOlder()
+
   function keep(): void {
-    if (!isNoted) return
+    if (!isNoted || isOlderCopy) return
     isNoted = false
     try {
       const libraries = known()
@@ -57,11 +61,11 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
   }
 
   return {
-    isOlderCopy() {
-      const library = own()
-      const libraries = known()
-      // Copies from before they were counted have no id.
-      return library ? Number(libraries[library.id]) > library.age : Object.keys(libraries).length > 0
+    isOlderCopy: () => isOlderCopy,
+    accept() {
+      isOlderCopy = false
+      isNoted = true
+      keep()
     },
     note(kind) {
       if (!COUNTED.has(kind) || isNoted) return

@@ -14,7 +14,7 @@ export interface ServiceCore {
   version: string
   port: () => number
   store: CoreStore
-  libraryAge: Pick<LibraryAge, 'isOlderCopy'>
+  libraryAge: Pick<LibraryAge, 'isOlderCopy' | 'accept'>
   changes: ChangeHub
   maintenance: MaintenanceGate
   now: () => string
