@@ -58,7 +58,8 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
       const next = Math.max(age, Number(libraries[id]) || 0) + 1
       // The library first: after a power cut it must not look older than it is.
       store.putRow(KIND, { id, age: next })
-      writeFileSync(`${file}.new`, JSON.stringify({ ...libraries, [id]: next }), { mode: 0o600 })
+      // Emptied by a power cut, it would know no library any more.
+      writeFileSync(`${file}.new`, JSON.stringify({ ...libraries, [id]: next }), { mode: 0o600, flush: true })
       renameSync(`${file}.new`, file)
     } catch {
       // The disk is full or read-only. The next change counts for both.
