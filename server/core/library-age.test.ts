@@ -51,9 +51,9 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))
   onTestFinished(() => rm(home, { recursive: true, force: true }))
   const [file, backup] = [join(home, 'library.sqlite'), join(home, 'backup.sqlite')]
-  function whileOpen(work: (age: LibraryAge) => void): boolean {
+  function whileOpen(work: (age: LibraryAge) => void, computer = 'first'): boolean {
     const store = openDocumentStore({ file })
-    const age = createLibraryAge(store, join(home, 'age.json'))
+    const age = createLibraryAge(store, join(home, `${computer}.json`))
     const isOlderCopy = age.isOlderCopy()
     work(age)
     age.keep()
@@ -68,4 +68,7 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   expect(whileOpen(change)).toBe(true)
   expect(whileOpen((age) => age.accept())).toBe(true)
   expect(whileOpen(change)).toBe(false)
+  // The first computer may still send what is planned.
+  expect(whileOpen((age) => age.accept(), 'second')).toBe(true)
+  expect(whileOpen(change, 'second')).toBe(false)
 })

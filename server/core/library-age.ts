@@ -9,7 +9,10 @@ const COUNTED: ReadonlySet<string> = new Set(['schedule-job', 'publication', 'au
 const KIND = 'library-age'
 
 export interface LibraryAge {
-  /** Whether somebody put an older copy of this library back. Posts may have gone out since, or been called off. */
+  /**
+   * Whether somebody put an older copy of this library back, or one from another computer. Posts may have gone out
+   * since, or been called off.
+   */
   isOlderCopy(): boolean
   /** All its plans wait for their owner. Before that it doesn't count on, so that the next start knows it as a copy, too. */
   accept(): void
@@ -40,7 +43,9 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
     const library = own()
     const libraries = known()
     // Copies from before they were counted have no id.
-    return library ? Number(libraries[library.id]) > library.age : Object.keys(libraries).length > 0
+    if (!library) return Object.keys(libraries).length > 0
+    // One that isn't known here comes from another computer, which may still send what is planned.
+    return !(Number(libraries[library.id]) <= library.age)
   }
   let isOlderCopy = looksOlder()
 
@@ -53,7 +58,8 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
       const next = Math.max(age, Number(libraries[id]) || 0) + 1
       // The library first: after a power cut it must not look older than it is.
       store.putRow(KIND, { id, age: next })
-      writeFileSync(`${file}.new`, JSON.stringify({ ...libraries, [id]: next }), { mode: 0o600 })
+      // Emptied by a power cut, it would know no library any more.
+      writeFileSync(`${file}.new`, JSON.stringify({ ...libraries, [id]: next }), { mode: 0o600, flush: true })
       renameSync(`${file}.new`, file)
     } catch {
       // The disk is full or read-only. The next change counts for both.
