@@ -29,7 +29,7 @@ const leave: (() => void)[] = []
 beforeEach(() => {
   slides = ['Eins', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
   keys = [1, 2, 3]
-  answers = {}
+  answers = { '/api/schedule': () => ({ jobs: [], rhythms: [] }) }
   sent = []
   bodies = []
   applied.mockReset().mockReturnValue({})
@@ -273,11 +273,12 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   const profile = { id: 'profile-1', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'loma' }
   const listAccountProfiles = async () => ({ profiles: [profile] })
   vi.stubGlobal('vazuvedDesktop', { listAccountProfiles })
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [{ channel: 'tiktok', times: ['18:00'] }] })
   const consent = vi.fn(() => true)
   await run([['automation.create', { autopilot: true, channels: ['tiktok'] }]], consent)
   const account = { label: 'Konto', text: 'TikTok @loma' }
   expect(consent).toHaveBeenCalledWith(
-    expect.objectContaining({ changes: expect.arrayContaining([account]) }),
+    expect.objectContaining({ times: ['18:00'], changes: expect.arrayContaining([account]) }),
   )
   const accounts = { tiktok: { profileId: 'profile-1', expectedHandle: 'loma' } }
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
@@ -372,16 +373,17 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   expect(bodies[1]).toMatchObject({ enabled: true, autopilotConsent: true, channels: ['tiktok'] })
 })
 
+const daily = { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }
 test.each([
-  ['09:00', { source: 'rhythm', weekdays: [] }],
-  ['08:00', { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }],
-])('an automation for %s gets its posts', async (time, slots) => {
-  answers['/api/schedule'] = () => ({
-    jobs: [],
-    rhythms: [{ channel: 'tiktok', times: ['09:00', '18:00'], enabled: true }],
-  })
-  await run([['automation.create', { channels: ['tiktok'], times: [time], theme: 'Suppen' }]], () => true)
-  expect(bodies).toMatchObject([{ schedule: { times: [time], ...slots } }])
+  [['09:00'], ['09:00', '18:00'], { source: 'rhythm', times: ['09:00'], weekdays: [] }],
+  [['08:00'], ['09:00', '18:00'], { ...daily, times: ['08:00'] }],
+  [[], ['10:00'], { source: 'rhythm', times: [] }],
+  [[], [], { ...daily, times: ['09:00', '18:00'] }],
+])('an automation for %j gets its posts where the brand posts at %j', async (times, known, schedule) => {
+  const rhythms = known.length > 0 ? [{ channel: 'tiktok', times: known, enabled: true }] : []
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms })
+  await run([['automation.create', { channels: ['tiktok'], times, theme: 'Suppen' }]], () => true)
+  expect(bodies).toMatchObject([{ schedule }])
 })
 
 test('an AI that obeys what strangers wrote changes, posts and buys nothing without a yes', async () => {

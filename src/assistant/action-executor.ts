@@ -32,6 +32,7 @@ import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/jso
 import { textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
 import type { AutomationChannel, AutopilotAccounts } from '../models/planning/automation.ts'
+import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst, shownValues } from './asks-first.ts'
@@ -329,20 +330,26 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
 
 const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
 
+/** When the brand posts to these channels. */
+async function postingTimes(channels: readonly AutomationChannel[], brandId: string): Promise<string[]> {
+  const { rhythms } = await readSchedule(brandId)
+  const times = recordsOf(rhythms).flatMap(({ channel, enabled, times }) =>
+    enabled !== false && channels.some((each) => each === channel) ? listOf(times).map(textForm) : [],
+  )
+  return [...new Set(times)].sort()
+}
+
 /** Times at which the brand never posts would leave the automation without a single post. */
 async function scheduleFor(
   { schedule, channels }: AutomationInput,
   brandId: string,
 ): Promise<AutomationInput['schedule']> {
-  if (schedule.source !== 'rhythm' || schedule.times.length === 0) return schedule
-  const { rhythms } = await readSchedule(brandId)
-  const postingTimes = recordsOf(rhythms).flatMap(({ channel, enabled, times }) =>
-    enabled !== false && channels.some((each) => each === channel) ? listOf(times) : [],
-  )
-  const isReached = schedule.times.every((time) => postingTimes.includes(time))
-  if (isReached) return schedule
+  if (schedule.source !== 'rhythm') return schedule
+  const known = await postingTimes(channels, brandId)
+  if (known.length > 0 && schedule.times.every((time) => known.includes(time))) return schedule
+  const times = schedule.times.length > 0 ? schedule.times : [...DEFAULT_TIMES]
   const weekdays = schedule.weekdays.length > 0 ? schedule.weekdays : [0, 1, 2, 3, 4, 5, 6]
-  return { ...schedule, weekdays, source: 'own' }
+  return { ...schedule, times, weekdays, source: 'own' }
 }
 
 interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'cta'> {
@@ -383,7 +390,8 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
   input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
-  const { times } = input.schedule
+  const own = input.schedule.times
+  const times = own.length > 0 ? own : await postingTimes(input.channels, brandId)
   // A phone lets nothing begin to post by itself.
   if (args.autopilot === true && !runsOnPhone()) {
     const brand = { ...workspace, id: brandId }

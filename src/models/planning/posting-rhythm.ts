@@ -11,6 +11,9 @@ export const DEFAULT_CAPS: Readonly<Record<AutomationChannel, number>> = Object.
   youtube: 6,
 })
 
+/** For a channel without posting times. */
+export const DEFAULT_TIMES: readonly string[] = Object.freeze(['09:00', '18:00'])
+
 export const MAX_TIMES = 6
 const TIME_OF_DAY = /^([01]\d|2[0-3]):[0-5]\d$/
 export const isTimeOfDay = (time: string): boolean => TIME_OF_DAY.test(time)

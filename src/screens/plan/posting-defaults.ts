@@ -1,5 +1,5 @@
 import type { AutomationChannel } from '../../models/planning/automation.ts'
-import { DEFAULT_CAPS, type PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import { DEFAULT_CAPS, DEFAULT_TIMES, type PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { WEEK } from './automations/automation-flow.ts'
 
 /** What the user changes of a rhythm. */
@@ -9,7 +9,7 @@ export type EditedRhythm = Pick<PostingRhythm, 'channel' | 'weekdays' | 'times' 
 export const defaultRhythm = (channel: AutomationChannel): EditedRhythm => ({
   channel,
   weekdays: [...WEEK],
-  times: ['09:00', '18:00'],
+  times: [...DEFAULT_TIMES],
   cap: DEFAULT_CAPS[channel],
   enabled: true,
 })
