@@ -114,8 +114,18 @@ test('from an empty folder to a slideshow of one’s own, live on two channels',
   await eventually(() => inApp(`document.querySelector('.platform-caption b')?.textContent`)).toBe(
     '@loma.tea',
   )
-  await press('Inhalte, Rechte und Konten geprüft')
-  await press('Jetzt senden')
+  // A text that arrives late takes the consent back.
+  await eventually(() =>
+    inApp(`(() => {
+      const consent = [...document.querySelectorAll('[role=dialog] input[type=checkbox]:enabled')].find((box) =>
+        box.labels?.[0]?.innerText.trim().startsWith('Inhalte, Rechte und Konten geprüft'))
+      if (!consent?.checked) consent?.click()
+      const send = [...document.querySelectorAll('[role=dialog] button:enabled')].find((button) =>
+        button.innerText.trim() === 'Jetzt senden')
+      send?.click()
+      return Boolean(send)
+    })()`),
+  ).toBe(true)
 
   const channels = () =>
     inApp(
