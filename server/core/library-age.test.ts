@@ -51,9 +51,9 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   const home = await mkdtemp(join(tmpdir(), 'radarez-age-'))
   onTestFinished(() => rm(home, { recursive: true, force: true }))
   const [file, backup] = [join(home, 'library.sqlite'), join(home, 'backup.sqlite')]
-  function whileOpen(work: (age: LibraryAge) => void, computer = 'first'): boolean {
+  function whileOpen(work: (age: LibraryAge) => void, computer = 'first', place = computer): boolean {
     const store = openDocumentStore({ file })
-    const age = createLibraryAge(store, join(home, `${computer}.json`))
+    const age = createLibraryAge(store, join(home, `${place}.json`), computer)
     const isOlderCopy = age.isOlderCopy()
     work(age)
     age.keep()
@@ -71,4 +71,7 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   // The first computer may still send what is planned.
   expect(whileOpen((age) => age.accept(), 'second')).toBe(true)
   expect(whileOpen(change, 'second')).toBe(false)
+  // Whoever moves to a new computer takes the file along, too.
+  expect(whileOpen((age) => age.accept(), 'third', 'second')).toBe(true)
+  expect(whileOpen(change, 'third', 'second')).toBe(false)
 })

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { CoreStore } from './document-store.ts'
+import { thisComputer } from './this-computer.ts'
 
 /** What decides on the posts that go out by themselves. */
 const COUNTED: ReadonlySet<string> = new Set(['schedule-job', 'publication', 'automation'])
@@ -26,10 +27,10 @@ export interface LibraryAge {
  * Counts the changes of the plan in the library, and in a file that isn't copied with it. A library that counts less
  * than its file is an older copy.
  */
-export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
+export function createLibraryAge(store: CoreStore, file: string, computer = thisComputer()): LibraryAge {
   let isNoted = false
 
-  /** The libraries that were open here, by their ids. */
+  /** The libraries that were open here, by their ids, and the computer. */
   function known(): JsonRecord {
     try {
       return recordOf(JSON.parse(readFileSync(file, 'utf8')))
@@ -41,7 +42,9 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
 
   function looksOlder(): boolean {
     const library = own()
-    const libraries = known()
+    const { computer: last, ...libraries } = known()
+    // Whoever moves to a new computer takes all files along, and the old one may still send.
+    if (computer && last && last !== computer) return true
     // Copies from before they were counted have no id.
     if (!library) return Object.keys(libraries).length > 0
     // One that isn't known here comes from another computer, which may still send what is planned.
@@ -59,7 +62,8 @@ export function createLibraryAge(store: CoreStore, file: string): LibraryAge {
       // The library first: after a power cut it must not look older than it is.
       store.putRow(KIND, { id, age: next })
       // Emptied by a power cut, it would know no library any more.
-      writeFileSync(`${file}.new`, JSON.stringify({ ...libraries, [id]: next }), { mode: 0o600, flush: true })
+      const content = JSON.stringify({ ...libraries, ...(computer && { computer }), [id]: next })
+      writeFileSync(`${file}.new`, content, { mode: 0o600, flush: true })
       renameSync(`${file}.new`, file)
     } catch {
       // The disk is full or read-only. The next change counts for both.

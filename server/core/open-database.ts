@@ -127,13 +127,13 @@ function datedName(file: string, what: string): string {
 }
 
 function refusal(file: string, cause: unknown): StartRefusal {
-  const { message } = cause as Error
   const name = basename(file)
   const log = `${name}-wal`
+  const damage = wasEmptied(file) ? 'sie ist leer' : 'sie ist beschädigt'
   return new StartRefusal(
     isDamaged(cause)
-      ? `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}. Die Datei bleibt, wie sie ist. Lege ${name} aus einer Sicherung an ihre Stelle, dazu ${log}, wenn es in derselben Sicherung liegt. Hast du keine, benenne die Datei um. Radarez beginnt dann mit einer leeren Bibliothek.`
-      : `Die Bibliothek ${file} lässt sich nicht öffnen: ${message}.`,
+      ? `Die Bibliothek ${file} lässt sich nicht öffnen: ${damage}. Die Datei bleibt, wie sie ist. Lege ${name} aus einer Sicherung an ihre Stelle, dazu ${log}, wenn es in derselben Sicherung liegt. Hast du keine, benenne die Datei um. Radarez beginnt dann mit einer leeren Bibliothek.`
+      : `Die Bibliothek ${file} lässt sich nicht öffnen: ${(cause as Error).message}.`,
     { cause },
   )
 }

@@ -22,7 +22,7 @@ export function holdBackCreations(
   clearOwed: (draftId: string, jobId: string) => void,
 ): void {
   const errorDetail =
-    'Aus einer älteren Kopie der Bibliothek. Vielleicht wurde diese Slideshow schon fertig und berechnet.'
+    'Deine Bibliothek ist vielleicht eine Kopie, und diese Slideshow schon fertig und berechnet.'
   for (const job of records.list().filter(isOpenCreation)) {
     records.write(job.id, errorDetail, { ...cutOff.fields, errorDetail })
     if (job.draftId) clearOwed(job.draftId, job.id)

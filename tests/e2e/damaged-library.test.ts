@@ -258,11 +258,14 @@ test.each([
     ])
     const ofIdea = `/api/public-adapt?jobId=${begun.body.job.id}`
     const { job } = (await third.request(ofIdea, { headers: { Origin: third.url } })).body
-    expect(job).toMatchObject({ status: 'blocked', errorDetail: expect.stringContaining('älteren Kopie') })
+    expect(job).toMatchObject({
+      status: 'blocked',
+      errorDetail: expect.stringContaining('vielleicht eine Kopie'),
+    })
     const { automations } = (await third.request('/api/automations')).body
     expect(automations).toMatchObject([{ status: 'active', delivery: 'approval', autopilot: null }])
     const { page, complaints } = await openPage(`${third.url}/#plan`)
-    await page.getByRole('alert').filter({ hasText: 'an earlier copy of your library' }).waitFor()
+    await page.getByRole('alert').filter({ hasText: 'not be the latest state of your library' }).waitFor()
     expect(complaints).toEqual([])
     await page.getByRole('button', { name: 'Keep its time' }).first().click()
     await expect

@@ -15,7 +15,7 @@ const LOST_BESIDE_SLIDESHOWS: readonly [LostThing, string][] = [
   ['other', 'Sonstiges'],
 ]
 
-/** Tells once what became of a library that was damaged, or put back from an older copy. */
+/** Tells once what became of a library that was damaged, or may be a copy. */
 export default function RepairNotice({ repair }: { repair: LibraryRepair | LibraryReturn }) {
   const { t } = useLocale()
   const [seen, setSeen] = useState(() => readSeen())
@@ -35,14 +35,14 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair | Libra
       className="app-error"
       title={t(
         isOlderCopy
-          ? 'Das ist eine ältere Kopie deiner Bibliothek.'
+          ? 'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.'
           : 'Deine Bibliothek war beschädigt und wurde gerettet.',
       )}
       action={<IconButton icon={X} label={t('Hinweis schließen')} onClick={close} />}
     >
       {isOlderCopy ? (
         t(
-          'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was seit dieser Kopie schon rausgegangen ist.',
+          'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.',
         )
       ) : (
         <Losses repair={repair} />

@@ -76,7 +76,7 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
   'design-check': 'Designcheck hat Fehler',
   uncertain: 'Ergebnis auf der Plattform prüfen',
   'app-offline': 'App war nicht bereit',
-  'older-copy': 'Aus einer älteren Kopie der Bibliothek. Prüfe, ob der Beitrag schon raus ist.',
+  'older-copy': 'Deine Bibliothek ist vielleicht eine Kopie. Prüfe, ob der Beitrag schon raus ist.',
 })
 
 /** Why a post stayed unsent at its time. German. */
