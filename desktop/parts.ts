@@ -83,6 +83,8 @@ export interface PublicationProofs {
 
 export interface StudioMetrics {
   run(options: { force: boolean; workspaceId?: string }): Promise<unknown[]>
+  /** This account was removed. */
+  forget(account: AccountProfile): Promise<void>
 }
 
 /** The research worker, hosted in the research view. */

@@ -197,6 +197,7 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     creationBusy: priority.creationBusy,
     savePostImages: media.savePostImages,
+    whyUnread: research.whyUnread,
     collections,
     aiRoute: ai.codexRouteFor,
     analyzePost: references.analyzePost,

@@ -147,6 +147,7 @@ export function createBridgeHandlers(options: BridgeOptions): BridgeHandlers {
       if (removed.legacy !== true && partition.startsWith(ACCOUNT_PARTITION)) {
         await options.clearPartition(partition).catch(() => {})
       }
+      await parts.studioMetrics?.forget(removed).catch(() => {})
       return removed
     },
     async openAccountProfile(request) {

@@ -40,8 +40,11 @@ export async function createStudioMetricsView(
 export function createStudioMetrics({ settings, parts }: PartsContext): StudioMetrics {
   const { localOrigin, dataDir } = settings
 
-  async function post(payload: StudioPayload) {
-    const reply = await fetch(`${localOrigin}/api/results/tiktok-studio`, {
+  async function tell(
+    path: string,
+    payload: StudioPayload | { workspaceId: string; platform: string; source: string },
+  ) {
+    const reply = await fetch(`${localOrigin}/api/${path}`, {
       method: 'POST',
       headers: { ...serviceHeaders(localOrigin, payload.workspaceId), 'Content-Type': 'application/json' },
       body: JSON.stringify(payload),
@@ -55,7 +58,7 @@ export function createStudioMetrics({ settings, parts }: PartsContext): StudioMe
   const sync = createStudioMetricsSync({
     listProfiles: async () => (await parts.accounts?.listAccountProfiles()) ?? [],
     createView: createStudioMetricsView,
-    post,
+    post: (payload: StudioPayload) => tell('results/tiktok-studio', payload),
     busy: () => isPublishing(parts) || (parts.research?.isBusy() ?? false),
     file: join(dataDir, 'tiktok-studio-sync.json'),
     onResult(result) {
@@ -70,5 +73,14 @@ export function createStudioMetrics({ settings, parts }: PartsContext): StudioMe
   const pass = () => void sync.run().catch(() => {})
   setTimeout(pass, FIRST_PASS_MS).unref()
   setInterval(pass, PASS_MS).unref()
-  return sync
+  return {
+    run: sync.run,
+    async forget({ platform, workspaceId }) {
+      if (platform !== 'tiktok') return
+      const others = (await parts.accounts?.listAccountProfiles({ workspaceId })) ?? []
+      // The next reading of another one takes its place by itself.
+      if (others.some((other) => other.platform === platform)) return
+      await tell('channels/metrics/disconnect', { workspaceId, platform, source: 'tiktok-studio' })
+    },
+  }
 }

@@ -25,7 +25,8 @@ interface MediaFiles {
 }
 
 interface DecksOptions
-  extends Pick<StudioRoutesOptions, 'brands' | 'creationBusy' | 'savePostImages' | 'analyzePost'> {
+  extends Pick<StudioRoutesOptions, 'brands' | 'creationBusy' | 'savePostImages' | 'analyzePost'>,
+    Pick<RemixPlannerOptions, 'whyUnread'> {
   core: ServiceCore
   media: MediaFiles
   generate: GenerateSelected
@@ -61,6 +62,7 @@ export function createDecks({
   remix,
   aiRoute,
   nextTest,
+  whyUnread,
   ...others
 }: DecksOptions): Decks {
   const { now, root, store } = core
@@ -76,6 +78,7 @@ export function createDecks({
         ? createRemixPlanner({
             store,
             savePostImages: others.savePostImages,
+            whyUnread,
             remix,
             generate,
             workspaceFor,

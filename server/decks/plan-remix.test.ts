@@ -46,10 +46,11 @@ function setUp(services: object = {}) {
   } as unknown as RemixServices
   const lines: string[] = []
   /** What the post's addresses still give. */
-  const addresses = { files: [] as JsonRecord[] }
+  const addresses = { files: [] as JsonRecord[], whyUnread: '' }
   const planner = createRemixPlanner({
     store,
-    savePostImages: async (post) => store.put('post', { ...post, ...addresses }),
+    savePostImages: async (post) => store.put('post', { ...post, files: addresses.files }),
+    whyUnread: () => addresses.whyUnread,
     remix,
     generate: async () => ({}),
     workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
@@ -121,6 +122,8 @@ test('pictures that are not here yet are fetched; without any, the one who asked
   const { files = [] } = store.get('post', postId) as { files?: JsonRecord[] }
   store.put('post', { id: postId, files: files.slice(0, 1) })
   await expect(plan()).rejects.toMatchObject({ status: 409, code: 'originals-missing' })
+  addresses.whyUnread = 'Das Konto ist privat.'
+  await expect(plan()).rejects.toMatchObject({ message: 'Das Konto ist privat.', code: 'originals-missing' })
   addresses.files = files
   store.put('post', { id: postId, files: files.slice(0, 2), slides: ['a', 'b', 'c'] })
   expect((await plan()).slides).toHaveLength(3)

@@ -86,6 +86,8 @@ export interface RemixPlannerOptions {
   store: Pick<DocumentStore, 'get'>
   /** Fetches what the post's addresses still give. */
   savePostImages: (post: Post) => Promise<unknown>
+  /** Why nobody is reading them off the platform's page, in German; empty while somebody may be. */
+  whyUnread: (postId: string, workspaceId: string) => string
   remix: RemixServices
   generate: GenerateSelected
   workspaceFor: (id: unknown) => Workspace
@@ -114,7 +116,16 @@ interface PlanRun {
 
 /** Plans an own version of a captured post with the text requests that its build would make. */
 export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlanner {
-  const { store, savePostImages, remix, generate, workspaceFor, aiRoute, log = console.log } = options
+  const {
+    store,
+    savePostImages,
+    whyUnread,
+    remix,
+    generate,
+    workspaceFor,
+    aiRoute,
+    log = console.log,
+  } = options
 
   function findPost(sourceId: string, workspaceId: string): Post {
     const post = store.get<Post>('post', sourceId)
@@ -218,7 +229,8 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
     const post = find()
     const files = referenceFiles(post)
     if (files.length < 2) {
-      throw new AppError('Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
+      const reason = whyUnread(post.id, context.workspaceId)
+      throw new AppError(reason || 'Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
         // Whoever shows it has them read anew.
         code: 'originals-missing',
         status: 409,

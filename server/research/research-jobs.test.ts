@@ -6,6 +6,7 @@ import {
   pauseStrandedCaptures,
   pickResearchClaim,
   requeueInterruptedResearch,
+  whyUnread,
 } from './research-jobs.ts'
 
 const now = Date.parse('2026-02-01T12:00:00.000Z')
@@ -36,6 +37,29 @@ describe('a request for a search', () => {
   ] as const)('with %o, "%s" %j: %s', (job, keyword, postUrls, kind) =>
     expect(admit(job as Partial<ResearchJob>, keyword, [...postUrls])).toBe(kind),
   )
+})
+
+describe('whoever needs the pictures of a post hears what became of reading them', () => {
+  const said = (text: string) => ({ events: [{ at: '', text }] })
+  const failed = { status: 'error', ...said('Das Konto ist privat.') } as const
+  test.each([
+    ['nothing while they are read', { status: 'running' }, ''],
+    [
+      'who has to help',
+      { status: 'paused', ...said('Captcha') },
+      'Bitte im Recherche-Browser fortsetzen: Captcha',
+    ],
+    ['why it failed', failed, 'Das Konto ist privat.'],
+    ['that it ended without them', { status: 'done' }, 'Die Originale konnten nicht erfasst werden.'],
+    ['nothing of an old failure', { ...failed, updatedAt: ago(3600) }, ''],
+    ['nothing of another brand', { ...failed, workspaceId: 'acme' }, ''],
+  ] as const)('%s', (_name, job, reason) => {
+    const jobs = [
+      aSearch('old', { postUrls: [photo], status: 'done', createdAt: ago(601) }),
+      aSearch('a', { postUrls: [photo], updatedAt: ago(5), ...(job as Partial<ResearchJob>) }),
+    ]
+    expect(whyUnread(jobs, { postId: '7300000000000000001', workspaceId: 'main', at: now })).toBe(reason)
+  })
 })
 
 describe('the next search for a worker', () => {

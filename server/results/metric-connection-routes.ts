@@ -26,8 +26,10 @@ export function createMetricConnectionRoutes({
     '/api/channels/metrics/connect': (workspaceId, { platform }) =>
       connections.begin({ workspaceId, platform }),
     '/api/channels/metrics/cancel': (workspaceId, { id }) => connections.cancel(textForm(id), workspaceId),
-    '/api/channels/metrics/disconnect': (workspaceId, { platform }) =>
-      connections.disconnect(workspaceId, platform),
+    '/api/channels/metrics/disconnect': (workspaceId, { platform, source }) =>
+      source === 'tiktok-studio'
+        ? connections.endStudio(workspaceId)
+        : connections.disconnect(workspaceId, platform),
   }
 
   return async (request, response, { path, url }) => {

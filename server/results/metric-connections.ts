@@ -357,6 +357,13 @@ export function createMetricConnections({
       return { platform, connected: false }
     },
 
+    /** Its account was removed, so its statistics page is read no more. What was read stays stored. */
+    endStudio(workspaceId: string) {
+      const studio = store.get<StudioConnection>('metric-studio', `${workspaceId}:tiktok`)
+      if (studio) store.put<StudioConnection>('metric-studio', { ...studio, status: 'disconnected' })
+      return { platform: 'tiktok', connected: false }
+    },
+
     /** What the settings show of every platform's login. */
     async state(workspaceId: string, usage: readonly { channel: string }[]): Promise<JsonRecord> {
       const entries = PLATFORM_IDS.map(async (platform) => {

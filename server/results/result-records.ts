@@ -87,7 +87,7 @@ export interface StudioConnection {
   workspaceId: string
   platform: 'tiktok'
   source: 'tiktok-studio'
-  status: 'connected'
+  status: 'connected' | 'disconnected'
   accountId: string
   handle: string
   displayName: string

@@ -25,6 +25,19 @@ for (const { ends, stored, status } of [
   })
 }
 
+test('a brand hears of its own TikTok account, though the program was reading another one’s when it asked', async () => {
+  // The program answers whoever asks meanwhile with what it is reading already.
+  const passes = [[{ profileId: 'theirs', status: 'login-required' }], [{ profileId: 'own', status: 'ok' }]]
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [{ id: 'own', platform: 'tiktok' }] }),
+    syncTikTokStudio: async () => ({ results: passes.shift() }),
+  })
+  vi.stubGlobal('window', globalThis)
+  vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
+  expect((await syncResults(['tiktok'])).results).toEqual([known])
+  expect(passes).toEqual([])
+})
+
 test('numbers without their posts are none: a page that draws them would break', async () => {
   vi.stubGlobal('fetch', async () => Response.json({ results: null, state: {} }))
   await expect(readResults()).rejects.toThrow('Anfrage fehlgeschlagen.')

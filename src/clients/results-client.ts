@@ -50,10 +50,20 @@ export const readsTikTokStudio = (): boolean => desktopBridge()?.syncTikTokStudi
 
 /** Has it read anew. Answers why there are no newer numbers; null if there are, or if the brand has no account there. */
 async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | null> {
-  const answer = await desktopBridge()
-    ?.syncTikTokStudio?.({ workspaceId: activeWorkspaceId() })
-    .catch(() => null)
-  const ends = recordsOf(answer?.results).map(({ status }) => status)
+  const bridge = desktopBridge()
+  if (!bridge?.syncTikTokStudio) return null
+  const brand = { workspaceId: activeWorkspaceId() }
+  const known = await bridge.listAccountProfiles?.(brand).catch(() => null)
+  const own = known?.profiles.filter(({ platform }) => platform === 'tiktok').map(({ id }) => id)
+  const read = async () => {
+    const answer = await bridge.syncTikTokStudio?.(brand).catch(() => null)
+    return recordsOf(answer?.results).filter(({ profileId }) => !own || own.includes(String(profileId)))
+  }
+  let results = await read()
+  // Whoever asks while it reads hears how that ended: perhaps another brand's accounts, or none that was read lately.
+  const isOfOthers = results.every(({ status }) => status === 'fresh')
+  if (own?.length && isOfOthers) results = await read()
+  const ends = results.map(({ status }) => status)
   if (ends.length === 0 || ends.includes('ok')) return null
   if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
   return ends.includes('error')

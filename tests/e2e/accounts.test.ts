@@ -132,6 +132,27 @@ test('a removed account is signed out, and its neighbours stay signed in', async
   expect(await call('listAccountProfiles', { workspaceId: 'kiln' })).toEqual({ profiles: profiles.slice(1) })
 })
 
+test('an account that was removed no longer counts as the source of its results', async () => {
+  const id = '7300000000000000001'
+  const url = `https://www.tiktok.com/@loma.tea/video/${id}`
+  const reading = { handle: 'loma.tea', rows: [{ platformId: id, url, views: 1200, likes: 3, comments: 1 }] }
+  const source = () =>
+    inApp(
+      `fetch('/api/channels').then((answer) => answer.json()).then(({ tiktok }) => tiktok.metrics?.source)`,
+    )
+  await inApp(`fetch('/api/results/tiktok-studio', {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: ${JSON.stringify(JSON.stringify(reading))},
+  }).then(({ status }) => status)`)
+  expect(await source()).toBe('tiktok-studio')
+  const { profiles } = await call('listAccountProfiles', { workspaceId: 'main' })
+  await call('removeAccountProfile', {
+    profileId: profiles.find(({ platform }) => platform === 'tiktok')?.id,
+  })
+  expect(await source()).toBeUndefined()
+})
+
 test('a program that is killed leaves no browser behind', async () => {
   const below = await program.descendants()
   await program.quit('SIGKILL')
