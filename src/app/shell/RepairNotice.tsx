@@ -42,7 +42,7 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
     >
       {isOlderCopy &&
         t(
-          'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.',
+          'Geplantes und Automationen warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.',
         )}{' '}
       {damage && <Losses {...damage} />}
     </ErrorBanner>
