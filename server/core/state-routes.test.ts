@@ -114,3 +114,17 @@ test('what the cards of slideshows leave out is read when it is wanted', async (
   expect((await get('?search=mond', 'main')).body).toEqual({ ids: [] })
   expect((await get('/tides', 'main')).status).toBe(404)
 })
+
+test('what a damage took is told, also when the library no longer knows whether it is a copy', async () => {
+  const repair = async () => (await service.request('/api/state?parts=')).body.fields.repair
+  const damage = { kept: 'library.sqlite damaged', lost: { drafts: 1 } }
+  insert('library-repair', {
+    id: '2026-01-01T10:00:00.000Z',
+    kept: damage.kept,
+    missing: [{ kind: 'draft', id: 'd0' }],
+  })
+  insert('library-return', { id: '2026-01-01T10:00:02.000Z' })
+  expect(await repair()).toEqual({ id: '2026-01-01T10:00:02.000Z', isOlderCopy: true, damage })
+  insert('library-return', { id: '2026-02-01T10:00:00.000Z' })
+  expect(await repair()).toEqual({ id: '2026-02-01T10:00:00.000Z', isOlderCopy: true })
+})

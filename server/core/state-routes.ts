@@ -224,15 +224,27 @@ function pageState(options: StateRoutesOptions, { workspace, parts, request }: P
 
 function lastRepair(store: CoreStore): JsonRecord | null {
   const happened = [...store.cachedList('library-repair'), ...store.cachedList('library-return')]
-  const [last] = happened.toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
+  const [last, before] = happened.toSorted((a, b) => (String(a.id) < String(b.id) ? 1 : -1))
   if (!last) return null
-  if (!last.kept) return { id: last.id, isOlderCopy: true }
+  if (last.kept) return { id: last.id, damage: damageOf(last) }
+  // The damage may have taken what tells the newest state of the library from a copy.
+  const isOfDamage = Date.parse(String(last.id)) - Date.parse(String(before?.id)) < SAME_START_MS
+  return {
+    id: last.id,
+    isOlderCopy: true,
+    ...(isOfDamage && before?.kept ? { damage: damageOf(before) } : {}),
+  }
+}
+
+const SAME_START_MS = 600_000
+
+function damageOf({ kept, missing }: JsonRecord): JsonRecord {
   const lost: Record<string, number> = {}
-  for (const { kind } of recordsOf(last.missing)) {
+  for (const { kind } of recordsOf(missing)) {
     const thing = lostThings[String(kind)] ?? 'other'
     lost[thing] = (lost[thing] ?? 0) + 1
   }
-  return { id: last.id, kept: last.kept, lost }
+  return { kept, lost }
 }
 
 /** What people call the records whose loss they would notice. */

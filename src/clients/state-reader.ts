@@ -17,7 +17,7 @@ export interface BrandState extends BrandParts, JsonRecord {
   /** Those edited last; every one, with those in the trash, once `allDrafts` was asked for. */
   drafts: DraftCard[]
   /** What became of the library when it was last damaged or put back; null when it never was. */
-  repair: LibraryRepair | LibraryReturn | null
+  repair: LibraryRepair | null
   deployment?: { mode?: string }
 }
 
@@ -28,18 +28,17 @@ export function isSnapshot(state: BrandState | null): boolean {
 
 export type LostThing = 'drafts' | 'publications' | 'pictures' | 'settings' | 'automations' | 'other'
 
+/** A damage, a library that may be a copy, or both at once. */
 export interface LibraryRepair {
   id: string
-  /** The name of the damaged file, beside the library. */
-  kept: string
-  /** How many of each could not be read any more. */
-  lost: Partial<Record<LostThing, number>>
-}
-
-/** Somebody put an older copy of the library back, and its plans wait for their owner. */
-export interface LibraryReturn {
-  id: string
-  isOlderCopy: true
+  damage?: {
+    /** The name of the damaged file, beside the library. */
+    kept: string
+    /** How many of each could not be read any more. */
+    lost: Partial<Record<LostThing, number>>
+  }
+  /** Its plans wait for their owner. */
+  isOlderCopy?: true
 }
 
 /** Missing until a page asks for them with `useBrandPart`; from then on they stay up to date. */

@@ -1,7 +1,7 @@
 export default {
   'Termin behalten': 'Keep its time',
   'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.': 'This may not be the latest state of your library.',
-  'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.': 'Planned posts and autopilots wait for you in the plan. First check what has gone out already, and whether Radarez still posts from another computer.',
+  'Geplantes und Automationen warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.': 'Planned posts and automations wait for you in the plan. First check what has gone out already, and whether Radarez still posts from another computer.',
   'Deine Bibliothek ist vielleicht eine Kopie. Prüfe, ob der Beitrag schon raus ist.': 'Your library may be a copy. Check whether the post is out already.',
   'Deine Bibliothek ist vielleicht eine Kopie, und diese Slideshow schon fertig und berechnet.': 'Your library may be a copy, and this slideshow finished and billed already.',
   'sie ist leer': 'it is empty',

@@ -263,7 +263,7 @@ test.each([
       errorDetail: expect.stringContaining('vielleicht eine Kopie'),
     })
     const { automations } = (await third.request('/api/automations')).body
-    expect(automations).toMatchObject([{ status: 'active', delivery: 'approval', autopilot: null }])
+    expect(automations).toMatchObject([{ status: 'paused', delivery: 'approval', autopilot: null }])
     const { page, complaints } = await openPage(`${third.url}/#plan`)
     await page.getByRole('alert').filter({ hasText: 'not be the latest state of your library' }).waitFor()
     expect(complaints).toEqual([])

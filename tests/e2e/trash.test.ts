@@ -28,6 +28,19 @@ const inDialog = (page: Page, name: string) => page.getByRole('dialog').getByRol
 const storedTitles = async () =>
   (await service.request('/api/state')).body.drafts.map(({ title }: { title: string }) => title)
 
+test('whoever is refused something far down the page sees why', async () => {
+  const { page } = await openPage(`${service.url}/#library`)
+  await page.getByRole('radio', { name: 'Trash 230' }).check()
+  const refusal = { status: 507, json: { error: 'There is no free space left.' } }
+  await page.route('**/api/drafts/purge', (route) => route.fulfill(refusal))
+  await page.getByRole('button', { name: 'Delete for good' }).last().click()
+  await inDialog(page, 'Delete for good').click()
+  const reason = page.getByRole('alert').filter({ hasText: 'no free space' })
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  expect(await page.evaluate(() => window.scrollY)).toBeGreaterThan(200)
+  expect((await reason.boundingBox())?.y).toBeGreaterThan(0)
+})
+
 test('a slideshow is thrown away, fetched back, and the trash is emptied for good', async () => {
   const { page, complaints } = await openPage(service.url)
   await page.getByRole('button', { name: 'All posts' }).click()

@@ -282,11 +282,14 @@ export function createAutomationRecords({
       return save({ ...automation, delivery: 'autopilot', autopilot, updatedAt })
     },
 
-    /** Their drafts ask for approval from now on. Returns how many posted by themselves. */
+    /** They make nothing more until they are switched on, and their drafts then ask for approval. Returns how many did. */
     holdBack(): number {
-      const posting = all().filter(autopilotActive)
-      for (const { id, workspaceId } of posting) this.setAutopilot(id, workspaceId, { enabled: false })
-      return posting.length
+      const active = all().filter(({ status }) => status === 'active')
+      for (const { id, workspaceId } of all().filter(autopilotActive)) {
+        this.setAutopilot(id, workspaceId, { enabled: false })
+      }
+      for (const { id, workspaceId } of active) this.setStatus(id, workspaceId, 'paused')
+      return active.length
     },
 
     remove(id: string, workspaceId: string): Automation {

@@ -1,7 +1,7 @@
 import { X } from 'lucide'
 import { useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import type { LibraryRepair, LibraryReturn, LostThing } from '../../clients/state-reader.ts'
+import type { LibraryRepair, LostThing } from '../../clients/state-reader.ts'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 
@@ -16,11 +16,11 @@ const LOST_BESIDE_SLIDESHOWS: readonly [LostThing, string][] = [
 ]
 
 /** Tells once what became of a library that was damaged, or may be a copy. */
-export default function RepairNotice({ repair }: { repair: LibraryRepair | LibraryReturn }) {
+export default function RepairNotice({ repair }: { repair: LibraryRepair }) {
   const { t } = useLocale()
   const [seen, setSeen] = useState(() => readSeen())
   if (seen === repair.id) return null
-  const isOlderCopy = 'isOlderCopy' in repair
+  const { damage, isOlderCopy } = repair
   const close = () => {
     setSeen(repair.id)
     try {
@@ -34,26 +34,23 @@ export default function RepairNotice({ repair }: { repair: LibraryRepair | Libra
       tone="warning"
       className="app-error"
       title={t(
-        isOlderCopy
-          ? 'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.'
-          : 'Deine Bibliothek war beschädigt und wurde gerettet.',
+        damage
+          ? 'Deine Bibliothek war beschädigt und wurde gerettet.'
+          : 'Vielleicht ist das nicht der neueste Stand deiner Bibliothek.',
       )}
       action={<IconButton icon={X} label={t('Hinweis schließen')} onClick={close} />}
     >
-      {isOlderCopy ? (
+      {isOlderCopy &&
         t(
-          'Geplantes und Autopiloten warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.',
-        )
-      ) : (
-        <Losses repair={repair} />
-      )}
+          'Geplantes und Automationen warten im Plan auf dich. Prüfe zuerst, was schon rausgegangen ist, und ob Radarez noch auf einem anderen Computer postet.',
+        )}{' '}
+      {damage && <Losses {...damage} />}
     </ErrorBanner>
   )
 }
 
-function Losses({ repair }: { repair: LibraryRepair }) {
+function Losses({ lost, kept: file }: NonNullable<LibraryRepair['damage']>) {
   const { t } = useLocale()
-  const { lost, kept: file } = repair
   const count = lost.drafts ?? 0
   const things = LOST_BESIDE_SLIDESHOWS.flatMap(([thing, name]) =>
     lost[thing] ? `${t(name)} (${lost[thing]})` : [],

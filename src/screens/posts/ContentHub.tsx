@@ -214,7 +214,9 @@ function EmptyTrash({
           busy={busy}
           onCancel={() => setAsked(null)}
           onConfirm={async () => {
-            if (await onPurge(chosen)) setAsked(null)
+            await onPurge(chosen)
+            // What was refused is told on the page.
+            setAsked(null)
           }}
         >
           {t(text, { count: chosen.length })} {t('Bereits veröffentlichte Beiträge bleiben erhalten.')}

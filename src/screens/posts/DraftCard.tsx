@@ -138,7 +138,9 @@ function TrashedActions({
           busy={pendingTrash}
           onCancel={() => setAsksToDelete(false)}
           onConfirm={async () => {
-            if (await onPurge([draft.id])) setAsksToDelete(false)
+            await onPurge([draft.id])
+            // What was refused is told on the page.
+            setAsksToDelete(false)
           }}
         >
           <strong>{title}</strong> {t('wird unwiderruflich gelöscht.')}{' '}
