@@ -5,7 +5,7 @@ import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
-import { makeFolder } from '../core/library-place.ts'
+import { makeFolder, requireLibrary } from '../core/library-place.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { type ExportResult, renderExport } from './export-renderer.ts'
 import { ToolError } from './media-tools.ts'
@@ -100,7 +100,7 @@ export function createExportJobs({
       })
       job.status = 'done'
     } catch (error) {
-      job.error = lastWords(storageProblem(error) ?? error)
+      job.error = lastWords(lostLibrary(job) ?? storageProblem(error) ?? error)
       job.status = 'failed'
     }
     // What stays is removed at the next start.
@@ -144,6 +144,7 @@ export function createExportJobs({
       requireUploading(job)
       const bytes = Buffer.from(textForm(data), 'base64')
       if (!isPng(bytes)) throw new AppError('Ungültiges Bild.')
+      requireLibrary(job.dir)
       await writeFile(join(job.dir, name), bytes, { mode: 0o600 })
       job.received.add(name)
     },
@@ -180,6 +181,16 @@ export function createExportJobs({
 
     /** After a restart nobody knows the exports of the run before. */
     clearLeftOver: () => rm(root, { recursive: true, force: true }),
+  }
+}
+
+/** Programs only say that a file is missing. */
+function lostLibrary({ dir }: ExportJob): AppError | null {
+  try {
+    requireLibrary(dir)
+    return null
+  } catch (error) {
+    return storageProblem(error)
   }
 }
 

@@ -1,4 +1,4 @@
-import { readFile, stat, writeFile } from 'node:fs/promises'
+import { readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { exportPlan } from '../../src/models/video/export-plan.ts'
@@ -248,6 +248,15 @@ describe('a film is exported', () => {
     await expect.poll(() => groupsNaming(id), { timeout: 20_000 }).toEqual([])
     const folder = join(service.data, 'video-exports', id)
     await expect.poll(() => stat(folder).catch(() => null), { timeout: 20_000 }).toBeNull()
+  })
+
+  test('one whose disk is unplugged meanwhile says so', { timeout: 60_000 }, async () => {
+    const { body: job } = await studio('export', { plan: exportPlan(projectFromSlides(slides)) })
+    const elsewhere = `${service.data}-elsewhere`
+    await rename(service.data, elsewhere)
+    const { body } = await upload('base-0.png', await drawPicture(null), job.id)
+    await rename(elsewhere, service.data)
+    expect(body.error).toMatch(/^Der Datenordner von Radarez ist nicht erreichbar\./)
   })
 
   test('what a killed service left behind is gone after its next start', { timeout: 60_000 }, async () => {

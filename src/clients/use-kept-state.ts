@@ -1,5 +1,5 @@
 import { type Dispatch, type SetStateAction, useState } from 'react'
-import { activeWorkspaceId } from './workspace-scope.ts'
+import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'
 
 const kept = new Map<string, unknown>()
 
@@ -16,4 +16,27 @@ export function useKeptState<Value>(name: string, initial: Value): [Value, Dispa
     setValue(() => changed)
   })
   return [value, change]
+}
+
+/** The same for what somebody types or chooses with care: the window may also be loaded anew. */
+export function useKeptText(name: string, initial: string): [string, (text: string) => void] {
+  const [storage] = useState(() => scopedStorage(sessionStorage, activeWorkspaceId()))
+  const key = `radarez:typed:${name}`
+  const [typed] = useState(() => {
+    try {
+      return storage.getItem(key)
+    } catch {
+      return null
+    }
+  })
+  const [text, setText] = useKeptState(name, typed ?? initial)
+  const change = (next: string) => {
+    setText(next)
+    try {
+      storage.setItem(key, next)
+    } catch {
+      // A browser that keeps nothing still has it until then.
+    }
+  }
+  return [text, change]
 }

@@ -485,6 +485,12 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('Control+v')
   await layerTexts().toContain('firstTea')
 
+  // Each of three quick presses on the same button counts, though the inspector shows another text by then.
+  await page.keyboard.press('Escape')
+  await onSlide(page, 'lamp').click()
+  await page.getByRole('button', { name: 'Duplicate layer' }).click({ clickCount: 3, delay: 30 })
+  await stored(title, ([slide]) => slide?.layers.length).toBe(7)
+
   // On a theme's colours, too, a double click on the heading leads to its words.
   const slides = [{ title: 'Plain words', body: '', design: null }]
   await service.request('/api/drafts', { body: { title: 'On blue', theme: 'blue', slides } })

@@ -149,10 +149,12 @@ test('a paid voice waits for whoever leaves the settings meanwhile, or loads the
   const script = page.getByRole('textbox', { name: 'Script' })
   await script.fill('Good morning')
   // What was typed is still there, too.
-  await page.goto(`${service.url}/#library`)
-  await script.waitFor({ state: 'detached' })
-  await openVoices()
-  expect(await script.inputValue()).toBe('Good morning')
+  for (const leave of [() => page.goto(`${service.url}/#library`), () => page.reload()]) {
+    await leave()
+    await script.waitFor({ state: 'detached' })
+    await openVoices()
+    expect(await script.inputValue()).toBe('Good morning')
+  }
   for (const [index, leave] of [() => page.goto(`${service.url}/#library`), () => page.reload()].entries()) {
     const { promise: until, resolve: answer } = Promise.withResolvers<void>()
     providers.behave = () => ({ status: 200, until })

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
+import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
-import { setElementLook, setSlideLook } from './deck-operations.ts'
+import { setElementLook, setSlideLook, storable, withLayer } from './deck-operations.ts'
+import { setUnderlined, underlineLayer } from './inspector/editorial-underline.ts'
 
 const text = { type: 'text', text: 'Layer', x: 0.1, y: 0.7, width: 0.3, height: 0.1 }
 const [slide] = openStoredSlides([
@@ -22,4 +24,15 @@ test('another look begins with its own strength, another colour keeps it', () =>
   expect(strengths(setBoth('tiktok-classic'))).toEqual([undefined, undefined])
   expect(strengths(setBoth('tiktok-box'))).toEqual([0.5, 0.5])
   expect(strengths(setSlideLook(slide!, { look: 'tiktok-plain' }))).toEqual([undefined, undefined])
+})
+
+test('a heading that grows takes its underline along, unless somebody has moved it', () => {
+  const design = { titleY: 0.1, titleHeight: 0.1 }
+  const taller = (slide: Slide) =>
+    storable(slide, { ...slide, design: { ...slide.design, titleHeight: 0.22 } })
+  const underlined = setUnderlined({ ...slide!, design }, true)
+  expect(underlineLayer(underlined)?.y).toBeCloseTo(0.218)
+  expect(underlineLayer(taller(underlined))?.y).toBeCloseTo(0.338)
+  const moved = withLayer(underlined, underlineLayer(underlined)!.id, { y: 0.6 })
+  expect(underlineLayer(taller(moved))?.y).toBe(0.6)
 })

@@ -28,6 +28,7 @@ import {
 } from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
+import { keepUnderlined } from './inspector/editorial-underline.ts'
 
 /*
  * What the editor does to a slide. Every result can be stored: a single value out of range would make the service
@@ -46,8 +47,9 @@ function storableLayers(layers: SlideLayer[]): SlideLayer[] {
 }
 
 /** Brings what has changed within the limits of stored slides. */
-export function storable(before: Slide, after: Slide): Slide {
-  if (after === before) return before
+export function storable(before: Slide, changed: Slide): Slide {
+  if (changed === before) return before
+  const after = keepUnderlined(before, changed)
   return {
     ...after,
     design: after.design === before.design ? before.design : repairDesign(after.design),

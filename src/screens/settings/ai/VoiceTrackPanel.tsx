@@ -3,7 +3,7 @@ import { type FormEvent, type JSX, useEffect, useEffectEvent, useState } from 'r
 import { useAiSetup } from '../../../clients/ai-setup.ts'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { useKeptState } from '../../../clients/use-kept-state.ts'
+import { useKeptText } from '../../../clients/use-kept-state.ts'
 import { lastSpoken, settleFailure, speak, type VoiceTrack } from '../../../clients/voice-tracks.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { FieldError } from '../../../kit/FieldError.tsx'
@@ -19,8 +19,8 @@ export function VoiceTrackPanel({ configured }: { configured: boolean }): JSX.El
     | undefined
   const [voices, setVoices] = useState<readonly { id: string; name: string }[]>([])
   const [last] = useState(lastSpoken)
-  const [voiceId, setVoiceId] = useKeptState('voice to try', last?.wish.voiceId ?? preferences?.voiceId ?? '')
-  const [text, setText] = useKeptState('text to speak', last?.wish.text ?? '')
+  const [voiceId, setVoiceId] = useKeptText('voice to try', last?.wish.voiceId ?? preferences?.voiceId ?? '')
+  const [text, setText] = useKeptText('text to speak', last?.wish.text ?? '')
   const [track, setTrack] = useState<VoiceTrack | null>(null)
   const [busy, setBusy] = useState('')
   const [error, setError] = useState('')

@@ -144,7 +144,7 @@ function TextTab(): JSX.Element {
         </CollapsibleSection>
       )}
       {layer ? (
-        <LayerInspector key={layer.id} layer={layer} />
+        <LayerInspector layer={layer} />
       ) : !slide.design ? (
         <LegacyTexts />
       ) : isBaseId(selectedId) ? (

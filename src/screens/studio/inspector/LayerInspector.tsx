@@ -1,6 +1,6 @@
 import './LayerInspector.css'
 import { Copy, FlipHorizontal2, FlipVertical2, Trash } from 'lucide'
-import { type JSX, Suspense, useEffect, useRef } from 'react'
+import { Fragment, type JSX, Suspense, useEffect, useRef } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
@@ -76,13 +76,16 @@ export function LayerInspector({ layer }: { layer: SlideLayer }): JSX.Element {
           }}
         />
       </div>
-      {layer.type === 'text' && <TextTools layer={layer} />}
-      {layer.type === 'icon' && <IconTools layer={layer} />}
-      {layer.type === 'line' && <LineTools layer={layer} />}
-      {layer.type === 'image' && <StickerTools layer={layer} />}
-      <CollapsibleSection title={t('Position & Größe')} remember="ed.geometry" defaultOpen={false}>
-        <GeometryControls id={layer.id} />
-      </CollapsibleSection>
+      {/* Not the buttons above: whoever presses "duplicate" three times quickly means the same button. */}
+      <Fragment key={layer.id}>
+        {layer.type === 'text' && <TextTools layer={layer} />}
+        {layer.type === 'icon' && <IconTools layer={layer} />}
+        {layer.type === 'line' && <LineTools layer={layer} />}
+        {layer.type === 'image' && <StickerTools layer={layer} />}
+        <CollapsibleSection title={t('Position & Größe')} remember="ed.geometry" defaultOpen={false}>
+          <GeometryControls id={layer.id} />
+        </CollapsibleSection>
+      </Fragment>
     </section>
   )
 }

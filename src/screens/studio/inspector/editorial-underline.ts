@@ -4,6 +4,24 @@ import { normalizedTextFrames } from '../../../models/slide/text-frames.ts'
 
 const PURPOSE = 'editorial-underline'
 
+/** Stored places are rounded. */
+const SAME_PLACE = 0.001
+
+function belowHeading({ design }: Slide): number {
+  const { y, height } = normalizedTextFrames(design).title
+  return Math.min(0.96, y + height + 0.018)
+}
+
+/** A heading that becomes longer or shorter takes its line along. One that was put elsewhere stays there. */
+export function keepUnderlined(before: Slide, after: Slide): Slide {
+  const line = underlineLayer(before)
+  if (!line || !after.layers.includes(line)) return after
+  const [height, next] = [before, after].map(({ design }) => normalizedTextFrames(design).title.height)
+  if (height === next || Math.abs(line.y - belowHeading(before)) > SAME_PLACE) return after
+  const moved = { ...line, y: belowHeading(after) }
+  return { ...after, layers: after.layers.with(after.layers.indexOf(line), moved) }
+}
+
 /** The line under a heading, which can be styled like any other. */
 export function underlineLayer(slide: Slide): LineLayer | undefined {
   return slide.layers.find((layer): layer is LineLayer => layer.type === 'line' && layer.purpose === PURPOSE)
@@ -19,13 +37,13 @@ export function setUnderlined(slide: Slide, underlined: boolean): Slide {
   const design = { ...slide.design, titleUnderline: false }
   if (!underlined) return { ...slide, design, layers: slide.layers.filter((layer) => layer !== known) }
   if (known || slide.layers.length >= MAX_LAYERS) return { ...slide, design }
-  const { x, y, width, height } = normalizedTextFrames(slide.design).title
+  const { x, width } = normalizedTextFrames(slide.design).title
   const line: LineLayer = {
     id: createLayerId(),
     type: 'line',
     purpose: PURPOSE,
     x: x + 0.3 * width,
-    y: Math.min(0.96, y + height + 0.018),
+    y: belowHeading(slide),
     width: 0.4 * width,
     height: 0.02,
     visible: true,
