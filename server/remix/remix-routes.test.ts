@@ -93,6 +93,23 @@ test('the other text comes into the draft, past the slide with words of its own,
   expect(titlesOf(late.body.draft)).toEqual(['Von Hand', 'Meine Marke', 'Anderer Tipp ·', 'Anderes Ende ·'])
 })
 
+test('nothing is asked of an AI for a slideshow that was thrown away, be it in another window', async () => {
+  await start()
+  const throwAway = (path: string, body: object) => service.request(`/api/drafts/${path}`, { body })
+  const refusals = async () => {
+    const asked = [
+      ask('rewrite', { slides: [0] }),
+      ask('image', { index: 0 }),
+      ask('variant', { variant: 1 }),
+    ]
+    return (await Promise.all(asked)).map(({ status, body }) => [status, body.code])
+  }
+  await throwAway('trash', { id: 'draft-1', trashed: true })
+  expect(await refusals()).toEqual(Array(3).fill([409, 'draft-trashed']))
+  await throwAway('purge', { ids: ['draft-1'], confirm: 'KMOVI_OLVBSBJ_VKDCBG' })
+  expect(await refusals()).toEqual(Array(3).fill([409, 'draft-purged']))
+})
+
 test('a text chosen while the pictures are made waits for the draft', async () => {
   await start({ status: 'running', draftId: null })
   expect((await ask('variant', { variant: 1 })).body).toEqual({ draft: null, variant: 1, pending: true })

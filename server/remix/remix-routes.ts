@@ -56,6 +56,19 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
 
   const findDraft = ({ draftId }: CreationJob) => (draftId ? store.get<Draft>('draft', draftId) : null)
 
+  /** Nobody is paid for a slideshow that its person has thrown away, here or in another window. */
+  function refuseThrownAway(job: CreationJob): void {
+    if (!job.draftId) return
+    const draft = findDraft(job)
+    if (!draft) {
+      const text = 'Dieser Entwurf wurde endgültig gelöscht und kann nicht gespeichert werden.'
+      throw new AppError(text, { status: 409, code: 'draft-purged' })
+    }
+    if (draft.trashedAt) {
+      throw new AppError('Dieser Entwurf liegt im Papierkorb.', { status: 409, code: 'draft-trashed' })
+    }
+  }
+
   function findJob(input: JsonRecord, workspaceId: string): CreationJob {
     const { jobId } = input
     const isId = typeof jobId === 'string' && /^[\w-]{1,80}$/.test(jobId)
@@ -77,6 +90,7 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
   function chooseVariant(input: JsonRecord, workspaceId: string): JsonRecord {
     const job = findJob(input, workspaceId)
     const variant = variantOf(job, input.variant)
+    refuseThrownAway(job)
     const draft = findDraft(job)
     if (!draft && areTextsReady(job)) {
       change(job, { chosenVariant: variant })
@@ -107,6 +121,7 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     if (!request || !(hasEnded(job) || areTextsReady(job))) {
       throw new AppError(notReady, { status: 409 })
     }
+    refuseThrownAway(job)
     if (rewriting.has(job.id)) {
       throw new AppError('Die Slides werden schon neu geschrieben.', { status: 409 })
     }
@@ -170,6 +185,7 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
     if (typeof hint !== 'string' || hint.length > 300) {
       throw new AppError('Der Hinweis darf höchstens 300 Zeichen lang sein.')
     }
+    refuseThrownAway(job)
     try {
       const index = positionOfText(job, Number(input.index))
       const { url, draft, draftUpdated } = await regenerate({ jobId: job.id, index, hint })
