@@ -87,7 +87,9 @@ export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteH
       const draftId = searchParams.get('draftId')
       const kind = (['create', 'remix'] as const).find((known) => known === searchParams.get('kind'))
       await answerWith(response, 200, () =>
-        draftId ? storyboards.forDraft(draftId, workspaceId) : storyboards.latest(workspaceId, { kind }),
+        draftId
+          ? storyboards.forDraft(draftId, workspaceId)
+          : storyboards.latest(workspaceId, { kind, choices: choicesIn(searchParams) }),
       )
       return true
     }
@@ -112,6 +114,16 @@ async function answerWith(
     const storyboard = publicStoryboard(await work())
     json(response, status, { storyboard })
   })
+}
+
+/** What can't be read is nobody's choice. */
+function choicesIn(query: URLSearchParams): JsonRecord | undefined {
+  const choices = query.get('choices')
+  try {
+    return choices === null ? undefined : recordOf(JSON.parse(choices))
+  } catch {
+    return {}
+  }
 }
 
 /** Errors for people are answered here; a fault of the program goes on to where it is logged. */

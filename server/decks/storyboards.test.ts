@@ -33,8 +33,8 @@ function setUp({ answer = async (): Promise<JsonRecord> => cardAnswer } = {}) {
         flagged: variant?.slides.flatMap(({ title }, index) => (sources.includes(title) ? [{ index }] : [])),
       }) as SimilaritySummary,
   })
-  const plan = (workspaceId = 'main') =>
-    storyboards.plan({ workspaceId, brief: { topic: 'Kaffee', slideCount: 3 }, options: null })
+  const plan = (workspaceId = 'main', options: JsonRecord | null = null) =>
+    storyboards.plan({ workspaceId, brief: { topic: 'Kaffee', slideCount: 3 }, options })
   /** Approved and handed to a creation in this state. */
   async function build(job: JsonRecord): Promise<Storyboard> {
     const { id } = await plan()
@@ -175,4 +175,20 @@ test('the newest open plan of the brand is offered again for a week', async () =
   expect(storyboards.latest('main', { kind: 'create' })).toMatchObject({ id: older.id })
   clock.at += 8 * 24 * 60 * 60 * 1000
   expect(storyboards.latest('main')).toBeNull()
+})
+
+test('no plan hides another that was worked on since, and each is found again by its own choices', async () => {
+  const { store, storyboards, plan, build } = setUp()
+  const coffee = await plan('main', { asked: ['Kaffee'] })
+  storyboards.discard(coffee.id, 'main')
+  const tea = await plan('main', { asked: ['Tee'] })
+  storyboards.restore(coffee.id, 'main')
+  expect(storyboards.latest('main')).toMatchObject({ id: tea.id })
+  expect(storyboards.latest('main', { choices: { asked: ['Kaffee'] } })).toMatchObject({ id: coffee.id })
+  expect(storyboards.latest('main', { choices: { asked: ['Milch'] } })).toBeNull()
+
+  // Its slideshow has become ready since, and nobody has looked yet.
+  await build({ status: 'running' })
+  store.put('adaptation-job', { id: 'job', workspaceId: 'main', status: 'completed', draftId: 'd' })
+  expect(storyboards.latest('main')).toMatchObject({ id: tea.id })
 })

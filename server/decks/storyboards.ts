@@ -7,6 +7,7 @@ import { normalizeContentLanguage } from '../../src/models/language/content-lang
 import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
 import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
 import { type EditedCard, joinCards } from '../../src/models/storyboard/join-cards.ts'
+import { areSameChoices } from '../../src/models/storyboard/same-choices.ts'
 import {
   normalizeBrief,
   type StoryboardBrief,
@@ -46,7 +47,7 @@ export interface Storyboards {
   plan(request: PlanRequest): Promise<Storyboard>
   read(id: string, workspaceId: string): Storyboard
   /** The open one that somebody worked on last, unless that is a week ago. */
-  latest(workspaceId: string, filter?: { kind?: StoryboardKind }): Storyboard | null
+  latest(workspaceId: string, filter?: { kind?: StoryboardKind; choices?: JsonRecord }): Storyboard | null
   forDraft(draftId: string, workspaceId: string): Storyboard | null
   /** With the cards that the edit began from, it is joined with what was stored since. */
   update(
@@ -93,7 +94,11 @@ export function createStoryboards({
   checkTexts,
 }: StoryboardsOptions): Storyboards {
   const save = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
-    store.put('storyboard', { ...storyboard, ...changes, updatedAt: now() })
+    store.put('storyboard', { ...storyboard, workedAt: undefined, ...changes, updatedAt: now() })
+
+  /** What became of it is no work on it: those that somebody worked on since stay before it. */
+  const note = (storyboard: Storyboard, changes: Partial<Storyboard>) =>
+    save(storyboard, { ...changes, workedAt: workTime(storyboard) })
 
   function find(id: string, workspaceId: string): Storyboard {
     const storyboard = /^[\w-]{1,80}$/.test(id) ? store.get<Storyboard>('storyboard', id) : null
@@ -108,10 +113,10 @@ export function createStoryboards({
     if (!job || !endedJobs.includes(String(job.status))) return storyboard
     // A creation may end badly after it has saved its draft; the plan then lives on in that draft.
     if (typeof job.draftId === 'string' && job.draftId) {
-      return save(storyboard, { status: 'built', draftId: job.draftId })
+      return note(storyboard, { status: 'built', draftId: job.draftId })
     }
     const hasFailed = job.status !== 'completed' && job.status !== 'needsReview'
-    return hasFailed ? save(storyboard, { status: 'approved', jobId: null }) : storyboard
+    return hasFailed ? note(storyboard, { status: 'approved', jobId: null }) : storyboard
   }
 
   function findEditable(id: string, workspaceId: string): Storyboard {
@@ -146,11 +151,15 @@ export function createStoryboards({
   }
 
   function newestOf(workspaceId: string, fits: (storyboard: Storyboard) => boolean): Storyboard | null {
-    const [newest] = store
+    const found = store
       .cachedList<Storyboard>('storyboard')
       .filter((storyboard) => storyboard.workspaceId === workspaceId && fits(storyboard))
-      .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
-    return newest ? settle(newest) : null
+      .sort((a, b) => (workTime(a) < workTime(b) ? 1 : -1))
+    for (const storyboard of found) {
+      const settled = settle(storyboard)
+      if (fits(settled)) return settled
+    }
+    return null
   }
 
   return {
@@ -187,13 +196,14 @@ export function createStoryboards({
 
     read: (id, workspaceId) => settle(find(id, workspaceId)),
 
-    latest(workspaceId, { kind } = {}) {
+    latest(workspaceId, { kind, choices } = {}) {
       const since = Date.parse(now()) - openDays * dayMs
       return newestOf(
         workspaceId,
         (storyboard) =>
           openStatuses.includes(storyboard.status) &&
           (!kind || storyboard.kind === kind) &&
+          (!choices || areSameChoices(storyboard.options, choices)) &&
           Date.parse(storyboard.updatedAt) > since,
       )
     },
@@ -284,12 +294,12 @@ export function createStoryboards({
       return save(storyboard, { status: 'approved', approvedAt: now() })
     },
 
-    discard: (id, workspaceId) => save(find(id, workspaceId), { status: 'discarded' }),
+    discard: (id, workspaceId) => note(find(id, workspaceId), { status: 'discarded' }),
 
     restore(id, workspaceId) {
       const storyboard = find(id, workspaceId)
       if (storyboard.status !== 'discarded') return storyboard
-      return save(storyboard, { status: storyboard.approvedAt ? 'approved' : 'draft' })
+      return note(storyboard, { status: storyboard.approvedAt ? 'approved' : 'draft' })
     },
 
     approvedFor(id, workspaceId, kind) {
@@ -317,6 +327,8 @@ function joinEdits({ slides }: Storyboard, edited: unknown[], base: unknown[]): 
   const joined = joinCards<EditedCard>({ base: before!, mine: mine!, theirs: slides })
   return joined.length < MIN_CARDS ? edited : joined
 }
+
+const workTime = ({ workedAt, updatedAt }: Storyboard) => workedAt ?? updatedAt
 
 function neighbour(card: StoryboardCard | undefined): JsonRecord | null {
   return card ? { title: card.title, body: card.body } : null

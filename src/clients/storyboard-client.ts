@@ -40,9 +40,9 @@ export function planStoryboard(
   return storyboardRequest('storyboards', wish, options, askOnce)
 }
 
-/** The brand's newest open storyboard, or the one that a draft was built from. */
+/** The brand's newest open storyboard, of those with the same `choices` (JSON), or the one that a draft was built from. */
 export function readLatestStoryboard(
-  params: { kind?: StoryboardKind; draftId?: string } = {},
+  params: { kind?: StoryboardKind; choices?: string; draftId?: string } = {},
   options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
   const query = new URLSearchParams(params).toString()

@@ -89,6 +89,20 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   await plan.click()
   expect(await title.inputValue()).toBe('Von mir')
   expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
+
+  // Also after another idea, whose plan is newer.
+  const topic = page.getByRole('textbox', { name: 'Worum geht es in deiner Slideshow?' })
+  for (const idea of [
+    'Fünf ruhige Gewohnheiten am Morgen',
+    'Drei Fehler beim Kaffeekochen, die ich gemacht habe',
+  ]) {
+    await back.click()
+    await topic.fill(idea)
+    await plan.click()
+    await title.waitFor()
+  }
+  expect(await title.inputValue()).toBe('Von mir')
+  expect(plans).toHaveLength(3)
 })
 
 test('whoever looks elsewhere or reloads while AI writes a storyboard comes back to it, and pays once', async () => {

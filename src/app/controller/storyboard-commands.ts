@@ -6,8 +6,6 @@ import { unplannedBrief } from '../../clients/unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { deepEqual } from '../../models/core/deep-values.ts'
-import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { cardText } from '../../models/storyboard/card-text.ts'
@@ -146,27 +144,18 @@ async function planStoryboard(
   const wish = { kind: 'create', brief: unplannedBrief(normalizeBrief(brief, 'create')), options } as const
   const workspaceId = app.workspace.id
   const road = { workspaceId, fetchImpl: lastingFetch, signal: AbortSignal.timeout(LOOK_LIMIT_MS) }
-  const open = await readLatestStoryboard({ kind: 'create' }, road).catch(() => null)
-  const known = open && areSameChoices(open.options, options) && open.status !== 'building' ? open : null
+  const choices = JSON.stringify(options)
+  const open = await readLatestStoryboard({ kind: 'create', choices }, road).catch(() => null)
+  const known = open?.status === 'building' ? null : open
   const { draft, page } = app.get()
   if (draft.editor !== editor || page !== state.page || workspaceId !== activeWorkspaceId()) {
     // It is planned all the same, and waits for the way back.
     if (!known) joinPlan(wish, workspaceId).catch(() => {})
     return
   }
-  // Whoever went back a step finds the plan again, with all that was written there.
+  // Whoever went back a step finds the plan again, with all that was written there, also after another idea.
   if (known) return app.commands.resumeStoryboard(known)
   openStoryboard({ kind: 'create', record: null, brief, options, source: null })
-}
-
-/** The name of a style says no more than its choices, and comes later. */
-function areSameChoices(...both: [JsonRecord | null, JsonRecord]): boolean {
-  const [one, other] = both.map((options) => {
-    const creatorOptions = { ...recordOf(options?.creatorOptions), preset: '' }
-    // As it is stored, without what is undefined.
-    return JSON.parse(JSON.stringify({ ...options, creatorOptions }))
-  })
-  return deepEqual(one, other)
 }
 
 async function storyboardSource(

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('whoever edits a slideshow hears of a picture whose creation ended with the service', async () => {
+test('whoever edits a slideshow hears of a picture whose creation was stopped, and what going on may cost', async () => {
   const streams: EventTarget[] = []
   class Stream extends EventTarget {
     constructor() {
@@ -19,7 +19,7 @@ test('whoever edits a slideshow hears of a picture whose creation ended with the
   }
   vi.stubGlobal('EventSource', Stream)
   let status = 'running'
-  vi.stubGlobal('fetch', async () => Response.json({ job: { id: 'job-1', status } }))
+  vi.stubGlobal('fetch', async () => Response.json({ job: { id: 'job-1', status, droppedPictures: true } }))
   const goOn = vi.fn()
   const slides = openStoredSlides([{ title: 'Eins', body: '', image: '' }])
   await render(
@@ -27,8 +27,9 @@ test('whoever edits a slideshow hears of a picture whose creation ended with the
   )
   const button = page.getByRole('button', { name: 'Erstellung fortsetzen' })
   await expect.element(button).not.toBeInTheDocument()
-  status = 'blocked'
+  status = 'cancelled'
   for (const stream of streams) stream.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  await expect.element(page.getByText(/vielleicht noch einmal berechnet/)).toBeVisible()
   await button.click()
   expect(goOn).toHaveBeenCalledWith('job-1')
 })

@@ -9,6 +9,7 @@ import type { CreationProgress } from '../../models/creation/creation-progress.t
 import { creationSteps } from '../../models/creation/creation-steps.ts'
 import { photoGaps } from '../../models/drafts/pending-images.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { DROPPED_PICTURES } from '../../models/status/status.ts'
 
 interface MissingPicturesProps {
   draftId: string
@@ -54,6 +55,8 @@ export function MissingPictures({
   const steps = job && hasGaps ? creationSteps(job, count) : []
   if (!job || !steps.includes('continue')) return null
   const canChoose = steps.includes('choose-photos')
+  /** Pictures that may have been paid for are asked for again. */
+  const price = job.droppedPictures ? DROPPED_PICTURES : job.errorCode ? job.errorDetail : null
   return (
     <ErrorBanner
       tone="warning"
@@ -67,6 +70,8 @@ export function MissingPictures({
           {t(canChoose ? 'Fehlende Bilder ersetzen' : 'Erstellung fortsetzen')}
         </Button>
       }
-    />
+    >
+      {!canChoose && price && t(price)}
+    </ErrorBanner>
   )
 }

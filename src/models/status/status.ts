@@ -223,8 +223,13 @@ export interface CreationJobFields {
   draftId?: unknown
   /** Slides of its draft that still need a photo; null while that can't be opened. */
   missingPhotos?: unknown
+  /** Some were on their way when its person stopped it. */
+  droppedPictures?: unknown
   queue?: CreationQueuePlace | null
 }
+
+export const DROPPED_PICTURES =
+  'Bilder in Arbeit wurden abgebrochen. Setzt du fort, entstehen sie neu und werden vielleicht noch einmal berechnet.'
 
 const creationSteps = ['reference', 'text', 'images', 'review']
 const creationPhases = new Map<unknown, string>([
@@ -293,7 +298,12 @@ export function creationStatus(job: CreationJobFields | null | undefined): Statu
     case 'running':
       return runningCreationStatus(job)
     case 'cancelled':
-      return makeStatus('cancelled', { detail: 'Bereits gespeicherte Ergebnisse bleiben erhalten.' })
+      return makeStatus('cancelled', {
+        detail:
+          job.droppedPictures && job.missingPhotos !== 0
+            ? DROPPED_PICTURES
+            : 'Bereits gespeicherte Ergebnisse bleiben erhalten.',
+      })
     case 'completed':
       return job.draftId && job.missingPhotos === null
         ? makeStatus('succeeded', { detail: 'Dieser Entwurf liegt im Papierkorb.' })

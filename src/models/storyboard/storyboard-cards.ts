@@ -72,6 +72,8 @@ export interface Storyboard {
   approvedAt?: string | null
   createdAt: string
   updatedAt: string
+  /** When somebody last worked on it, where that isn't its last change. */
+  workedAt?: string
 }
 
 /** The role that people see, from a planner's finer one. */

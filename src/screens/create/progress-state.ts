@@ -10,6 +10,7 @@ import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabiliti
 import { previewFiles } from '../../models/references/reference-media.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { creationQueueStatus, type TranslatableText } from '../../models/status/creation-queue.ts'
+import { DROPPED_PICTURES } from '../../models/status/status.ts'
 
 const PHASES = ['reference', 'text', 'images', 'review'] as const
 const PHASE_TITLES = {
@@ -18,8 +19,6 @@ const PHASE_TITLES = {
   images: 'Deine Bilder entstehen',
   review: 'Entwurf öffnen',
 }
-const DROPPED =
-  'Bilder in Arbeit wurden abgebrochen. Setzt du fort, entstehen sie neu und werden vielleicht noch einmal berechnet.'
 const MOST_IMAGES = CHANNEL_CAPABILITIES.tiktok.images.max
 
 const line = (text: string, values: TranslatableText['values'] = {}): TranslatableText => ({ text, values })
@@ -226,7 +225,7 @@ export function progressState(task: Task, pageSource: ReferencePost | null) {
     sentences: [
       news(),
       hasJob && (hasFailed || isUnreachable) ? savedLine : null,
-      isStopped && job.droppedPictures && steps.includes('continue') ? line(DROPPED) : null,
+      isStopped && job.droppedPictures && steps.includes('continue') ? line(DROPPED_PICTURES) : null,
       task.active && !isUnreachable ? line('Läuft weiter, auch wenn du die Seite verlässt.') : null,
     ].filter((sentence) => sentence !== null),
     /** What can be done now. */

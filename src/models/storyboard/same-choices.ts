@@ -1,0 +1,12 @@
+import { deepEqual } from '../core/deep-values.ts'
+import { type JsonRecord, recordOf } from '../core/json.ts'
+
+/** Whether two plans were asked for in the same way. The name of a style says no more than its choices, and comes later. */
+export function areSameChoices(...both: [JsonRecord | null, JsonRecord]): boolean {
+  const [one, other] = both.map((options) => {
+    const creatorOptions = { ...recordOf(options?.creatorOptions), preset: '' }
+    // As it is stored, without what is undefined.
+    return JSON.parse(JSON.stringify({ ...options, creatorOptions }))
+  })
+  return deepEqual(one, other)
+}
