@@ -641,9 +641,10 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
   expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
 
-test('a post whose time was lifted can be planned again at once', () => {
+test('a post whose time was lifted counts as planned no longer, and can be planned again at once', () => {
   const job = plan('a')
   scheduler.publisher.cancel('a')
+  expect(scheduler.plannedTimes().get('a')).toBeUndefined()
   expect(plan('a', 20).state).toBe('scheduled')
   expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'lifted' })
 })

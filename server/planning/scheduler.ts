@@ -572,7 +572,13 @@ export function createScheduler({
   function plannedTimes(): Map<string, PlannedTime> {
     const hasEnded = ({ publicationId }: StoredJob) =>
       ['published', 'blocked', 'uncertain'].includes(publicationOf(publicationId)?.status ?? '')
-    const open = jobs().filter((job) => (job.state === 'sending' ? !hasEnded(job) : hasOpenTime(job)))
+    const isCalledOff = ({ publicationId }: StoredJob) => {
+      const publication = publicationOf(publicationId)
+      return publication?.status === 'ready' && isLifted(publication)
+    }
+    const open = jobs().filter((job) =>
+      job.state === 'sending' ? !hasEnded(job) : hasOpenTime(job) && !isCalledOff(job),
+    )
     return new Map(
       open.map((job) => {
         const { id, slotAt, lastError, publicationId, state } = job

@@ -120,7 +120,9 @@ const change = <Answer = ScheduleJob>(
 ) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, fetchImpl: lastingFetch })
 
 export const rescheduleJob = (jobId: string, slotAt: string, workspaceId?: string) =>
-  change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId)
+  untilAnswered(() =>
+    change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId),
+  )
 
 /** Whoever gives several posts a time at once would get the same one for all of them. */
 let lastPlanned: Promise<unknown> = Promise.resolve()
@@ -141,8 +143,9 @@ export function planNextFree({
   return planned
 }
 
-export const cancelJob = (jobId: string, workspaceId?: string) => change(jobId, 'cancel', {}, workspaceId)
-export const confirmMissedJob = (jobId: string) => change(jobId, 'confirm')
+export const cancelJob = (jobId: string, workspaceId?: string) =>
+  untilAnswered(() => change(jobId, 'cancel', {}, workspaceId))
+export const confirmMissedJob = (jobId: string) => untilAnswered(() => change(jobId, 'confirm'))
 
 /** Takes the next due job of any brand. Only for a page that has none in hand. */
 export const claimDueJob = (runnerId: string, signedInAt?: string) =>

@@ -27,6 +27,8 @@ export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => de
 /** Quick presses on one and the same control all count; those that meet another one than the first do not. Once per page. */
 export function ignoreStrayPresses(): void {
   window.addEventListener('pointerdown', notePress, true)
+  // A finger that scrolls has pressed nothing, and may tap where it began.
+  window.addEventListener('pointercancel', () => presses.shift(), true)
   window.addEventListener('mousedown', stopStray, true)
   window.addEventListener('click', stopStray, true)
 

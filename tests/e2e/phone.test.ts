@@ -213,6 +213,30 @@ test('what an automation made is looked at, described and planned on the phone',
   await button('Next week').click()
   await button('Pick a time').last().click()
   await phone.getByLabel('Time', { exact: true }).waitFor()
+
+  await button('Previous week').click()
+  await loseNextAnswer(phone, '/cancel')
+  await button('Unschedule').click()
+  await phone.getByText('Slot removed.').waitFor()
+})
+
+test('a finger that flicks through the slideshows opens the one it taps right after', async () => {
+  for (let part = 1; part <= 8; part++) {
+    const title = `Tea, part ${part}`
+    await service.request('/api/drafts', { body: { title, brand: 'Loma', slides: [{ title }, { title }] } })
+  }
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: 'Tea, part 1' }).first().waitFor()
+  const screen = await phone.context().newCDPSession(phone)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
+    screen.send('Input.dispatchTouchEvent', { type, touchPoints: ys.map((y) => ({ x: 100, y })) })
+  await touch('touchStart', 600)
+  for (const y of [570, 500, 420, 340]) await touch('touchMove', y)
+  await touch('touchEnd')
+  await touch('touchStart', 600)
+  await touch('touchEnd')
+  await phone.getByRole('button', { name: 'Publish…' }).waitFor()
 })
 
 test('an automation is changed on the phone', async () => {

@@ -144,7 +144,9 @@ export default function PlanView({
       ? t('Nächster Beitrag: {when} · {title}', { when, title })
       : `${t('Braucht dich')}: ${when} · ${title}`
   } else if (ready.length > 0) {
-    status = t('Noch nichts geplant. Zieh einen fertigen Beitrag auf einen Termin.')
+    status = isPhone
+      ? t('Noch nichts geplant. Tippe auf einen fertigen Beitrag, dann auf einen Termin.')
+      : t('Noch nichts geplant. Zieh einen fertigen Beitrag auf einen Termin.')
   }
   return (
     <>
