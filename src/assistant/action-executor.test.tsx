@@ -284,6 +284,25 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
 })
 
+test('an automation whose answer got lost posts by itself no longer after a no', async () => {
+  let isLost = true
+  answers['/api/automations'] = () => {
+    if (isLost) throw new DOMException('', 'TimeoutError')
+    return {}
+  }
+  const create = (yes: boolean) =>
+    run([['automation.create', { autopilot: true, channels: ['tiktok'] }]], () => yes)
+  const [lost] = await create(true)
+  expect(lost?.ok).toBe(false)
+  isLost = false
+  await create(false)
+  expect(bodies).toMatchObject([{ autopilotConsent: true }, { delivery: 'approval' }])
+  expect(bodies[1]?.idempotencyKey).toBe(bodies[0]?.idempotencyKey)
+  // Whoever asks for one more gets one more.
+  await create(false)
+  expect(bodies[2]?.idempotencyKey).not.toBe(bodies[0]?.idempotencyKey)
+})
+
 test('whoever opens another brand instead of an answer gets no automation', async () => {
   const orders: [AssistantAction['type'], JsonRecord][] = [['automation.create', { autopilot: true }]]
   const results = await run(orders, () => {

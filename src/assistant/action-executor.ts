@@ -407,7 +407,9 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   if (brandId === activeId) await cursorToPage('automations')
   if (ui.isStopped()) throw new AppError(STOPPED)
   const create = (idempotencyKey: string) => createAutomation(input, { workspaceId: brandId, idempotencyKey })
-  const automation = await madeOnce(input, create, brandId)
+  // After a lost answer, another word on automatic posting is still for that one.
+  const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
+  const automation = await madeOnce(wish, create, brandId)
   if (brandId === activeId) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
