@@ -55,12 +55,13 @@ function run(
   slideKeys?: readonly number[],
   isStopped = () => false,
   step: ActionUi['step'] = () => {},
+  t: ActionUi['t'] = (text) => text,
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
     {
       slideKeys,
-      ui: { t: (text) => text, step, consent: async (details) => consent(details), isStopped },
+      ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
         workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
         selectWorkspace: async () => false,
@@ -338,7 +339,7 @@ test('a change to an automation keeps everything that was not asked for', async 
   const stored = {
     name: 'Tipps',
     channels: ['tiktok'],
-    topics: { mode: 'research', list: [], theme: 'Suppen' },
+    topics: { mode: 'research', list: [] as string[], theme: 'Suppen' },
     look: { templateIds: [], formatIds: [] },
     images: 'ai',
     slideCount: 6,
@@ -352,6 +353,26 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies).toMatchObject([
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
+
+  // Nothing brings back topics that others took the place of.
+  stored.topics = { mode: 'list', list: ['Linsen', 'Bohnen', 'Erbsen'], theme: 'Suppen' }
+  const t = vi.fn((text: string) => text)
+  await run(
+    [['automation.update', { id: 'a1', topics: ['Linsen', 'Kohl'] }]],
+    () => true,
+    undefined,
+    undefined,
+    undefined,
+    t,
+  )
+  expect(t).toHaveBeenCalledWith('Vorher stand dort: {text}', { text: 'Bohnen, Erbsen' })
+  stored.topics = {
+    mode: 'list',
+    list: Array.from({ length: 60 }, (_, index) => `Suppe ${index}`),
+    theme: '',
+  }
+  await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {

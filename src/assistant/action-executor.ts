@@ -472,6 +472,11 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const { workspaceId } = automation
   const input = {
     ...changed,
+    topics: {
+      mode: wished.topics.mode,
+      list: args.topics === undefined ? topics.list : wished.topics.list,
+      theme: args.theme === undefined ? topics.theme : wished.topics.theme,
+    },
     look: keepsLook ? look : wished.look,
     creatorOptions: stored.creatorOptions,
     collections: stored.collections,
@@ -485,7 +490,9 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const updated = await updateAutomation(id, input, { workspaceId })
-  const name = updated.name || wished.name
+  const replaced = topics.list.filter((topic) => !input.topics.list.includes(topic)).join(', ')
+  const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
+  const name = `${updated.name || wished.name}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
