@@ -246,6 +246,15 @@ test('what was meant for a slideshow that could not be made changes none of the 
   expect(applied).toHaveBeenCalledOnce()
 })
 
+test('a description stays where the assistant names no other', async () => {
+  const orders: [AssistantAction['type'], JsonRecord][] = [
+    ['editor.setCaption', { caption: 'Neu' }],
+    ['editor.setCaption', { text: '' }],
+  ]
+  expect(await run(orders, () => true)).toMatchObject([{ ok: false }, { ok: true }])
+  expect(applied).toHaveBeenCalledOnce()
+})
+
 test('automatic posting never starts again unasked', async () => {
   const automation = {
     id: 'a1',

@@ -559,6 +559,9 @@ function withinReach(slides: readonly JsonRecord[], only: readonly number[]): re
 async function editSlides({ type, args: given, ui, report }: Run): Promise<ActionDone> {
   const { t } = ui
   const asked = editorSurface().slideshow()
+  if (type === 'editor.setCaption' && typeof given.text !== 'string') {
+    throw new AppError('Keine Textänderung erkannt.')
+  }
   const keys = openSlideKeys()
   const thumbs = [...document.querySelectorAll('.film-thumb')]
   const pointed = Number(given.slide) || 0
