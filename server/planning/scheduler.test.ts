@@ -579,6 +579,9 @@ test('a post that is out on one channel still goes to the other on a day that is
   scheduler.saveRhythm('main', rhythm)
   const tiktok = { status: 'published', completedAt: inMinutes(-5) }
   publication('half', { channels: { tiktok, instagram: { status: 'ready' } } })
+  scheduler.saveRhythm('main', { ...rhythm, channel: 'instagram', times: ['12:00'] })
+  const { slotAt } = scheduler.nextFreeSlot({ ...brand, publicationId: 'half' })
+  expect(slotAt).toBe('2026-12-23T12:00:00.000Z')
   publication('newer', { draftId: 'draft-half' })
   const newer = plan('newer', 2 * 24 * 60)
   expect(plan('half').channels).toEqual(['instagram'])

@@ -508,7 +508,8 @@ export function createScheduler({
     const held = jobs().find((job) => job.publicationId === publicationId && job.state === 'failed')
     if (held && mayKeepTime(held, now())) return { slotAt: held.slotAt, reason: null }
     const publication = publicationId ? publicationOf(publicationId) : null
-    const wanted: readonly string[] = channels ?? plannedChannels(publication)
+    const wanted: readonly string[] =
+      channels ?? timedChannels(publication, publication && shortOf(publication.id))
     const rhythms = rhythmsOf(workspaceId).filter(
       ({ enabled, channel }) => enabled !== false && wanted.includes(channel),
     )

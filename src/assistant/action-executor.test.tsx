@@ -55,12 +55,13 @@ function run(
   slideKeys?: readonly number[],
   isStopped = () => false,
   step: ActionUi['step'] = () => {},
+  t: ActionUi['t'] = (text) => text,
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
     {
       slideKeys,
-      ui: { t: (text) => text, step, consent: async (details) => consent(details), isStopped },
+      ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
         workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
         selectWorkspace: async () => false,
@@ -245,6 +246,15 @@ test('what was meant for a slideshow that could not be made changes none of the 
   expect(applied).toHaveBeenCalledOnce()
 })
 
+test('a description stays where the assistant names no other', async () => {
+  const orders: [AssistantAction['type'], JsonRecord][] = [
+    ['editor.setCaption', { caption: 'Neu' }],
+    ['editor.setCaption', { text: '' }],
+  ]
+  expect(await run(orders, () => true)).toMatchObject([{ ok: false }, { ok: true }])
+  expect(applied).toHaveBeenCalledOnce()
+})
+
 test('automatic posting never starts again unasked', async () => {
   const automation = {
     id: 'a1',
@@ -284,6 +294,25 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
 })
 
+test('an automation whose answer got lost posts by itself no longer after a no', async () => {
+  let isLost = true
+  answers['/api/automations'] = () => {
+    if (isLost) throw new DOMException('', 'TimeoutError')
+    return {}
+  }
+  const create = (yes: boolean) =>
+    run([['automation.create', { autopilot: true, channels: ['tiktok'] }]], () => yes)
+  const [lost] = await create(true)
+  expect(lost?.ok).toBe(false)
+  isLost = false
+  await create(false)
+  expect(bodies).toMatchObject([{ autopilotConsent: true }, { delivery: 'approval' }])
+  expect(bodies[1]?.idempotencyKey).toBe(bodies[0]?.idempotencyKey)
+  // Whoever asks for one more gets one more.
+  await create(false)
+  expect(bodies[2]?.idempotencyKey).not.toBe(bodies[0]?.idempotencyKey)
+})
+
 test('whoever opens another brand instead of an answer gets no automation', async () => {
   const orders: [AssistantAction['type'], JsonRecord][] = [['automation.create', { autopilot: true }]]
   const results = await run(orders, () => {
@@ -319,7 +348,7 @@ test('a change to an automation keeps everything that was not asked for', async 
   const stored = {
     name: 'Tipps',
     channels: ['tiktok'],
-    topics: { mode: 'research', list: [], theme: 'Suppen' },
+    topics: { mode: 'research', list: [] as string[], theme: 'Suppen' },
     look: { templateIds: [], formatIds: [] },
     images: 'ai',
     slideCount: 6,
@@ -333,6 +362,26 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies).toMatchObject([
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
+
+  // Nothing brings back topics that others took the place of.
+  stored.topics = { mode: 'list', list: ['Linsen', 'Bohnen', 'Erbsen'], theme: 'Suppen' }
+  const t = vi.fn((text: string) => text)
+  await run(
+    [['automation.update', { id: 'a1', topics: ['Linsen', 'Kohl'] }]],
+    () => true,
+    undefined,
+    undefined,
+    undefined,
+    t,
+  )
+  expect(t).toHaveBeenCalledWith('Vorher stand dort: {text}', { text: 'Bohnen, Erbsen' })
+  stored.topics = {
+    mode: 'list',
+    list: Array.from({ length: 60 }, (_, index) => `Suppe ${index}`),
+    theme: '',
+  }
+  await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {

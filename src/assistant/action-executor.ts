@@ -407,7 +407,9 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   if (brandId === activeId) await cursorToPage('automations')
   if (ui.isStopped()) throw new AppError(STOPPED)
   const create = (idempotencyKey: string) => createAutomation(input, { workspaceId: brandId, idempotencyKey })
-  const automation = await madeOnce(input, create, brandId)
+  // After a lost answer, another word on automatic posting is still for that one.
+  const { delivery: _delivery, autopilotConsent: _consent, autopilotAccounts: _accounts, ...wish } = input
+  const automation = await madeOnce(wish, create, brandId)
   if (brandId === activeId) await appSurface().navigate('automations')
   const facts = {
     name: automation.name || input.name,
@@ -470,6 +472,11 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const { workspaceId } = automation
   const input = {
     ...changed,
+    topics: {
+      mode: wished.topics.mode,
+      list: args.topics === undefined ? topics.list : wished.topics.list,
+      theme: args.theme === undefined ? topics.theme : wished.topics.theme,
+    },
     look: keepsLook ? look : wished.look,
     creatorOptions: stored.creatorOptions,
     collections: stored.collections,
@@ -483,7 +490,9 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const updated = await updateAutomation(id, input, { workspaceId })
-  const name = updated.name || wished.name
+  const replaced = topics.list.filter((topic) => !input.topics.list.includes(topic)).join(', ')
+  const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
+  const name = `${updated.name || wished.name}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
@@ -550,6 +559,9 @@ function withinReach(slides: readonly JsonRecord[], only: readonly number[]): re
 async function editSlides({ type, args: given, ui, report }: Run): Promise<ActionDone> {
   const { t } = ui
   const asked = editorSurface().slideshow()
+  if (type === 'editor.setCaption' && typeof given.text !== 'string') {
+    throw new AppError('Keine Textänderung erkannt.')
+  }
   const keys = openSlideKeys()
   const thumbs = [...document.querySelectorAll('.film-thumb')]
   const pointed = Number(given.slide) || 0

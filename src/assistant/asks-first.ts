@@ -70,8 +70,7 @@ export function createAsksFirst(
   const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
   const brandName = (id: string) => {
     const brand = context.workspaces.find((each) => each.id === id)
-    const isOpen = id === activeWorkspaceId()
-    const shown = isOpen && recordOf(agentSurface('app')?.snapshot().brand).name
+    const shown = id === activeWorkspaceId() ? recordOf(agentSurface('app')?.snapshot().brand).name : ''
     return brand?.brand || brand?.name || textForm(shown) || id
   }
   const automationOf = async ({ id }: JsonRecord) =>

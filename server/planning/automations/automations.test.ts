@@ -722,6 +722,43 @@ test('a draft whose post is prepared, but finds no room on its day, waits for it
   ])
 })
 
+test('automatic posting keeps to the account that its posts went to, though none was agreed to by name', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent })
+  server.schedulePass()
+  await server.processPass()
+  await server.processPass()
+  const [first, second] = runsOf()
+  const agreed = async () => {
+    const { items } = (await ask('GET', '/autopilot?runner=a')).body as { items: JsonRecord[] }
+    return items.find(({ runId }) => runId === second!.id)?.consent
+  }
+  const postTo = (expectedHandle: string, fields: JsonRecord) =>
+    store.put('publication', {
+      id: expectedHandle,
+      workspaceId: 'main',
+      status: 'scheduled',
+      channels: { tiktok: { status: 'ready' } },
+      accountTargets: { tiktok: { profileId: `id-${expectedHandle}`, expectedHandle } },
+      createdAt: new Date(clock).toISOString(),
+      ...fields,
+    }) as unknown as StoredPublication
+  expect(await agreed()).toMatchObject({ accounts: {} })
+  const scheduledAt = first!.slotAt
+  postTo('loma', { draftId: first!.draftId, automationRunId: first!.id, scheduledAt })
+  postTo('own', { draftId: 'another', scheduledAt })
+  const loma = { tiktok: { profileId: 'id-loma', expectedHandle: 'loma' } }
+  expect(await agreed()).toMatchObject({ accounts: loma })
+  const { draftId, id, slotAt } = second!
+  const next = postTo('kiln', { draftId, automationRunId: id, status: 'ready' })
+  expect(() => server.assertWished(id, next, slotAt)).toThrow()
+
+  // Its owner has looked at the new account since.
+  clock += hour
+  await ask('POST', '/au-1/autopilot', { enabled: true, autopilotConsent: true })
+  expect(await agreed()).toMatchObject({ accounts: {} })
+})
+
 /** While its post for 09:00 in Berlin is prepared; after it the owner's next look finds it at `next`, if at all. */
 const changesMeanwhile: { what: string; change: () => unknown; refused?: string; next?: string }[] = [
   { what: 'nothing changes', change: () => {}, next: '08:00 p' },

@@ -8,6 +8,7 @@ import {
   AUTOMATION_CHANNELS,
   type Automation,
   type AutomationRun,
+  type AutopilotAccounts,
   type AutopilotRecord,
 } from '../../../src/models/planning/automation.ts'
 import { AUTOPILOT_FAILURES } from '../../../src/models/planning/autopilot-state.ts'
@@ -28,6 +29,8 @@ interface AutopilotReportsOptions {
   runs: Runs
   records: AutomationRecords
   approvals: Pick<Approvals, 'draftOf' | 'isAutopilot' | 'goesOutByItself'>
+  /** Where it may post. */
+  accountsOf: (automation: Automation) => AutopilotAccounts
   workspaceFor: (id: string) => Workspace
   isHandled: (draftId: string, workspaceId: string) => boolean
   /** The publication that was prepared for a run, also when nobody heard of it. */
@@ -76,6 +79,7 @@ export function createAutopilotReports({
   runs,
   records,
   approvals,
+  accountsOf,
   workspaceFor,
   isHandled,
   preparedFor,
@@ -136,7 +140,7 @@ export function createAutopilotReports({
               workspaceId,
               slotAt: run.slotAt,
               channels,
-              consent,
+              consent: { ...consent, accounts: accountsOf(automation) },
               autopilotRun: run.autopilot || publicationId ? { ...run.autopilot, publicationId } : null,
               handled,
               draftId: run.draftId,

@@ -1,6 +1,11 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
-import type { Automation, AutomationChannel, AutomationRun } from '../../../src/models/planning/automation.ts'
+import type {
+  Automation,
+  AutomationChannel,
+  AutomationRun,
+  AutopilotAccounts,
+} from '../../../src/models/planning/automation.ts'
 import { accountHandle } from '../../../src/models/publishing/account-handle.ts'
 import type { StoredPublication } from '../../../src/models/publishing/publication-record.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -13,6 +18,8 @@ export interface AutopilotWishOptions {
   runs: Runs
   records: AutomationRecords
   approvals: Pick<Approvals, 'goesOutByItself'>
+  /** Where it may post. */
+  accountsOf: (automation: Automation) => AutopilotAccounts
   workspaceFor: (id: string) => Workspace
   /** Its owner has made a post of the same draft. */
   isTaken: (run: AutomationRun) => boolean
@@ -30,24 +37,24 @@ export function createAutopilotWish({
   runs,
   records,
   approvals,
+  accountsOf,
   workspaceFor,
   isTaken,
   isStillReviewed,
   withdraw,
 }: AutopilotWishOptions) {
-  function showsWish(
-    publication: StoredPublication,
-    { workspaceId, channels, autopilot }: Automation,
-  ): boolean {
+  function showsWish(publication: StoredPublication, automation: Automation): boolean {
+    const { workspaceId, channels } = automation
+    const accounts = accountsOf(automation)
     const chosen = recordOf(workspaceFor(workspaceId).channels)
     const isAgreed = (channel: AutomationChannel) => {
       if (channel === 'youtube') {
         const { youtubeChannelId } = publication
-        const wanted = [autopilot?.accounts?.youtube?.channelId, chosen.youtube]
+        const wanted = [accounts.youtube?.channelId, chosen.youtube]
         return wanted.every((id) => !id || id === youtubeChannelId)
       }
       const target = publication.accountTargets?.[channel]
-      const agreed = accountHandle(autopilot?.accounts?.[channel]?.expectedHandle)
+      const agreed = accountHandle(accounts[channel]?.expectedHandle)
       return (
         (!agreed || agreed === accountHandle(target?.expectedHandle)) &&
         (!chosen[channel] || chosen[channel] === target?.profileId)

@@ -1,7 +1,7 @@
 import { type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
-import type { AutomationRun } from '../../../src/models/planning/automation.ts'
+import type { Automation, AutomationRun } from '../../../src/models/planning/automation.ts'
 import type { ApprovalItem } from '../../../src/models/planning/automation-views.ts'
 import { type AutopilotReason, autopilotState } from '../../../src/models/planning/autopilot-state.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -12,6 +12,7 @@ import type { DocumentStore } from '../../core/document-store.ts'
 import { readableDocument } from '../../core/parse-document.ts'
 import type { RouteHandler } from '../../core/request-road.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
+import { agreedAccounts } from './agreed-accounts.ts'
 import { createApprovals } from './approvals.ts'
 import { createAutomationGenerator, type GeneratorServices } from './automation-generator.ts'
 import type { KnownIds } from './automation-input.ts'
@@ -94,6 +95,13 @@ export function createAutomations({
   function withdraw(id: string): void {
     if (publicationOf(id)?.automationRunId) prepared.withdraw(id)
   }
+  function accountsOf(automation: Automation) {
+    const own = new Set(runs.ofAutomation(automation.id).map(({ id }) => id))
+    const posts = store
+      .cachedList<StoredPublication>('publication')
+      .filter(({ automationRunId }) => own.has(automationRunId ?? ''))
+    return agreedAccounts(automation, posts)
+  }
   const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isTaken })
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
@@ -102,6 +110,7 @@ export function createAutomations({
     runs,
     records,
     approvals,
+    accountsOf,
     workspaceFor,
     isTaken,
     isStillReviewed: prepared.isStillReviewed,
@@ -111,6 +120,7 @@ export function createAutomations({
     runs,
     records,
     approvals,
+    accountsOf,
     workspaceFor,
     isHandled,
     preparedFor,
