@@ -1,6 +1,7 @@
 /** What the video studio and its service say. */
 const texts: Readonly<Record<string, string>> = {
   'Deine Slides haben keinen Text.': 'Your slides have no text.',
+  'Deine eigenen Untertitel wurden ersetzt.': 'Your own captions were replaced.',
   'Slide {v0} sagt jetzt etwas anderes als deine Untertitel.': 'Slide {v0} now says something else than your captions.',
   'Untertitel sagen noch etwas anderes.': 'Captions still say something else.',
   'Slide-Text übernehmen': 'Use the slide’s text',

@@ -491,6 +491,14 @@ test('hands meet what they aim at', async () => {
   await page.getByRole('button', { name: 'Duplicate layer' }).click({ clickCount: 3, delay: 30 })
   await stored(title, ([slide]) => slide?.layers.length).toBe(7)
 
+  // Whoever clears the proposed idea for a picture writes their own, and not behind the old one.
+  await tools.getByRole('button', { name: 'Image' }).click()
+  await page.getByRole('button', { name: 'Create new' }).click()
+  await page.locator('.image-panel-mode summary').click()
+  await page.getByRole('textbox', { name: 'Image idea' }).fill('')
+  await page.getByRole('textbox', { name: 'Image idea' }).pressSequentially('A red kite')
+  await stored(title, ([slide]) => slide?.imagePrompt).toBe('A red kite')
+
   // On a theme's colours, too, a double click on the heading leads to its words.
   const slides = [{ title: 'Plain words', body: '', design: null }]
   await service.request('/api/drafts', { body: { title: 'On blue', theme: 'blue', slides } })

@@ -238,6 +238,14 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
   // What is changed from here on is not in the post that waits for its time.
   await page.getByText(/^Dein vorbereiteter Beitrag nutzt dieses Video/).waitFor()
   await page.getByRole('button', { name: 'Untertitel aus Slide-Text' }).click()
+
+  // Other lines are made of the slides again; what was written by hand is a press away.
+  await caption.fill('Von Hand')
+  await page.getByRole('button', { name: 'Neu erzeugen' }).click()
+  await expect.poll(() => caption.inputValue()).not.toBe('Von Hand')
+  await page.getByRole('status').getByRole('button', { name: 'Rückgängig' }).click()
+  await expect.poll(() => caption.inputValue()).toBe('Von Hand')
+
   await caption.fill('Vor dem Zurück')
   await page.goBack()
   await expect.poll(stored).toBe('Vor dem Zurück')

@@ -47,6 +47,9 @@ const MODES = [
 const withCaptions = (project: VideoProject, fields: Partial<CaptionSettings>): VideoProject =>
   commit(project, { captions: { ...project.captions, ...fields } })
 
+const saysSame = (one: CaptionSettings['items'], other: CaptionSettings['items']): boolean =>
+  one.length === other.length && one.every(({ text }, index) => text === other[index]?.text)
+
 /** The lines that are shown in the video, from wherever they come. */
 export function CaptionsInspector({
   selectedId,
@@ -64,6 +67,13 @@ export function CaptionsInspector({
     const items = captionsFromSlides(project, slides, { wordsPerLine })
     if (items.length === 0) return showToast('Deine Slides haben keinen Text.')
     set({ enabled: true, source: 'slides', wordsPerLine, items })
+    const unedited = captionsFromSlides(project, slides, { wordsPerLine: captions.wordsPerLine })
+    if (captions.items.length === 0 || saysSame(captions.items, unedited)) return
+    showToast({
+      id: 'replaced-captions',
+      message: 'Deine eigenen Untertitel wurden ersetzt.',
+      action: { label: 'Rückgängig', onClick: () => change((now) => withCaptions(now, captions)) },
+    })
   }
 
   const fileChoice = (

@@ -151,7 +151,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     playhead,
     isVoiceMissing,
     language: look.language,
-    change: (next) => session.change(typeof next === 'function' ? next(session.state().present) : next),
+    change: session.change,
     gesture: session.gesture,
     preview: hover.preview,
     setSlide: (index, slide) => setSlides((current) => current.with(index, slide)),

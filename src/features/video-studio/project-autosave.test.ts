@@ -44,7 +44,10 @@ function openSession({
     const { present } = session.state()
     session.change(rippleResize(present, present.shots[0]!.id, present.shots[0]!.durationMs + ms))
   }
-  return { session, service, told, lengthen, close, slides: () => slides }
+  const edit = (next: Slide[]) => {
+    slides = next
+  }
+  return { session, service, told, lengthen, close, edit, slides: () => slides }
 }
 
 const passed = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -240,6 +243,21 @@ test('when its slideshow was deleted for good elsewhere, the film goes on with t
   await passed(900)
   expect(service.saves).toEqual([1])
   expect(session.state()).toMatchObject({ saveStatus: 'saved', canUndo: true })
+})
+
+test('a slide whose deletion is taken back elsewhere has the same place and time in the film', async () => {
+  const { session, service, lengthen, edit, slides } = openSession()
+  await passed(0)
+  lengthen(700)
+  await passed(900)
+  const [made, before] = [service.stored, slides()]
+  const shown = () => session.onSlides(session.state().present, slides()).shots
+  edit(before.slice(1))
+  expect(shown()).toHaveLength(1)
+  await passed(5000)
+  expect(service.stored).toBe(made)
+  edit(before)
+  expect(shown()).toEqual(made?.shots)
 })
 
 test('a drag is one step to undo', async () => {

@@ -6,7 +6,11 @@ import { isRefused } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { isSameFilm, joinFilms } from '../../models/video/join-films.ts'
 import { normalizeProject } from '../../models/video/project-normalizer.ts'
-import { projectFromSlides, toLegacySlides } from '../../models/video/project-reconcile.ts'
+import {
+  projectFromSlides,
+  reconcileWithSlides,
+  toLegacySlides,
+} from '../../models/video/project-reconcile.ts'
 import { commit, type VideoProject } from '../../models/video/video-project.ts'
 import { type ProjectHistory, recordChange, redoChange, startHistory, undoChange } from './project-history.ts'
 
@@ -155,6 +159,20 @@ export function createProjectSession({
   let endWaiting: (() => void) | undefined
   let writeBackTimer: ReturnType<typeof setTimeout> | undefined
 
+  /** What showed last, so that nothing is drawn anew as long as neither changes. */
+  let last = { film: history.present, slides: slides(), shown: history.present }
+  /**
+   * The film as these slides show it. That alone is not saved: whoever takes back the deletion of a slide has its
+   * captions and movements again.
+   */
+  function onSlides(film: VideoProject, now: readonly Slide[]): VideoProject {
+    if (last.film !== film || last.slides !== now) {
+      last = { film, slides: now, shown: reconcileWithSlides(film, now) }
+    }
+    return last.shown
+  }
+  const shownFilm = () => onSlides(history.present, slides())
+
   const listeners = new Set<() => void>()
   let state: ProjectState = read()
   function read(): ProjectState {
@@ -298,7 +316,7 @@ export function createProjectSession({
     clearTimeout(writeBackTimer)
     if (!isTouched || !setSlides) return
     const current = slides()
-    const timed = toLegacySlides(history.present, current)
+    const timed = toLegacySlides(shownFilm(), current)
     if (slideTimingKey(timed) === slideTimingKey(current)) return
     setSlides(timed.map(withoutProposal))
   }
@@ -352,9 +370,12 @@ export function createProjectSession({
       }
     },
     state: () => state,
-    change(project: VideoProject) {
+    onSlides,
+    change(next: VideoProject | ((now: VideoProject) => VideoProject)) {
+      const shown = shownFilm()
+      const project = typeof next === 'function' ? next(shown) : next
       isTouched = true
-      if (project === history.present) return
+      if (project === history.present || project === shown) return
       // All of a drag is one step to undo.
       const goesOn = gesture?.hasStep
       show(goesOn ? { ...history, present: project } : recordChange(history, project))

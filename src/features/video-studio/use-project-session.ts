@@ -1,7 +1,6 @@
-import { useEffect, useLayoutEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore } from 'react'
 import { showToast } from '../../kit/toast-stack.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { reconcileWithSlides } from '../../models/video/project-reconcile.ts'
 import { createProjectSession, type ProjectSession, type ProjectState } from './project-autosave.ts'
 
 /** The draft's video project while its studio is open. */
@@ -33,13 +32,6 @@ export function useProjectSession({
   useEffect(() => session.setDraftId(draftId), [session, draftId])
   const state = useSyncExternalStore(session.subscribe, session.state)
   // Whoever edits the slides, here or in another window: the film never shows one that is gone.
-  const present = useMemo(() => reconcileWithSlides(state.present, slides), [state.present, slides])
-  useEffect(() => {
-    if (present !== state.present) {
-      session.silent((project) =>
-        project === state.present ? present : reconcileWithSlides(project, slides),
-      )
-    }
-  }, [session, present, state.present, slides])
+  const present = session.onSlides(state.present, slides)
   return { session, state: { ...state, present } }
 }

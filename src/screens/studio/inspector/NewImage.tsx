@@ -42,6 +42,8 @@ export function NewImage(): JSX.Element {
   const briefFor = (choice: ImageStyleChoice) =>
     imageBrief({ ...slide }, props.slideIndex, props.brand.brand ?? '', choice)
   const idea = slide.imagePrompt || briefFor(style)
+  /** An emptied field stays empty for whoever begins an idea of their own. */
+  const [isWriting, setWriting] = useState(false)
 
   const choose = (choice: ImageStyleChoice) => {
     setStyle(choice)
@@ -95,8 +97,12 @@ export function NewImage(): JSX.Element {
         <TextArea
           label={t('Bildidee')}
           rows={4}
-          value={idea}
-          onChange={(imagePrompt) => commands.updateSlide({ imagePrompt })}
+          value={isWriting ? slide.imagePrompt || '' : idea}
+          onChange={(imagePrompt) => {
+            setWriting(true)
+            commands.updateSlide({ imagePrompt })
+          }}
+          onBlur={() => setWriting(false)}
         />
         <Button size="compact" icon={Copy} onClick={() => void copy()}>
           {t('Bildidee kopieren')}
