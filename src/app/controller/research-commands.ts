@@ -42,7 +42,7 @@ export function createResearchCommands(app: AppController): ResearchCommands {
       everyMs: CAPTURE_MS,
     })
     const { job } = answer ?? {}
-    const whole = job && job.status !== 'paused' ? await readPost(source.id) : null
+    const whole = job?.status === 'done' ? await readPost(source.id) : null
     const isRead = whole !== null && referenceFiles(whole).length >= Math.max(1, listOf(whole.slides).length)
     if (job && !isRead && isShown()) commands.fail(new Error(whyUnread(job)))
   }
