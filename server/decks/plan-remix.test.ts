@@ -118,12 +118,16 @@ test('a template that is missing or not ready is refused', async () => {
 })
 
 test('pictures that are not here yet are fetched; without any, the one who asked hears so', async () => {
-  const { store, addresses, plan } = setUp()
+  const { store, remix, addresses, plan } = setUp()
   const { files = [] } = store.get('post', postId) as { files?: JsonRecord[] }
   store.put('post', { id: postId, files: files.slice(0, 1) })
   await expect(plan()).rejects.toMatchObject({ status: 409, code: 'originals-missing' })
   addresses.whyUnread = 'Das Konto ist privat.'
   await expect(plan()).rejects.toMatchObject({ message: 'Das Konto ist privat.', code: 'originals-missing' })
+  store.put('post', { id: postId, files: files.slice(0, 2), slides: ['a', 'b', 'c'] })
+  addresses.files = files.slice(0, 2)
+  await expect(plan({ instructions: 'kürzer' })).rejects.toMatchObject({ code: 'originals-missing' })
+  expect(remix.interpretRemixInstructions).not.toHaveBeenCalled()
   addresses.files = files
   store.put('post', { id: postId, files: files.slice(0, 2), slides: ['a', 'b', 'c'] })
   expect((await plan()).slides).toHaveLength(3)

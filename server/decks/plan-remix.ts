@@ -223,12 +223,14 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
 
   return async (brief, context) => {
     const find = () => findPost(textForm(brief.sourceId), context.workspaceId)
+    const lacksOriginals = (post: Post) =>
+      referenceFiles(post).length < Math.max(2, listOf(post.slides).length)
     const known = find()
-    const wanted = Math.max(2, listOf(known.slides).length)
-    if (referenceFiles(known).length < wanted) await savePostImages(known)
+    if (lacksOriginals(known)) await savePostImages(known)
     const post = find()
     const files = referenceFiles(post)
-    if (files.length < 2) {
+    // Reading the template needs all of them; until then, nobody is paid to read the wishes.
+    if (lacksOriginals(post)) {
       const reason = whyUnread(post.id, context.workspaceId)
       throw new AppError(reason || 'Die Originale werden noch geladen. Versuche es gleich noch einmal.', {
         // Whoever shows it has them read anew.

@@ -13,7 +13,7 @@ import { demoLibrary } from './demo-library.ts'
 import { createDiscoverPreviews, type PreviewMedia } from './discover-previews.ts'
 import { createDiscoverRoute } from './discover-route.ts'
 import { createLinkRoute } from './link-research.ts'
-import { pauseStrandedCaptures, requeueInterruptedResearch, whyUnread } from './research-jobs.ts'
+import { pauseStrandedCaptures, requeueInterruptedResearch, whyPostIsUnread } from './research-jobs.ts'
 import { createFoundPosts, createResearchPostQuery } from './research-posts.ts'
 import { excludedPostIds } from './research-records.ts'
 import { createResearchRoutes } from './research-routes.ts'
@@ -81,7 +81,7 @@ export function createResearch({ core, priority, projection, media, plan, worksp
     },
     excludedPostIds: (keyword: string) => excludedPostIds(store, keyword),
     whyUnread: (postId: string, workspaceId: string) =>
-      whyUnread(store.cachedList<ResearchJob>('job'), { postId, workspaceId }),
+      whyPostIsUnread(store.cachedList<ResearchJob>('job'), { postId, workspaceId }),
     pauseStranded: repaired(
       pauseStrandedCaptures,
       (count) => `Paused ${count} stranded legacy capture job(s).`,

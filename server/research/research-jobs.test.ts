@@ -6,7 +6,7 @@ import {
   pauseStrandedCaptures,
   pickResearchClaim,
   requeueInterruptedResearch,
-  whyUnread,
+  whyPostIsUnread,
 } from './research-jobs.ts'
 
 const now = Date.parse('2026-02-01T12:00:00.000Z')
@@ -58,7 +58,9 @@ describe('whoever needs the pictures of a post hears what became of reading them
       aSearch('old', { postUrls: [photo], status: 'done', createdAt: ago(601) }),
       aSearch('a', { postUrls: [photo], updatedAt: ago(5), ...(job as Partial<ResearchJob>) }),
     ]
-    expect(whyUnread(jobs, { postId: '7300000000000000001', workspaceId: 'main', at: now })).toBe(reason)
+    expect(whyPostIsUnread(jobs, { postId: '7300000000000000001', workspaceId: 'main', at: now })).toBe(
+      reason,
+    )
   })
 })
 

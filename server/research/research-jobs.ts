@@ -8,7 +8,7 @@ import {
   isNetworkFailure,
   type ResearchEvent,
   type ResearchJob,
-  researchFailure,
+  whyUnread,
 } from '../../src/models/research/research-job.ts'
 import { workspaceOf } from '../../src/models/workspace/workspaces.ts'
 import { hasWorker, PRIORITY_WAIT_STATUS } from '../core/work-priority.ts'
@@ -86,24 +86,18 @@ export function runningTopicSearch(
 }
 
 /** Why the pictures of a post are not being read any more, in German; empty while they are, and where nobody has tried. */
-export function whyUnread(
+export function whyPostIsUnread(
   jobs: readonly ResearchJob[],
   { postId, workspaceId, at = Date.now() }: { postId: string; workspaceId: string; at?: number },
 ): string {
   const last = jobs
-    .filter(
-      (job) => ownedBy(job, workspaceId) && postLinks(job.postUrls).some((url) => url.endsWith(`/${postId}`)),
-    )
+    .filter((job) => ownedBy(job, workspaceId))
+    .filter((job) => postLinks(job.postUrls).some((url) => url.endsWith(`/${postId}`)))
     .sort((a, b) => compareTimes(b.createdAt, a.createdAt))[0]
   if (!last) return ''
-  const said = researchFailure(last)
-  if (last.status === 'paused') {
-    return `Bitte im Recherche-Browser fortsetzen: ${said || 'Anmeldung oder Sicherheitsprüfung erforderlich.'}`
-  }
   // The next try may go better than an old one.
   const isOld = Math.abs(at - Date.parse(last.updatedAt ?? last.createdAt)) > mergeWindowMs
-  if (isActiveResearch(last) || last.status === 'cancelled' || isOld) return ''
-  return (last.status === 'error' && said) || 'Die Originale konnten nicht erfasst werden.'
+  return isOld && last.status !== 'paused' ? '' : whyUnread(last)
 }
 
 export function sameKeyword(left: unknown, right: unknown): boolean {

@@ -257,6 +257,15 @@ test('a post that is read anew shows so while its person looks at it', async () 
   await worker.ask('capture', { researchJobId: id, accounts: [], posts, mediaMode: 'none' })
   await post.getByRole('heading', { name: 'Six calm things' }).waitFor()
   await worker.ask('progress', { id, status: 'done', message: 'Fertig.' })
+
+  // Where the platform doesn't let anybody in, its pictures never come by themselves.
+  await post.getByRole('button', { name: 'Refresh images' }).click()
+  await expect.poll(claim).toMatchObject({ postUrls })
+  const message = 'TikTok-Login nötig. Bitte selbst im sichtbaren Tab anmelden.'
+  const stuck = { id: (await claim()).id, status: 'paused', pauseReason: 'login', message }
+  await worker.ask('progress', stuck)
+  await post.getByRole('alert').filter({ hasText: 'Continue in the research browser' }).waitFor()
+  await service.request(`/api/jobs/${stuck.id}/cancel`, { body: {} })
 })
 
 test('an extension that is too old for a search is named as the reason, also after another try', async () => {

@@ -1,13 +1,19 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { discoverHandoffFor } from '../../clients/discover-handoff.ts'
+import { endOfWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { localRequest } from '../../clients/local-jobs.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, listOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
+import { referenceFiles } from '../../models/references/reference-files.ts'
+import { whyUnread } from '../../models/research/research-job.ts'
 import type { AppController, ResearchCommands } from './app-types.ts'
+
+const CAPTURE_MS = 2000
 
 export function createResearchCommands(app: AppController): ResearchCommands {
   const { commands } = app
@@ -22,6 +28,24 @@ export function createResearchCommands(app: AppController): ResearchCommands {
         ? { dialog: { kind: 'post', post: shown, loading: false } }
         : {},
     )
+
+  /** Whoever looks at the post meanwhile hears why its pictures don't come. */
+  async function followCapture(id: string, source: ReferencePost): Promise<void> {
+    const isShown = () => {
+      const { dialog } = app.get()
+      return dialog.kind === 'post' && dialog.post.id === source.id
+    }
+    const answer = await endOfWork({
+      read: () => localRequest('public-research', null, id, workspaceId),
+      take: ({ job }) => whyUnread(job ?? {}) !== '' || job?.status === 'cancelled',
+      isWaiting: isShown,
+      everyMs: CAPTURE_MS,
+    })
+    const { job } = answer ?? {}
+    const whole = job?.status === 'done' ? await readPost(source.id) : null
+    const isRead = whole !== null && referenceFiles(whole).length >= Math.max(1, listOf(whole.slides).length)
+    if (job && !isRead && isShown()) commands.fail(new Error(whyUnread(job)))
+  }
 
   async function connectResearchBrowser(): Promise<void> {
     const pairing = await post<{ token: string; extensionPath: string; base: string }>('pairing')
@@ -48,7 +72,8 @@ export function createResearchCommands(app: AppController): ResearchCommands {
       commands.run(async () => {
         // Not the brand's topic or the creator: a search for the same would keep these pictures waiting.
         const keyword = discoveryCardTitle(source)
-        await post('jobs', { keyword, target: 1, postUrls: [source.url] })
+        const job = await post('jobs', { keyword, target: 1, postUrls: [source.url] })
+        followCapture(textForm(job.id), source).catch(() => {})
         const bridge = desktopBridge()
         bridge?.runPendingResearch?.().catch(() => {})
         await commands.refresh()

@@ -57,6 +57,16 @@ export function researchFailure({ events }: JsonRecord | { events?: unknown }): 
   return isNetworkFailure(said) ? '' : said
 }
 
+/** Why a search that reads a post brings no pictures any more, in German; empty while it may, and after its person's stop. */
+export function whyUnread(job: { status?: unknown; events?: unknown }): string {
+  const said = researchFailure(job)
+  if (job.status === 'paused') {
+    return `Bitte im Recherche-Browser fortsetzen: ${said || 'Anmeldung oder Sicherheitsprüfung erforderlich.'}`
+  }
+  if (isActiveResearch(job) || job.status === 'cancelled') return ''
+  return (job.status === 'error' && said) || 'Die Originale konnten nicht erfasst werden.'
+}
+
 export interface ResearchEvent {
   at: string
   /** German. */
