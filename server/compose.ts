@@ -83,6 +83,7 @@ export function compose(core: ServiceCore) {
       resolveChannel: (channelId, brand) => youtube.resolveChannel(channelId, brand),
       isGone: (id) => youtube.isGone(id),
       isSignedOut: (channelId, brand) => youtube.isSignedOut(channelId, brand),
+      isExchanged: (channelId, brand) => youtube.isExchanged(channelId, brand),
       prefetchMusic: (trackId) => video.prefetchMusic(trackId),
       resolveMusic: (selection) => video.resolveMusic(selection),
       postedFilm: (draft) => video.postedFilm(draft),

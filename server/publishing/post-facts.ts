@@ -6,13 +6,18 @@ import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncertain']
 
 export type PlannedTimes = ReadonlyMap<string, PlannedTime>
-export type PostFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'planned' | 'signedOut'>
+export type PostFacts = Pick<
+  ListedPublication,
+  'slideshow' | 'takenChannels' | 'planned' | 'signedOut' | 'shortExchanged'
+>
 
 export interface FactSources {
-  factsOf: (publication: StoredPublication) => Omit<PostFacts, 'planned' | 'signedOut'>
+  factsOf: (publication: StoredPublication) => Pick<PostFacts, 'slideshow' | 'takenChannels'>
   plannedTimes: () => PlannedTimes
   /** Whether a brand's YouTube channel was removed, or Google takes its sign-in no longer. */
   isSignedOut: (youtubeChannelId: string, workspaceId: string) => boolean
+  /** Whether another channel was connected in the place of one that was removed. */
+  isExchanged: (youtubeChannelId: string, workspaceId: string) => boolean
 }
 
 const isOpen = ({ status, trashedAt }: StoredPublication) => openStatuses.includes(status) && !trashedAt
@@ -39,7 +44,7 @@ export async function compareOpenPosts(
 /** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  { factsOf, plannedTimes, isSignedOut }: FactSources,
+  { factsOf, plannedTimes, isSignedOut, isExchanged }: FactSources,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
   return new Map(
@@ -56,6 +61,7 @@ export function openPostFacts(
         ...factsOf(publication),
         ...(time && { planned: time }),
         ...(signedOut.length > 0 && { signedOut }),
+        ...(lacksYoutube && isExchanged(youtubeChannelId, workspaceId) && { shortExchanged: true }),
       }
       return [publication.id, facts]
     }),

@@ -57,6 +57,7 @@ export function createPublicationRoutes({
     factsOf,
     plannedTimes,
     isSignedOut: video.isSignedOut,
+    isExchanged: video.isExchanged,
   })
   const inTurn = createWorkQueue()
   const enqueue = (id: string) => enqueueVideoSafely(store, video, id)

@@ -48,6 +48,8 @@ interface Republish {
   channels: ChannelId[]
   social: SlideshowChannelId[]
   instagramMediaType: 'carousel' | 'reel'
+  /** Missing where the Short goes to its own channel again. */
+  youtubeChannelId?: string
 }
 
 /** Copies an approved file into a new publication, if it still is what was approved. */
@@ -93,7 +95,16 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     if (social.includes('instagram') && instagramMediaType === 'reel') {
       reelCaption(source.captions, source.youtubeMusic)
     }
-    return { source, workspaceId, requestId, channels, social, instagramMediaType }
+    const youtubeChannelId = channels.includes('youtube') && textForm(input.youtubeChannelId).trim()
+    return {
+      source,
+      workspaceId,
+      requestId,
+      channels,
+      social,
+      instagramMediaType,
+      ...(youtubeChannelId && { youtubeChannelId }),
+    }
   }
 
   /** A lost answer is asked for again with the same id, and must not make a second attempt. */
@@ -177,6 +188,8 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     const same = sameRequest(request)
     if (same) return same
     assertNoneRunning(request)
+    // Refused where the brand doesn't have it.
+    if (request.youtubeChannelId) await video.resolveChannel(request.youtubeChannelId, request)
     const accountTargets =
       input.accountTargets && social.length
         ? normalizeAccountTargets(input.accountTargets, social, { allowMissing: false })
@@ -227,7 +240,7 @@ function assertReelLength(source: StoredPublication): void {
 
 function republished(
   id: string,
-  { source, workspaceId, requestId, channels, social, instagramMediaType }: Republish,
+  { source, workspaceId, requestId, channels, social, instagramMediaType, youtubeChannelId }: Republish,
   accountTargets: AccountTargets | undefined,
   now: string,
 ): StoredPublication {
@@ -286,6 +299,7 @@ function republished(
     republishChannels: channels,
     republishAvailableChannels: availableChannels(source),
     ...(rebound.length ? { republishReboundChannels: rebound } : {}),
+    ...(youtubeChannelId ? { youtubeChannelId } : {}),
     accountTargets,
     contentReviewed: true,
     youtubeEnabled: channels.includes('youtube'),

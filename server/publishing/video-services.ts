@@ -51,6 +51,8 @@ export interface VideoServices {
   isGone(publicationId: string): Promise<boolean>
   /** Whether Google takes a channel's sign-in no longer. */
   isSignedOut(channelId: string, workspaceId: string): boolean
+  /** Whether it was removed from the brand, and another one connected in its place. */
+  isExchanged(channelId: string, workspaceId: string): boolean
   /** Null while it isn't rendered yet. */
   renderedVideo(publicationId: string, workspaceId: string): Promise<RenderedVideo | null>
   resolveChannel(channelId: string, brand: { workspaceId: string }): Promise<JsonRecord> | JsonRecord
@@ -81,6 +83,7 @@ export const withoutVideo: VideoServices = {
   },
   isGone: async () => false,
   isSignedOut: () => false,
+  isExchanged: () => false,
   renderedVideo: notSetUp,
   resolveChannel: () => ({ connectionState: 'missing', credentialConfigured: false }),
   prefetchMusic: notSetUp,

@@ -59,6 +59,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     now,
     publisher,
     accountResolver: accounts.resolve,
+    isExchanged: accounts.isExchanged,
     onChange: announce,
   })
   const { records, inTurn, startPass, history } = workflow
@@ -84,6 +85,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     /** Whose Shorts are on their way. */
     uploadingBrands: workflow.uploadingBrands,
     isSignedOut: accounts.isSignedOut,
+    isExchanged: accounts.isExchanged,
     startWaiting: (publicationId: string, input: JsonRecord) =>
       inTurn(() => startWaitingShort(parts, publicationId, input)),
     recreateDeleted: (publicationId: string, input: JsonRecord) =>

@@ -224,6 +224,14 @@ export function createYoutubeAccounts({
       )
     },
 
+    /** Whether it was removed from the brand, which has chosen another channel that is signed in. */
+    isExchanged(channelId: string, brand: string): boolean {
+      const { selectedChannelId, accounts } = listOfBrand(file.read() as Registry, brand)
+      const chosen = accounts.find((account) => account.channelId === selectedChannelId)
+      const isThere = accounts.some((account) => account.channelId === channelId)
+      return !isThere && ['connected', 'legacy'].includes(chosen?.connectionState ?? '')
+    },
+
     /** Whoever uses a credential says whether Google still takes it. */
     noteSignIn(credentialId: string, works: boolean): void {
       const isNews = ({ connectionState, ...account }: YoutubeAccount) =>

@@ -40,6 +40,7 @@ import type { YoutubeAccount } from './youtube-accounts.ts'
 const lookMs = 10_000
 const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'rendered-waiting-social']
 const SIGNED_IN_AGAIN = 'YouTube is signed in again.'
+const CHANNEL_EXCHANGED = 'Another YouTube channel is connected.'
 
 export interface WorkflowOptions {
   /** The user's data directory. */
@@ -55,6 +56,8 @@ export interface WorkflowOptions {
   renderProject: (request: ProjectRender) => Promise<PublishingVideo>
   uploadImages: UploadImageChecks
   accountResolver: (channelId: string, brand: { workspaceId: string }) => YoutubeAccount
+  /** Whether a channel was removed from a brand, and another one connected in its place. */
+  isExchanged: (channelId: string, workspaceId: string) => boolean
   /** After every write. */
   onChange?: () => void
 }
@@ -78,7 +81,7 @@ export interface WorkflowParts extends WorkflowOptions {
  * `uploading` is only ever read back.
  */
 export function createYoutubeWorkflow(options: WorkflowOptions) {
-  const { data, store, now, publisher, accountResolver, asksForSignIn, onChange } = options
+  const { data, store, now, publisher, accountResolver, asksForSignIn, isExchanged, onChange } = options
   const records = openWorkRecords({ data, now, onChange })
   const parts: WorkflowParts = {
     ...options,
@@ -99,15 +102,16 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
 
   const update = (id: string, fields: Partial<WorkRecord>) => records.update(id, fields)
 
-  /** A Short that stopped for want of a sign-in says so only until its channel is signed in again. */
+  /** A Short that stopped for want of a sign-in says so only until its channel is signed in again, or another one is. */
   function sinceSignIn(record: WorkRecord): WorkRecord {
-    const { status, youtubeChannelId, workspaceId, updatedAt } = record
+    const { status, youtubeChannelId, workspaceId = LEGACY_WORKSPACE_ID, updatedAt } = record
     const hasStopped = status === 'failed' || status === 'upload-ambiguous'
     if (!hasStopped || !asksForSignIn(record)) return record
+    if (youtubeChannelId && isExchanged(youtubeChannelId, workspaceId)) {
+      return { ...record, authFailure: false, error: CHANNEL_EXCHANGED }
+    }
     try {
-      const account = accountResolver(youtubeChannelId ?? '', {
-        workspaceId: workspaceId ?? LEGACY_WORKSPACE_ID,
-      })
+      const account = accountResolver(youtubeChannelId ?? '', { workspaceId })
       const isBack = account.connectionState === 'connected' && account.updatedAt > updatedAt
       return isBack ? { ...record, authFailure: false, error: SIGNED_IN_AGAIN } : record
     } catch {

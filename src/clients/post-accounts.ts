@@ -143,7 +143,7 @@ export function replacedTimes(post: ListedPublication, posts: Posts): string[] {
   const served = [...Object.keys(post.channels ?? {}), post.youtubeEnabled && 'youtube']
   return posts
     .filter(({ id, draftId }) => id !== post.id && draftId === post.draftId)
-    .filter((earlier) => accountsOf(earlier).some(isReplaced))
+    .filter((earlier) => earlier.shortExchanged || accountsOf(earlier).some(isReplaced))
     .filter((earlier) => channelsWithShort(earlier).every(([channel]) => served.includes(channel)))
     .flatMap(({ planned }) => planned?.id ?? [])
 }

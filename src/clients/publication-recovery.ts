@@ -232,6 +232,8 @@ interface RepublishDispatch {
   workspaceId: string
   instagramMediaType?: InstagramMediaType
   accountTargets?: AccountTargets | null
+  /** Where the Short goes, if not to its own channel. */
+  youtubeChannelId?: string | undefined
   request: (path: string, body: JsonRecord) => Promise<unknown>
   publishNative?: PublishNative
   /** Whether the brand and the selection are still on screen. */
@@ -248,6 +250,7 @@ export async function dispatchRepublish({
   workspaceId,
   instagramMediaType = 'carousel',
   accountTargets,
+  youtubeChannelId,
   request,
   publishNative,
   isCurrent,
@@ -267,6 +270,7 @@ export async function dispatchRepublish({
     confirm: CONFIRMATIONS.republish,
     contentReviewed: true,
     ...(usesInstagram && { instagramMediaType }),
+    ...(youtubeChannelId && { youtubeChannelId }),
   }
   if (publishNative?.__mobileAccessShim && publishNative.prepareAndPublishPublication) {
     const accepted = await publishNative.prepareAndPublishPublication({

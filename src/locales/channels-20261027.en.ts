@@ -48,6 +48,8 @@ export default {
   'Das angemeldete Google-Konto gehört zu einem anderen YouTube-Kanal. Verbinde den richtigen Kanal neu.': "The Google account you're signed in to belongs to another YouTube channel. Reconnect the right channel.",
   'Die YouTube-Anmeldung ist abgelaufen oder wurde zurückgezogen. Verbinde YouTube neu.': 'The YouTube sign-in has expired or was revoked. Reconnect YouTube.',
   'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.': 'No YouTube channel is selected. Connect YouTube and pick a channel.',
+  'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.': 'Another YouTube channel is connected now than when you reviewed this. Nothing was uploaded. Send the Short again, and it goes to the current channel.',
+  'Der Short geht an den jetzt verbundenen Kanal: {channel}': 'The Short goes to the channel that is connected now: {channel}',
   'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.': 'YouTube is connected again. Nothing was uploaded yet: send the Short again.',
   'YouTube hat das Upload-Limit für heute erreicht. Starte YouTube später einzeln neu.': "YouTube has reached today's upload limit. Restart YouTube separately later.",
   'YouTube hat Titel oder Beschreibung nicht angenommen. Kürze den Text und starte YouTube neu.': "YouTube didn't accept the title or the description. Shorten the text and restart YouTube.",

@@ -5,12 +5,14 @@ import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { createYoutubeSignIn } from '../../desktop/bridge/youtube-sign-in.ts'
+import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
-import { addDesktop } from '../support/desktop-in-page.ts'
+import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { readFrames, writeSound } from '../support/film.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
+import { aReviewedRequest, aSlidePicture } from '../support/publishing.ts'
 import { freePort } from '../support/start-program.ts'
 import { type RunningService, restarted, startService } from '../support/start-service.ts'
 
@@ -338,4 +340,90 @@ test('each time, the film that was last seen in the studio is posted', async () 
     expect([music?.trackId, voiceOver?.offsetMs]).toEqual(['late-coffee', 0])
     youtube.remove(String(youtube.videos.at(-1)?.id))
   }
+}, 300_000)
+
+/** A post to TikTok with its Short, as its owner has reviewed it. */
+async function prepareWithShort(title: string, picture: number) {
+  const slides = [{ title }, { title: 'Try it tomorrow' }]
+  const { body: draft } = await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const request = await aReviewedRequest({
+    draftId: draft.id,
+    tiktokTitle: title,
+    channels: ['tiktok'],
+    images: [await aSlidePicture(picture), await aSlidePicture(picture + 1)],
+    accountTargets: { tiktok: { profileId: 'own-tiktok', expectedHandle: 'loma.mornings' } },
+    youtubeEnabled: true,
+    youtubeChannelId: 'UCloma123456',
+    youtubeMusicTrackId: 'late-coffee',
+    youtubeStartPolicy: 'after-social-attempts',
+  })
+  return (await service.request('/api/publications', { body: request })).body
+}
+
+test('once another channel is connected in its place, a Short goes there, planned or left behind, as soon as its owner says so', async () => {
+  const [tide, ebb] = ['What high tide takes', 'What low tide leaves'] as const
+  const left = await prepareWithShort(ebb, 40)
+  const { id: publicationId, reviewToken } = await prepareWithShort(tide, 50)
+  const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
+  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-high-tide' }
+  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+
+  await service.request('/api/youtube-accounts', { body: { action: 'unlink', channelId: 'UCloma123456' } })
+  youtube.treatment.channels.reverse()
+  await page.goto(`${service.url}/#settings?section=accounts`)
+  await page.reload()
+  const account = page.locator('[data-platform=youtube]')
+  await account.getByRole('button', { name: 'Connect' }).click()
+  await account.getByRole('button', { name: 'Second channel' }).click()
+  await account.getByText('Connected', { exact: true }).waitFor()
+
+  const outcomes = { tiktok: 'published', instagram: 'published' } as const
+  const posts = async () => (await service.request('/api/publications')).body.publications
+  const find = async (id: string) => (await posts()).find((post: { id: string }) => post.id === id)
+  await sendAsDesktop(service, { ...sendRequest(left, 'main'), publicationId: left.id }, outcomes)
+  await expect.poll(async () => (await find(left.id)).youtube.status, { timeout: 60_000 }).toBe('failed')
+  youtube.videos.length = 0
+  await page.goto(`${service.url}/#published-library`)
+  const sent = page.locator('.sent-row', { hasText: ebb })
+  const details = sent.getByRole('button', { name: /details/i })
+  await details.first().click()
+  await page.getByText('The Short goes to the channel that is connected now: Second channel').waitFor()
+  await button('Republish to YouTube').click()
+  await page.getByRole('heading', { name: 'All channels confirmed' }).waitFor({ timeout: 90_000 })
+  expect(youtube.videos.map(({ channelId }) => channelId)).toEqual(['UCother12345'])
+
+  await page.goto(`${service.url}/#plan`)
+  await page
+    .locator('.plan-row', { hasText: tide })
+    .getByRole('button', { name: /^Review with/ })
+    .click()
+  await page.locator('[data-channel=youtube]').getByText('Second channel').waitFor()
+  const texts = {
+    Title: tide,
+    Description:
+      'The sea takes back what it left here, and a little more of the beach each time it comes by.',
+    Hashtags: '#tides #beach',
+  }
+  for (const [name, text] of Object.entries(texts)) {
+    await page.getByRole('textbox', { name, exact: true }).fill(text)
+  }
+  const atItsTime = button(/^Schedule · /)
+  const tick = async () => {
+    if (await button('Same as above').isVisible()) await button('Same as above').click()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    return atItsTime.isEnabled()
+  }
+  await expect.poll(tick).toBe(true)
+  await atItsTime.click()
+  const planned = async () => {
+    const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
+    const open = jobs.filter(({ state }: { state: string }) => state === 'scheduled')
+    return open.map(({ accountKeys, slotAt: at }: { accountKeys: object; slotAt: string }) => [
+      at,
+      accountKeys,
+    ])
+  }
+  await expect
+    .poll(planned, { timeout: 60_000 })
+    .toEqual([[slotAt, expect.objectContaining({ youtube: 'youtube:UCother12345' })]])
 }, 300_000)

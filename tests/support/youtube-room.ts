@@ -81,6 +81,7 @@ export async function openYoutubeRoom({
     send: youtubeChannel.send,
     asksForSignIn: (short) => channelIssue('youtube', short)?.kind === 'reconnect',
     accountResolver: accounts.resolve,
+    isExchanged: accounts.isExchanged,
     uploadImages: { optimizationVersion: 'v1', verify: async () => true },
     renderProject: () => Promise.reject(new Error('not here')),
     async renderSlideshow(request) {

@@ -100,6 +100,13 @@ const errors: readonly ErrorEntry[] = [
     message: 'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.',
   },
   {
+    code: 'channel-exchanged',
+    kind: 'retry-safe',
+    match: /^Another YouTube channel is connected\.$/,
+    message:
+      'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.',
+  },
+  {
     code: 'quota',
     kind: 'retry-safe',
     match: /quotaExceeded|uploadLimitExceeded|rateLimitExceeded|dailyLimitExceeded/i,

@@ -19,6 +19,7 @@ import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/o
 import { accountOf, formatOf, livePostAddress, type ResultRow } from './channel-rows.ts'
 import type { PublicationResultCardProps } from './PublicationResultCard.tsx'
 import { LinkPostAction } from './recovery/LinkPostAction.tsx'
+import { ShortAgainAction } from './recovery/ShortAgainAction.tsx'
 import { YoutubeOnlyStartAction } from './recovery/YoutubeOnlyStartAction.tsx'
 
 const notInAttempt = makeStatus('waiting', { label: 'Nicht in diesem Versuch' })
@@ -41,7 +42,9 @@ export function ChannelResultRow({
   onCheckAccount,
   onEdit,
   onResumeChannel,
+  onRepublishResult,
   notResumed,
+  isStarting,
   isNext,
 }: PublicationResultCardProps & {
   row: ResultRow
@@ -78,6 +81,14 @@ export function ChannelResultRow({
 
   const isUnclear = projection.status === 'Versand ungeklärt' || projection.status === 'Prüfung beendet'
   const ownPosts = isSocial ? '' : ownPostsPage(channel, { accountId: job.youtubeChannelId })
+
+  /** Nothing of it reached YouTube, and the same may well get there the next time. */
+  const isShortUnsent =
+    !isSocial &&
+    projection.kind === 'blocked' &&
+    row.state.issue?.kind === 'retry-safe' &&
+    offered.includes('again') &&
+    !isStarting
 
   const steps: Step[] = []
   if (offered.includes('reconnect')) {
@@ -177,6 +188,9 @@ export function ChannelResultRow({
         <p className="result-row-news" role={problem ? 'alert' : 'status'}>
           {t(problem || news)}
         </p>
+      )}
+      {isShortUnsent && (
+        <ShortAgainAction job={job} look={isNext ? 'primary' : 'neutral'} onResult={onRepublishResult} />
       )}
       {!isSocial && offered.includes('send') && <YoutubeOnlyStartAction key={job.id} job={job} />}
     </li>

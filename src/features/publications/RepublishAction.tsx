@@ -5,8 +5,10 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { dispatchRepublish, republishAvailability } from '../../clients/publication-recovery.ts'
+import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId, isValidRequestId, requestId } from '../../clients/workspace-scope.ts'
-import { Button } from '../../kit/Button.tsx'
+import { readYouTubeAccounts } from '../../clients/youtube-accounts-client.ts'
+import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -19,7 +21,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from './publication-events.ts'
-import { republishAccountTargets } from './republish-accounts.ts'
+import { exchangedChannel, republishAccountTargets } from './republish-accounts.ts'
 import { gotNoAnswer } from './unclear-outcome.ts'
 
 // A click makes one wish with an id. Until the answer is known, every further click repeats the same wish, also
@@ -76,12 +78,14 @@ export function RepublishAction({
   job,
   channels,
   blocked,
+  look = 'primary',
   onResult,
 }: {
   job: ListedPublication
   channels: readonly string[]
   /** Something must be confirmed first. */
   blocked: boolean
+  look?: ButtonLook
   onResult: (publication: ListedPublication) => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -94,6 +98,9 @@ export function RepublishAction({
   const pending = readWish(key, formatOf(job))
   const format = pending?.format ?? chosenFormat
   const [error, setError] = useState({ of: '', text: '' })
+  const hasShort = channels.includes('youtube')
+  const { known } = useYouTubeAccounts(workspaceId, hasShort)
+  const otherChannel = hasShort && known && exchangedChannel(job, known)
   /** Whoever leaves the page still wants what was asked for; another selection is another wish. */
   const current = useRef(key)
   useEffect(() => {
@@ -116,6 +123,7 @@ export function RepublishAction({
     keepWish(key, wish)
     try {
       const accountTargets = await republishAccountTargets(channels, workspaceId)
+      const shorts = hasShort && (known ?? (await readYouTubeAccounts({ workspaceId })))
       const result = await dispatchRepublish({
         source: job,
         channels,
@@ -123,6 +131,7 @@ export function RepublishAction({
         workspaceId,
         instagramMediaType: wish.format,
         accountTargets,
+        youtubeChannelId: shorts ? exchangedChannel(job, shorts)?.channelId : undefined,
         request: (path, body) =>
           apiRequest(path, body, {
             workspaceId,
@@ -194,6 +203,13 @@ export function RepublishAction({
           />
         </div>
       )}
+      {otherChannel && (
+        <p className="post-again-note">
+          {t('Der Short geht an den jetzt verbundenen Kanal: {channel}', {
+            channel: otherChannel.title || otherChannel.channelId,
+          })}
+        </p>
+      )}
       {running && (
         <p className="post-again-note" role="status">
           {t('Wird erneut veröffentlicht …')}
@@ -205,7 +221,7 @@ export function RepublishAction({
         </p>
       )}
       <Button
-        look="primary"
+        look={look}
         icon={Send}
         busy={running}
         disabled={disabled || blocked || channels.length === 0}

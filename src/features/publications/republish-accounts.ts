@@ -3,10 +3,12 @@ import { readWorkspaceChannels } from '../../clients/brand-channels.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import type { AccountTargets } from '../../clients/publication-recovery.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import type { YouTubeAccount, YouTubeAccounts } from '../../clients/youtube-accounts-client.ts'
 import { t } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
 const reasons = new Map<string, string>([
   ['account-signin', 'Melde dich bei {channel} erneut an, dann versuche es noch einmal.'],
@@ -14,6 +16,15 @@ const reasons = new Map<string, string>([
   ['account-changed', 'Das {channel}-Konto dieser Marke hat sich geändert. Prüfe die Kanäle.'],
   ['account-missing', 'Verknüpfe zuerst ein {channel}-Konto für diese Marke.'],
 ])
+
+/** The channel that was connected in the place of the one that had the Short; nothing where that is still there. */
+export function exchangedChannel(
+  { youtubeChannelId }: ListedPublication,
+  { accounts }: YouTubeAccounts,
+): YouTubeAccount | undefined {
+  const isThere = accounts.some(({ channelId }) => channelId === youtubeChannelId)
+  return isThere ? undefined : accounts.find(({ selected }) => selected)
+}
 
 /** The accounts of a new attempt, looked at again. Null leaves those of the earlier one. */
 export async function republishAccountTargets(

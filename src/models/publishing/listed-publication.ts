@@ -79,6 +79,8 @@ export interface ListedPublication extends PublicationRecord {
   planned?: PlannedTime
   /** Its time is still to come, and at these channels nobody is signed in to its account. */
   signedOut?: readonly string[]
+  /** YouTube is among them, as another channel was connected in the place of its own. */
+  shortExchanged?: boolean
   retryablePreUpload?: boolean
   resumeChannels?: readonly string[] | null
   recreateOf?: string | null

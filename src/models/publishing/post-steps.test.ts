@@ -23,6 +23,8 @@ const planned = (state: 'scheduled' | 'missed') => ({
   scheduleMode: 'auto-at-slot',
 })
 
+const aShort = { youtubeEnabled: true, youtube: { status: 'waiting-social' } }
+
 test.each<[string, Partial<ListedPublication>, string, string[]]>([
   ['prepared', {}, 'waiting', ['send', 'plan', 'again', 'trash']],
   ['planned', { status: 'scheduled', ...planned('scheduled') }, 'planned', ['plan', 'cancel', 'again']],
@@ -31,6 +33,12 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
     { status: 'scheduled', ...planned('scheduled'), signedOut: ['tiktok'] },
     'signed-out',
     ['reconnect', 'plan', 'cancel', 'again'],
+  ],
+  [
+    'planned with a Short whose channel was exchanged',
+    { status: 'scheduled', ...planned('scheduled'), ...aShort, signedOut: ['youtube'], shortExchanged: true },
+    'planned',
+    ['renew', 'cancel', 'plan', 'again'],
   ],
   ['not sent at its time', { ...planned('missed') }, 'missed', ['plan', 'send', 'cancel', 'again', 'trash']],
   ['edited since', { slideshow: 'edited' }, 'changed', ['renew', 'again', 'trash']],

@@ -43,6 +43,8 @@ export type PostState =
   | 'planned'
   /** Planned, but nobody is signed in to its account. */
   | 'signed-out'
+  /** Planned, but another account was connected in the place of its own. */
+  | 'exchanged'
   /** Its time went by, and nothing was sent. */
   | 'missed'
   /** Its slideshow has been edited since the review. */
@@ -64,6 +66,7 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   posted: ['renew', 'cancel', 'again', 'trash'],
   abandoned: ['again', 'cancel', 'trash'],
   missed: ['plan', 'send', 'cancel', 'again', 'trash'],
+  exchanged: ['renew', 'plan', 'cancel', 'send', 'again', 'trash'],
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
   waiting: ['send', 'plan', 'stop', 'again', 'trash'],
@@ -200,15 +203,19 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
   if (post.slideshow === 'edited' || post.slideshow === 'renamed') return 'changed'
   if (post.slideshow === 'away') return 'abandoned'
-  if (post.signedOut?.includes(channel)) return 'signed-out'
+  if (post.signedOut?.includes(channel)) {
+    return channel === 'youtube' && post.shortExchanged ? 'exchanged' : 'signed-out'
+  }
   if (post.planned && ['missed', 'failed'].includes(post.planned.state)) return 'missed'
   if (post.planned) return 'planned'
   if (post.status === 'scheduled') return 'planned'
   return isTimed(post) ? 'missed' : 'waiting'
 }
 
-/** It stays unsent: it shows an earlier version of its slideshow, or would double what is out. */
+/** A new one is to take its place: it shows an earlier version of its slideshow, would double what is out, or can't
+ * reach the channel of its Short any more. */
 export function isOutdated(post: ListedPost): boolean {
+  if (postState(post, 'youtube') === 'exchanged') return true
   return Object.keys(post.channels ?? {}).some((channel) =>
     ['changed', 'posted', 'replaced'].includes(postState(post, channel)),
   )
@@ -238,7 +245,7 @@ export function renewal(post: ListedPost): Renewal {
     return { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
   }
   const channels = channelsWithShort(post).map(([channel]) => channel)
-  return post.slideshow === 'renamed'
+  return post.slideshow === 'renamed' || (!post.slideshow && post.shortExchanged)
     ? {
         label: 'Mit jetzigem Konto prüfen',
         reason: 'Verbunden ist jetzt ein anderes Konto oder ein anderer Kontoname als bei der Freigabe.',
@@ -276,6 +283,7 @@ const takesItsPlace: readonly PostState[] = [
   ...underWay,
   'planned',
   'signed-out',
+  'exchanged',
   'checking',
   'review',
   'unknown',
@@ -300,7 +308,7 @@ export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): 
 /** Whether a post has yet to go out on a channel. */
 export function stillWaits(post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean {
   const state = postState(post, channel)
-  if (state === 'planned' || state === 'signed-out') return true
+  if (state === 'planned' || state === 'signed-out' || state === 'exchanged') return true
   return (state === 'missed' || state === 'blocked') && !isOutSince(post, channel, posts)
 }
 
@@ -325,7 +333,7 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
       state?.status === 'uncertain',
     reconnect: stands === 'signed-out' || state?.issue?.kind === 'reconnect',
     // A single channel that has its post already needs nobody.
-    renew: post.slideshow !== undefined,
+    renew: post.slideshow !== undefined || stands === 'exchanged',
     // A Short that stopped before its upload left nothing to look at.
     look: !isShort || stands !== 'blocked',
     link: !isShort && !post.deletionReport && !post.trashedAt,

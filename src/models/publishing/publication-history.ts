@@ -117,7 +117,7 @@ export function publicationHistoryState(publication: Publication): HistoryState 
 function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): HistoryState | null {
   const states = channels.map(([channel]) => postState(post, channel))
   // The others go out with the one that lacks its account.
-  if (states.includes('signed-out'))
+  if (states.includes('signed-out') || states.includes('exchanged'))
     return historyState('review', 'Braucht dich', 'stopped', 'Details ansehen')
   const [first] = states
   if (!first || states.some((state) => state !== first)) return null

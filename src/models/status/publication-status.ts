@@ -205,6 +205,10 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
         next: 'Neu verbinden',
         action: 'reconnect',
       })
+    case 'exchanged': {
+      const { label, reason } = renewal(post)
+      return makeStatus('needs-you', { detail: reason, next: label })
+    }
     case 'missed':
       return makeStatus('needs-you', {
         detail: post.planned
