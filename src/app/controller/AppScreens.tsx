@@ -79,7 +79,7 @@ export function AppScreens({ app, workspace, brands }: AppScreensProps) {
       <AppShell app={app} brand={brand} brands={brands} editor={isEditor}>
         {error && (
           <ErrorBanner
-            className="app-error"
+            className="app-error banner-in-sight"
             title={t(error)}
             action={
               <>

@@ -179,7 +179,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           onClick={() => void history.refresh().catch(() => {})}
         />
       </div>
-      {trash.error && <ErrorBanner title={t(trash.error)} />}
+      {trash.error && <ErrorBanner className="banner-in-sight" title={t(trash.error)} />}
       {Boolean(history.error) && (
         <ErrorBanner
           title={t('Veröffentlichungen konnten nicht geladen werden.')}
