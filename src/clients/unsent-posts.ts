@@ -17,20 +17,24 @@ export interface UnsentPost {
   /** How its slideshow's posts stood when a phone sent this one: the computer may have taken it. */
   before?: readonly string[]
   channels?: readonly string[]
+  /** Its owner has discarded what a phone sent under this name, and the computer may not know of that. */
+  calledOff?: string
   keptBy: string
 }
+
+export type Unsent = Omit<UnsentPost, 'id' | 'keptBy'>
 
 const PAGE_ENDS_MS = 3000
 
 /** Until this work is done, a post counts as unsent should this window go. */
 export async function whileUnsent<Result>(
   workspaceId: string,
-  post: Omit<UnsentPost, 'id' | 'keptBy'>,
+  post: Unsent,
   work: () => Promise<Result>,
 ): Promise<Result> {
   const own: UnsentPost = { ...post, id: randomUuid(), keptBy: THIS_WINDOW }
-  const isEarlierTry = ({ draftId, names, keptBy }: UnsentPost) =>
-    draftId === own.draftId && names === own.names && keptBy === THIS_WINDOW
+  const isEarlierTry = ({ draftId, names, calledOff, keptBy }: UnsentPost) =>
+    !calledOff && draftId === own.draftId && names === own.names && keptBy === THIS_WINDOW
   const forget = () =>
     write(
       workspaceId,

@@ -438,40 +438,54 @@ test('the computer gets no post from a phone whose owner is asked whether to dis
   expect(sent).toBe(0)
 })
 
-test('a post that its owner discards on the phone while the computer takes it in is not sent', async () => {
-  const title = 'How to tell good pepper'
-  await service.request('/api/drafts', {
-    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Grind it, and smell your fingers' }] },
-  })
-  const { page: phone } = await openPhone()
-  const button = (name: string) => phone.getByRole('button', { name, exact: true })
-  await phone.goto(`${new URL(phone.url()).origin}/#library`)
-  await phone.getByRole('button', { name: title }).first().click()
-  await button('Publish…').click()
-  await readyToSend(phone)
-  // The computer's program is busy, and its answer still on its way to the phone.
-  await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
-  await phone.evaluate(() => {
-    const { fetch } = window
-    window.fetch = async (input, options) => {
-      const answer = await fetch(input, options)
-      return String(input).endsWith('/api/mobile-publications') ? new Promise(() => {}) : answer
+test.for([
+  { phoneIs: 'connected', title: 'How to tell good pepper' },
+  { phoneIs: 'cut off, and closed', title: 'How to tell good paprika' },
+])(
+  'a post that its owner discards while the computer takes it in is not sent by a phone that is $phoneIs',
+  async ({ phoneIs, title }) => {
+    await service.request('/api/drafts', {
+      body: { title, brand: 'Loma', slides: [{ title }, { title: 'Grind it, and smell your fingers' }] },
+    })
+    const { page: other } = await openPhone()
+    const phone = await other.context().newPage()
+    const button = (name: string) => phone.getByRole('button', { name, exact: true })
+    await phone.goto(`${new URL(other.url()).origin}/#library`)
+    await phone.getByRole('button', { name: title }).first().click()
+    await button('Publish…').click()
+    await readyToSend(phone)
+    // The computer's program is busy, and its answer still on its way to the phone.
+    await mac.route('**/api/mobile-commands/claim', (route) => route.fulfill({ json: { command: null } }))
+    await phone.evaluate(() => {
+      const { fetch } = window
+      window.fetch = async (input, options) => {
+        const answer = await fetch(input, options)
+        return String(input).endsWith('/api/mobile-publications') ? new Promise(() => {}) : answer
+      }
+    })
+    await sendNow(phone)
+    const states = () => {
+      const post = store.list<StoredPublication>('publication').find((one) => one.title === title)
+      const commands = store.list<{ payload: { publicationId?: string }; status: string }>('mobile-command')
+      return commands
+        .filter(({ payload }) => post && payload.publicationId === post.id)
+        .map((one) => one.status)
     }
-  })
-  await sendNow(phone)
-  const states = () => {
-    const post = store.list<StoredPublication>('publication').find((one) => one.title === title)
-    const commands = store.list<{ payload: { publicationId?: string }; status: string }>('mobile-command')
-    return commands
-      .filter(({ payload }) => post && payload.publicationId === post.id)
-      .map((one) => one.status)
-  }
-  await expect.poll(states).toEqual(['queued'])
-  await button('Close').click()
-  await button('Discard').click()
-  await expect.poll(states).toEqual(['cancelled'])
-  await mac.unroute('**/api/mobile-commands/claim')
-})
+    await expect.poll(states).toEqual(['queued'])
+    const isCutOff = phoneIs !== 'connected'
+    await phone.context().setOffline(isCutOff)
+    await button('Close').click()
+    await button('Discard').click()
+    await phone.getByRole('dialog').waitFor({ state: 'detached' })
+    if (isCutOff) {
+      await phone.close()
+      await other.context().setOffline(false)
+      await other.reload()
+    }
+    await expect.poll(states).toEqual(['cancelled'])
+    await mac.unroute('**/api/mobile-commands/claim')
+  },
+)
 
 test('a post that is stopped on the computer is not sent by its phone, whose connection is back later', async () => {
   // At a second try, the first one's post is still there.

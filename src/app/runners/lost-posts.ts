@@ -23,7 +23,11 @@ export function useLostPosts({ workspace, commands }: AppController, enabled: bo
     for (const post of await takeLostPosts(workspace.id)) void tellOf(post)
   })
   async function tellOf(post: UnsentPost): Promise<void> {
-    const { draftId, title, planAt, names, before, channels } = post
+    const { draftId, title, planAt, names, before, channels, calledOff } = post
+    if (calledOff) {
+      const { callOff } = await import('../../features/publishing/handed-over.ts')
+      return callOff(workspace.id, post)
+    }
     if (before) {
       const ask = () => hasArrived(workspace.id, { draftId, before, channels })
       if (await whileUnsent(workspace.id, post, ask)) return

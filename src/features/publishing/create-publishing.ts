@@ -22,7 +22,7 @@ import {
   SHORT_UNPLANNED,
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
-import { whileUnsent } from '../../clients/unsent-posts.ts'
+import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -130,13 +130,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
   /** No answer doesn't mean no post: when the computer has taken it, that is what the phone shows. */
   async function askComputer(
     input: JsonRecord,
-    before: readonly string[],
+    unsent: Unsent & { before: readonly string[] },
     askedAt: number,
     { say, stopped }: Operation,
   ): Promise<ListedPublication> {
+    const { before } = unsent
     const name = requestId()
     // Also when the answer comes while its person is asked whether to discard it.
-    stopped.addEventListener('abort', () => void callOff(workspaceId, name).catch(() => {}))
+    stopped.addEventListener('abort', () => void callOff(workspaceId, { ...unsent, calledOff: name }))
     try {
       return await askPhone({ input, workspaceId, requestId: name, askedAt }, stopped)
     } catch (lost) {
@@ -221,7 +222,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       before
         ? whileUnsent(workspaceId, { ...unsent, before, channels }, () =>
-            askComputer(input, before, askedAt, operation),
+            askComputer(input, { ...unsent, before }, askedAt, operation),
           )
         : whileUnsent(workspaceId, unsent, () => post(input)),
     )

@@ -1,6 +1,7 @@
 import { endOfWork } from '../../clients/follow-work.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { readPublicationHistory } from '../../clients/publication-history-client.ts'
+import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
@@ -34,19 +35,26 @@ const isOpenCommand = ({ kind, unified }: ActivityFeedItem) =>
 export const waitsForPress = (post: ListedPublication): boolean =>
   !post.startedAt && postSteps(post).includes('send')
 
-/** Its person has discarded it: what the computer has got of it already is not sent, unless that has begun. */
-export async function callOff(workspaceId: string, requestId: string): Promise<void> {
+/**
+ * Its person has discarded it: what the computer has got of it already is not sent, unless that has begun. The next
+ * window goes on with it should this one go first.
+ */
+export async function callOff(workspaceId: string, post: Unsent): Promise<void> {
   const look = async () => {
     const items = await readActivity(workspaceId)
-    const own = items.find((item) => isWaitingCommand(item) && item.requestId === requestId)
+    const own = items.find((item) => isWaitingCommand(item) && item.requestId === post.calledOff)
     if (!own) return
     const stop = { kind: 'mobile-command', id: own.objectId }
     await apiRequest('activity/stop', stop, { workspaceId, fetchImpl: lastingFetch })
   }
-  for (let looks = 0; looks < LOOKS; looks++) {
-    await untilAnswered(look, Number.POSITIVE_INFINITY)
-    await new Promise((resolve) => setTimeout(resolve, ARRIVING_MS))
+  const lookSeveralTimes = async () => {
+    for (let looks = 0; looks < LOOKS; looks++) {
+      await untilAnswered(look, Number.POSITIVE_INFINITY)
+      await new Promise((resolve) => setTimeout(resolve, ARRIVING_MS))
+    }
   }
+  // It may have begun right then: the list of posts tells of it.
+  await whileUnsent(workspaceId, post, lookSeveralTimes).catch(() => {})
 }
 
 interface HandedOver {
