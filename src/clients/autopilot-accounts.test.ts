@@ -9,7 +9,8 @@ const profile = (id: string, expectedHandle: string) =>
 const cases = [
   { now: 'is still there', profiles: [profile('t1', 'loma')], gives: 't1' },
   { now: 'was connected anew', profiles: [profile('t2', 'kiln'), profile('t3', 'loma')], gives: 't3' },
-  { now: 'made way for another', profiles: [profile('t2', 'kiln')], gives: 'account-missing' },
+  { now: 'made way for another', profiles: [profile('t2', 'kiln')], gives: 'account-changed' },
+  { now: 'is being connected anew', profiles: [profile('t2', '')], gives: 'account-missing' },
   { now: 'is not the chosen one', profiles: [profile('t1', 'loma')], chosen: 't2', gives: 'account-changed' },
 ]
 test.for(cases)('an account that was agreed to and $now: $gives', async ({ profiles, chosen, gives }) => {

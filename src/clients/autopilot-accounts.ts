@@ -92,7 +92,9 @@ export async function resolveAutopilotAccounts({
     if (agreed && chosen && agreed !== chosen) throw pause('account-changed')
     const wanted = agreed || chosen || (own.length === 1 ? own[0]?.id : undefined)
     const profile = own.find(({ id }) => id === wanted)
-    if (!profile) throw pause('account-missing')
+    // Signing in helps only where nobody else is signed in.
+    const isReplaced = agreed && own.length === 1 && accountHandle(own[0]?.expectedHandle) !== ''
+    if (!profile) throw pause(isReplaced ? 'account-changed' : 'account-missing')
     const expectedHandle = accountHandle(profile.expectedHandle)
     if (consented?.expectedHandle && accountHandle(consented.expectedHandle) !== expectedHandle) {
       throw pause('account-changed')
