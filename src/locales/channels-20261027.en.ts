@@ -49,6 +49,7 @@ export default {
   'Die YouTube-Anmeldung ist abgelaufen oder wurde zurückgezogen. Verbinde YouTube neu.': 'The YouTube sign-in has expired or was revoked. Reconnect YouTube.',
   'Es ist kein YouTube-Kanal gewählt. Verbinde YouTube und wähle einen Kanal.': 'No YouTube channel is selected. Connect YouTube and pick a channel.',
   'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.': 'Another YouTube channel is connected now than when you reviewed this. Nothing was uploaded. Send the Short again, and it goes to the current channel.',
+  'Es wurde noch nichts vorbereitet. Versuche es noch einmal.': 'Nothing was prepared yet. Try again.',
   'Der Short geht an den jetzt verbundenen Kanal: {channel}': 'The Short goes to the channel that is connected now: {channel}',
   'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.': 'YouTube is connected again. Nothing was uploaded yet: send the Short again.',
   'YouTube hat das Upload-Limit für heute erreicht. Starte YouTube später einzeln neu.': "YouTube has reached today's upload limit. Restart YouTube separately later.",

@@ -71,3 +71,30 @@ test('posting again is offered where something comes of it, and for the channels
   await expect.element(half.getByRole('button', { name: /^TikTok/ })).toBeEnabled()
   await expect.element(half.getByRole('button', { name: /^Instagram/ })).toBeDisabled()
 })
+
+test('a new version whose request never arrived can be asked for again, as nothing was made of it', async () => {
+  window.vazuvedDesktop = { publishPublication: async () => ({}) } as unknown as PageBridge
+  const url = 'https://www.tiktok.com/@my.shop/photo/7'
+  const live = { status: 'published', confirmation: 'verified-post', url }
+  const job = { id: 'p5', fingerprint: 'f', status: 'ready', images: ['/1.png'], captions: { tiktok: 'Tea' } }
+  const channels = { tiktok: live, instagram: { status: 'ready' } }
+  const answer = vi.spyOn(window, 'fetch').mockImplementation(async (path) => {
+    if (String(path).includes('channel-recreate')) throw new TypeError('Failed to fetch')
+    return Response.json({ publications: [] })
+  })
+  const screen = await render(
+    <PublicationResultCard job={{ ...job, channels } as unknown as ListedPublication} />,
+  )
+  await screen.getByRole('button', { name: 'Erneut senden / auf weiterem Kanal' }).click()
+  await screen.getByRole('button', { name: /^TikTok/ }).click()
+  await screen.getByRole('button', { name: 'Neue Version erstellen …' }).click()
+  for (const tick of [/gelöscht wurde/, /geprüft/]) {
+    await screen.getByRole('checkbox', { name: tick }).click()
+  }
+  const prepare = screen.getByRole('button', { name: 'Nur TikTok vorbereiten' })
+  await prepare.click()
+  await expect.element(screen.getByRole('alert')).toBeVisible()
+  await screen.getByRole('button', { name: 'Status prüfen' }).click()
+  await expect.element(prepare).toBeEnabled()
+  answer.mockRestore()
+})

@@ -93,7 +93,7 @@ export function ChannelRecreatePanel({
   const [reviewed, setReviewed] = useState(false)
   const [recreation, setRecreation] = useState<ListedPublication | null>(null)
   const [busy, setBusy] = useState(false)
-  /** The step of which nobody knows whether it took effect. It is never repeated. */
+  /** The step of which nobody knows whether it took effect. It isn't repeated before that is known. */
   const [unclear, setUnclear] = useState<'prepare' | 'send' | null>(null)
   const [error, setError] = useState<Note | null>(null)
   const [message, setMessage] = useState<Note | null>(null)
@@ -119,7 +119,13 @@ export function ChannelRecreatePanel({
   async function check(): Promise<void> {
     try {
       const found = await readStored()
-      if (!found || !mounted.current) return
+      if (!mounted.current) return
+      if (!found && unclear === 'prepare') {
+        // Should the request still be on its way, the service answers the next one with the same version.
+        setUnclear(null)
+        return setError({ text: 'Es wurde noch nichts vorbereitet. Versuche es noch einmal.' })
+      }
+      if (!found) return
       setRecreation(found)
       if (unclear !== 'prepare' || found.status !== 'ready') return
       setUnclear(null)
