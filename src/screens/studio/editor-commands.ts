@@ -1,3 +1,4 @@
+import { showToast } from '../../kit/toast-stack.ts'
 import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
@@ -23,7 +24,10 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
   const hasRoomFor = (by: -1 | 1): boolean => {
     const count = history().beside(by)?.state.slides.length ?? 0
     const hasRoom = count <= Math.max(EDITOR_MAX_SLIDES, deck.slides().length)
-    if (!hasRoom) host.props().notify('Mehr als {n} Slides gehen nicht.', { n: EDITOR_MAX_SLIDES })
+    if (!hasRoom) {
+      const values = { n: EDITOR_MAX_SLIDES }
+      showToast({ id: 'no-room', tone: 'warn', message: 'Mehr als {n} Slides gehen nicht.', values })
+    }
     return hasRoom
   }
 
