@@ -14,7 +14,6 @@ import {
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
 import {
-  cancelJob,
   createScheduleJob,
   type PlannedJob,
   readSchedule,
@@ -255,6 +254,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
         ? {
             instagramMediaType: video.instagramMediaType,
             accountTargets: compose.accountTargets,
+            connectedAccounts: compose.connectedAccounts,
             video: videoChoice,
           }
         : undefined,
@@ -306,15 +306,6 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const nearCap = 'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.'
     const text = unplanned ? SHORT_UNPLANNED : hint === 'near-cap' ? nearCap : null
     operations.setProgress(text ? { text } : null)
-  }
-
-  /** What was planned for an account that another one has replaced since gives way, as it does on the same account. */
-  async function replaceEarlier(publication: ListedPublication): Promise<void> {
-    const { replacedTimes } = await import('../../clients/post-accounts.ts')
-    const posts = peekPublicationHistory(workspaceId) ?? []
-    await Promise.all(
-      replacedTimes(publication, posts).map((id) => cancelJob(id, workspaceId).catch(() => {})),
-    )
   }
 
   const isPlannable = ({ status, mobileAccepted }: ListedPublication) =>
@@ -403,21 +394,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
         if (slotAt && isPlannable(publication)) {
           // Should the time be refused, the panel still asks for another one.
           await planFor(publication, slotAt, operation)
-          void replaceEarlier(publication)
           onPrepared()
           return
         }
         show(publication)
         onPrepared()
         await goOn(publication, operation)
-        void replaceEarlier(publication)
       })
     },
-    send: (publication) =>
-      operations.run(async (operation) => {
-        await sendNow(publication, operation)
-        void replaceEarlier(publication)
-      }),
+    send: (publication) => operations.run((operation) => sendNow(publication, operation)),
     resume(publication, channel) {
       const request = resumePublicationRequest(publication, channel, workspaceId)
       if (!request || !canResumePublicationChannel(publication, channel, workspaceId)) {

@@ -120,6 +120,8 @@ export interface PrepareChoice {
   desktop?: {
     instagramMediaType: InstagramMediaType
     accountTargets?: AccountTargets | null
+    /** All handles that the brand has, by channel. What was planned for others gives way. */
+    connectedAccounts: Readonly<Record<string, string[]>>
     video: VideoChoice
   }
 }
@@ -157,6 +159,7 @@ export async function prepareRequest(
     ...(desktop && {
       transport: 'desktop',
       ...(desktop.accountTargets && { accountTargets: desktop.accountTargets }),
+      connectedAccounts: desktop.connectedAccounts,
       disclosureMode: 'label',
       musicQuery: '',
       instagramMediaType: desktop.instagramMediaType,
