@@ -80,7 +80,10 @@ export function hashOf(value: unknown): string {
   return createHash('sha256').update(JSON.stringify(value)).digest('hex')
 }
 
-type ReviewedState = Pick<StoredPublication, 'draftHash' | 'drawnHash' | 'filmName' | 'inPlaceOf'>
+type ReviewedState = Pick<
+  StoredPublication,
+  'draftHash' | 'drawnHash' | 'filmName' | 'inPlaceOf' | 'wantedAt'
+>
 
 /** Everything that a preparation has checked before it writes the first file. */
 interface Prepared {
@@ -145,7 +148,8 @@ export function createPreparation(parts: PublisherParts) {
       .all()
       .filter((post) => post.draftId === draft.id && belongsToWorkspace(post, workspaceId))
     const inPlaceOf = plansInTheWay(ofSlideshow, { channels, connected: input.connectedAccounts })
-    const state = { ...drawn, inPlaceOf }
+    const wantedAt = Number.isNaN(Date.parse(textForm(input.wantedAt))) ? null : textForm(input.wantedAt)
+    const state = { ...drawn, inPlaceOf, wantedAt }
     const accountTargets = normalizeAccountTargets(input.accountTargets, channels, {
       allowMissing: youtubeOnly,
     })
@@ -257,6 +261,7 @@ export function createPreparation(parts: PublisherParts) {
       same.draftHash === present.draftHash &&
       same.drawnHash === present.drawnHash &&
       same.filmName === present.filmName &&
+      (same.wantedAt ?? null) === (present.wantedAt ?? null) &&
       isDeepStrictEqual(same.inPlaceOf, present.inPlaceOf)
     const isOutdated = same.status === 'ready' && !isSame
     // What an automation has prepared is its owner's once they reviewed it: it is not taken back any more.

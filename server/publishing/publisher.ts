@@ -345,6 +345,7 @@ export function createPublisher({
         status: 'scheduled',
         scheduledAt: new Date(at).toISOString(),
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
+        wantedAt: null,
       }
       return store.transaction(() => {
         const saved = publications.save(scheduled)

@@ -343,6 +343,49 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Discard').click()
 })
 
+test('whoever chose a time that was refused finds it again, also after a reload, and never a button that sends', async () => {
+  const title = 'What the ebb shows'
+  const slides = [{ title }, { title: 'Shells' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  const texts = {
+    Title: title,
+    Description: 'The sea draws back twice a day, and shows for an hour what it keeps to itself.',
+    Hashtags: '#tides #beach',
+  }
+  for (const [name, text] of Object.entries(texts)) {
+    await page.getByRole('textbox', { name, exact: true }).fill(text)
+  }
+  const plan = page.locator('.modal').getByRole('button', { name: /^Schedule/ })
+  const tick = async () => {
+    if (await button('Same as above').isVisible()) await button('Same as above').click()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    return plan.first().isEnabled()
+  }
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await button('Schedule').click()
+  const choice = page.getByTestId('publish-plan-panel')
+  const full = { status: 400, json: { error: 'That day is full.' } }
+  await page.route('**/api/schedule/jobs', (route) => route.fulfill(full), { times: 1 })
+  await choice.getByRole('button', { name: 'Schedule' }).click()
+  await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
+  await button('Close').click()
+  await button('Discard').click()
+  for (const isReloaded of [false, true]) {
+    if (isReloaded) await page.reload()
+    await button('Publish…').click()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+    await button(/^Schedule · /).waitFor()
+    expect(await button(/^(Publish to .*|Send) now$/).count()).toBe(0)
+    await page.keyboard.press('Escape')
+    await button('Discard').click()
+  }
+})
+
 test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {
   const times = (...times: string[]) =>
     service.request('/api/schedule/rhythm', {

@@ -210,7 +210,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       names: publishedNames(channels, video.youtube).join(', '),
     }
     const input = await whileUnsent(workspaceId, unsent, async () => {
-      const request = await drawnRequest(operation)
+      const request = await drawnRequest(operation, slotAt)
       // The computer sends what it gets at once.
       if (onPhone && !slotAt) await operation.step(question.answered())
       return request
@@ -232,7 +232,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   /** The post as it shows right now, as the service takes it. */
-  async function drawnRequest(operation: Operation): Promise<JsonRecord> {
+  async function drawnRequest(operation: Operation, slotAt?: string): Promise<JsonRecord> {
     const { step, say } = operation
     await assertQueueFree(operation)
     await step(copy.flush())
@@ -250,6 +250,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       contentReviewed: compose.contentGiven,
       accountsConfirmed: compose.accountsConfirmed,
       retryBlocked: retryReady,
+      slotAt,
       desktop: native
         ? {
             instagramMediaType: video.instagramMediaType,

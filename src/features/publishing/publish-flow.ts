@@ -114,6 +114,8 @@ export interface PrepareChoice {
   rightsConfirmed: boolean
   contentReviewed: boolean
   accountsConfirmed: boolean
+  /** It is to be planned for this time. */
+  slotAt?: string
   /** An attempt that stopped before sending is taken up again. */
   retryBlocked: boolean
   /** Missing without the desktop program. */
@@ -156,6 +158,7 @@ export async function prepareRequest(
     rightsConfirmed: choice.rightsConfirmed,
     contentReviewed: choice.contentReviewed,
     accountsConfirmed: choice.accountsConfirmed,
+    wantedAt: choice.slotAt,
     ...(desktop && {
       transport: 'desktop',
       ...(desktop.accountTargets && { accountTargets: desktop.accountTargets }),
