@@ -255,6 +255,16 @@ export function createPublisher({
   const { desktopStart, openedJustNow, begun, reopen, holdShorts, abandonDesktop, ...claims } =
     createDesktopClaims(parts)
   const desktopResume = offered('continue', claims.desktopResume)
+  const cancel = offered('cancel', (id): PublicPublication => {
+    const publication = publications.find(id)
+    // One whose time has come unsent waits for its owner; without a time it doesn't.
+    if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
+      throw new AppError('Nur geplante Termine können abgebrochen werden.')
+    }
+    // It may have been handed over to be sent a moment ago, and its accounts are still checked.
+    const reviewToken = publication.status === 'ready' ? newReviewToken() : publication.reviewToken
+    return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }))
+  })
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
 
   return {
@@ -362,18 +372,12 @@ export function createPublisher({
       publications.save({ ...publication, trashedAt: now() })
     },
 
-    cancel: offered('cancel', (id): PublicPublication => {
-      const publication = publications.find(id)
-      // One whose time has come unsent waits for its owner; without a time it doesn't.
-      if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
-        throw new AppError('Nur geplante Termine können abgebrochen werden.')
-      }
-      // It may have been handed over to be sent a moment ago, and its accounts are still checked.
-      const reviewToken = publication.status === 'ready' ? newReviewToken() : publication.reviewToken
-      return publicView(
-        publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }),
-      )
-    }),
+    cancel(id: string, input?: JsonRecord): PublicPublication {
+      const publication = publications.findOwn(id, input?.workspaceId ?? publications.find(id)?.workspaceId)
+      // Whoever never heard that it was taken back asks once more.
+      const isLifted = publication?.status === 'ready' && publication.scheduledAt === null
+      return isLifted ? publicView(publication) : cancel(id, input)
+    },
 
     /** The person deleted every post of it. The proof stays, but the slides may go out anew. */
     reportDeleted(

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Locator, Page } from 'playwright'
+import type { Locator, Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
@@ -381,9 +381,22 @@ test('whoever chose a time that was refused finds it again, also after a reload,
     await expect.poll(tick, { timeout: 30_000 }).toBe(true)
     await button(/^Schedule · /).waitFor()
     expect(await button(/^(Publish to .*|Send) now$/).count()).toBe(0)
+    if (isReloaded) break
     await page.keyboard.press('Escape')
     await button('Discard').click()
   }
+  await button(/^Schedule · /).click()
+  await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
+
+  // It is taken back although the answer got lost.
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route('**/api/publications/*/cancel', loseAnswer, { times: 1 })
+  await button('Unschedule').click()
+  await button(/^Publish to .* now$/).waitFor()
+  expect((await page.getByRole('dialog').getByRole('alert').allInnerTexts()).join('')).toBe('')
 })
 
 test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {

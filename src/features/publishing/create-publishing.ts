@@ -22,6 +22,7 @@ import {
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -448,7 +449,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
       }),
     unschedule: (publication) =>
       operations.run(async ({ step }) => {
-        show(await step(publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})))
+        const ask = () => publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})
+        show(await step(untilAnswered(ask)))
       }),
   }
 }
