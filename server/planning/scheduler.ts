@@ -152,7 +152,7 @@ export function createScheduler({
           channels.includes(channel) &&
           (other.automationRunId ||
             isSameAccount(other, publication, channel) ||
-            (channel !== 'youtube' && inPlaceOf[channel]?.includes(other.id))),
+            inPlaceOf[channel]?.includes(other.id)),
       )
       return taken.length > 0 ? [{ job, taken }] : []
     })

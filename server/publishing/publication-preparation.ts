@@ -147,7 +147,14 @@ export function createPreparation(parts: PublisherParts) {
     const ofSlideshow = publications
       .all()
       .filter((post) => post.draftId === draft.id && belongsToWorkspace(post, workspaceId))
-    const inPlaceOf = plansInTheWay(ofSlideshow, { channels, connected: input.connectedAccounts })
+    const inPlaceOf = plansInTheWay(ofSlideshow, {
+      channels,
+      connected: input.connectedAccounts,
+      isShortExchanged: (post) =>
+        youtubeEnabled &&
+        post.youtubeEnabled === true &&
+        video.isExchanged(post.youtubeChannelId ?? '', workspaceId),
+    })
     const wantedAt = Number.isNaN(Date.parse(textForm(input.wantedAt))) ? null : textForm(input.wantedAt)
     const state = { ...drawn, inPlaceOf, wantedAt }
     const accountTargets = normalizeAccountTargets(input.accountTargets, channels, {

@@ -166,10 +166,14 @@ export function createPublisher({
     if (posted.length > 0) leaveOut(id, posted)
   }
 
+  const isShortReplaced = ({ id }: StoredPublication, { inPlaceOf }: StoredPublication) =>
+    inPlaceOf?.youtube?.includes(id) === true
+
   function takePlaces(newer: StoredPublication): void {
     for (const { earlier, taken } of placesTakenBy(newer, publications.find)) {
       const { id, scheduledAt, youtubeEnabled, startedAt } = earlier
-      const isShortTaken = newer.youtubeEnabled && newer.youtubeChannelId === earlier.youtubeChannelId
+      const isSameChannel = newer.youtubeChannelId === earlier.youtubeChannelId
+      const isShortTaken = newer.youtubeEnabled && (isSameChannel || isShortReplaced(earlier, newer))
       const isShortLeft = youtubeEnabled && !isShortTaken && (!startedAt || holdsShort(earlier))
       if (taken.length < claimedChannels(earlier).length) leaveOut(id, taken)
       else if (scheduledAt && isShortLeft && slideshowOf(earlier) === undefined) leaveShort(id)
@@ -225,7 +229,10 @@ export function createPublisher({
         continue
       }
       const isShortLeft =
-        preview.youtubeEnabled === true && (!preview.startedAt || holdsShort(preview)) && isDone(preview)
+        preview.youtubeEnabled === true &&
+        (!preview.startedAt || holdsShort(preview)) &&
+        !isShortReplaced(preview, replacement) &&
+        isDone(preview)
       if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
         leaveShort(preview.id)
         continue
