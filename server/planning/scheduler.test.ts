@@ -354,6 +354,47 @@ test.each(['plans', 'sends'])(
   },
 )
 
+test.each([
+  { does: 'plans', channels: ['tiktok'], becomes: 'scheduled' },
+  { does: 'sends', channels: ['tiktok'], becomes: 'scheduled' },
+  { does: 'plans', channels: ['tiktok', 'instagram'], becomes: 'cancelled' },
+])(
+  'once another account was connected, whoever $does a planned post for it on $channels takes its place there, and its time is $becomes',
+  async ({ does, channels, becomes }) => {
+    const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
+    try {
+      const { publisher, store: library } = room
+      const planning = createScheduler({ store: library, publisher, shortOf: () => null, now: () => clock })
+      const planFor = ({ id, reviewToken }: { id: string; reviewToken?: string | null }, minutes: number) => {
+        const wish = { ...brand, publicationId: id, reviewToken, idempotencyKey: `in-${minutes}-minutes` }
+        return planning.create({ ...wish, slotAt: inMinutes(minutes) }).job
+      }
+      const before = planFor(await publisher.prepare(await aReviewedRequest()), 20)
+      clock += minute
+      const today = { ...accounts, tiktok: { profileId: 'tt-2', expectedHandle: 'new.shop' } }
+      const accountTargets = Object.fromEntries(
+        Object.entries(today).filter(([channel]) => channels.includes(channel)),
+      )
+      const connectedAccounts = { tiktok: ['new.shop'], instagram: ['my.shop'] }
+      const request = { channels, accountTargets, connectedAccounts }
+      const anew = await publisher.prepare(await aReviewedRequest(request))
+      // So far nothing but a look was taken at it.
+      planning.sweep()
+      expect(library.get('schedule-job', before.id)).toMatchObject({ channels: ['tiktok', 'instagram'] })
+      const { reviewToken } = anew
+      const sending = { ...brand, reviewToken, accountTargets, confirm: CONFIRMATIONS.publish }
+      if (does === 'plans') planFor(anew, 60)
+      else publisher.desktopStart(anew.id, sending)
+      planning.sweep()
+      expect(library.get('schedule-job', before.id)).toMatchObject({ state: becomes })
+      const earlier = library.get<StoredPublication>('publication', before.publicationId)!
+      expect(Object.keys(earlier.channels)).toEqual(['instagram'])
+    } finally {
+      await room.close()
+    }
+  },
+)
+
 test('what its owner plans again of an automation’s post, for another account, keeps its time beside a newer version', async () => {
   const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
   try {

@@ -136,10 +136,11 @@ export function createScheduler({
 
   /**
    * The slides of a slideshow go out once on each account. So whoever plans them anew gets their newest texts and time, in
-   * place of their last plan for the same channels, and of what an automation has planned meanwhile.
+   * place of their last plan for the same channels, and of what an automation has planned meanwhile. An account that
+   * another one has replaced since counts as that.
    */
   function replacedBy(publication: StoredPublication): { job: StoredJob; taken: AutomationChannel[] }[] {
-    const { id, draftId, automationRunId } = publication
+    const { id, draftId, automationRunId, inPlaceOf = {} } = publication
     if (automationRunId || !draftId) return []
     const channels = timedChannels(publication, shortOf(id))
     return jobs().flatMap((job) => {
@@ -148,7 +149,10 @@ export function createScheduler({
       if (other?.status !== 'scheduled' && other?.status !== 'ready') return []
       const taken = unsentChannels(other, shortOf(other.id)).filter(
         (channel) =>
-          channels.includes(channel) && (other.automationRunId || isSameAccount(other, publication, channel)),
+          channels.includes(channel) &&
+          (other.automationRunId ||
+            isSameAccount(other, publication, channel) ||
+            inPlaceOf[channel]?.includes(other.id)),
       )
       return taken.length > 0 ? [{ job, taken }] : []
     })

@@ -73,7 +73,7 @@ const cancelled = 'Von dir abgebrochen. Nichts wurde gesendet.'
 /** The desktop program's longest watch after a final click, with room to spare. */
 const longestSendMs = 15 * 60_000
 
-export function createDesktopClaims({ publications, queue, video }: PublisherParts) {
+export function createDesktopClaims({ store, publications, queue, video, takePlaces }: PublisherParts) {
   function assertBinding(
     publication: StoredPublication,
     input: JsonRecord,
@@ -125,7 +125,7 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
     const desktopToken = randomBytes(32).toString('hex')
     queue.busy = true
     try {
-      publications.save({
+      const claimed: StoredPublication = {
         ...publication,
         nativeOptions: publication.nativeOptions
           ? { ...publication.nativeOptions, disclosureMode: 'label' }
@@ -135,7 +135,8 @@ export function createDesktopClaims({ publications, queue, video }: PublisherPar
         startedAt: publications.now(),
         error: null,
         resumeChannels: channels,
-      })
+      }
+      store.transaction(() => takePlaces(publications.save(claimed)))
     } catch (error) {
       queue.busy = false
       throw error

@@ -1,6 +1,7 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { access, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -40,6 +41,7 @@ import { type PublicPublication, publicView } from './public-view.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { reelCaption } from './reel-caption.ts'
+import { plansInTheWay } from './replaced-accounts.ts'
 import { type ReviewedRequest, readReviewedRequest } from './reviewed-request.ts'
 import { readVideoRequest, type VideoRequest } from './video-request.ts'
 
@@ -78,7 +80,10 @@ export function hashOf(value: unknown): string {
   return createHash('sha256').update(JSON.stringify(value)).digest('hex')
 }
 
-type ReviewedState = Pick<StoredPublication, 'draftHash' | 'drawnHash' | 'filmName'>
+type ReviewedState = Pick<
+  StoredPublication,
+  'draftHash' | 'drawnHash' | 'filmName' | 'inPlaceOf' | 'wantedAt'
+>
 
 /** Everything that a preparation has checked before it writes the first file. */
 interface Prepared {
@@ -127,7 +132,7 @@ export function createPreparation(parts: PublisherParts) {
 
   async function check(input: JsonRecord): Promise<Prepared> {
     const { draft, workspaceId } = readDraft(input)
-    const state = reviewedState(draft)
+    const drawn = reviewedState(draft)
     const instagramMediaType = mediaTypeOf(input.instagramMediaType ?? 'carousel')
     const isDesktop = input.transport === 'desktop'
     if (instagramMediaType === 'reel' && !isDesktop) {
@@ -139,6 +144,19 @@ export function createPreparation(parts: PublisherParts) {
     const needsVideo = youtubeEnabled || (instagramMediaType === 'reel' && named.includes('instagram'))
     const reviewed = readReviewedRequest(input, { slideCount: draft.slides.length, youtubeOnly })
     const { channels } = reviewed
+    const ofSlideshow = publications
+      .all()
+      .filter((post) => post.draftId === draft.id && belongsToWorkspace(post, workspaceId))
+    const inPlaceOf = plansInTheWay(ofSlideshow, {
+      channels,
+      connected: input.connectedAccounts,
+      isShortExchanged: (post) =>
+        youtubeEnabled &&
+        post.youtubeEnabled === true &&
+        video.isExchanged(post.youtubeChannelId ?? '', workspaceId),
+    })
+    const wantedAt = Number.isNaN(Date.parse(textForm(input.wantedAt))) ? null : textForm(input.wantedAt)
+    const state = { ...drawn, inPlaceOf, wantedAt }
     const accountTargets = normalizeAccountTargets(input.accountTargets, channels, {
       allowMissing: youtubeOnly,
     })
@@ -249,7 +267,9 @@ export function createPreparation(parts: PublisherParts) {
     const isSame =
       same.draftHash === present.draftHash &&
       same.drawnHash === present.drawnHash &&
-      same.filmName === present.filmName
+      same.filmName === present.filmName &&
+      (same.wantedAt ?? null) === (present.wantedAt ?? null) &&
+      isDeepStrictEqual(same.inPlaceOf, present.inPlaceOf)
     const isOutdated = same.status === 'ready' && !isSame
     // What an automation has prepared is its owner's once they reviewed it: it is not taken back any more.
     const isTheirs = same.status === 'ready' && Boolean(same.automationRunId) && !automationRunId

@@ -24,6 +24,7 @@ import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
 import { recoverInterrupted } from './publication-recovery.ts'
 import { createPublicationStore, newReviewToken, type PublicationStore } from './publication-store.ts'
+import { placesTakenBy } from './replaced-accounts.ts'
 import { createRepublish } from './republish.ts'
 import { hasShortSince } from './short-since.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
@@ -44,6 +45,8 @@ export interface PublisherParts extends Required<Omit<PublisherOptions, 'limits'
   preparations: PreparationQueue
   /** Takes older previews of published slideshows out of the way. */
   supersedePreviews: (completed: readonly StoredPublication[]) => void
+  /** What was planned for accounts that others have replaced gives way to the post that goes to those. */
+  takePlaces: (newer: StoredPublication) => void
 }
 
 export type Publisher = ReturnType<typeof createPublisher>
@@ -163,6 +166,38 @@ export function createPublisher({
     if (posted.length > 0) leaveOut(id, posted)
   }
 
+  const isShortReplaced = ({ id }: StoredPublication, { inPlaceOf }: StoredPublication) =>
+    inPlaceOf?.youtube?.includes(id) === true
+
+  function takePlaces(newer: StoredPublication): void {
+    for (const { earlier, taken } of placesTakenBy(newer, publications.find)) {
+      const { id, scheduledAt, youtubeEnabled, startedAt } = earlier
+      const isSameChannel = newer.youtubeChannelId === earlier.youtubeChannelId
+      const isShortTaken = newer.youtubeEnabled && (isSameChannel || isShortReplaced(earlier, newer))
+      const isShortLeft = youtubeEnabled && !isShortTaken && (!startedAt || holdsShort(earlier))
+      if (taken.length < claimedChannels(earlier).length) leaveOut(id, taken)
+      else if (scheduledAt && isShortLeft && slideshowOf(earlier) === undefined) leaveShort(id)
+      else setAside(earlier, newer)
+    }
+  }
+
+  function setAside(preview: StoredPublication, replacement: StoredPublication): void {
+    const isShortHeld = holdsShort(preview)
+    const isPartlyOut = Object.values(preview.channels ?? {}).some(({ status }) => status === 'published')
+    const isShortWanted = (isPartlyOut || isShortReleased(preview)) && !replacement.youtubeEnabled
+    publications.save({
+      ...preview,
+      status: 'blocked',
+      replacedBy: replacement.id,
+      scheduledAt: null,
+      reviewToken: null,
+      // It belongs to what is out, or was sent by itself, unless the newer one brings its own.
+      ...(isShortHeld && !isShortWanted && { cancelledAt: now() }),
+      error:
+        'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
+    })
+  }
+
   /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
@@ -193,26 +228,16 @@ export function createPublisher({
         leaveOut(preview.id, taken)
         continue
       }
-      const isShortHeld = holdsShort(preview)
-      const isPartlyOut = Object.values(preview.channels ?? {}).some(({ status }) => status === 'published')
-      const isShortWanted = (isPartlyOut || isShortReleased(preview)) && !replacement.youtubeEnabled
       const isShortLeft =
-        preview.youtubeEnabled === true && (!preview.startedAt || isShortHeld) && isDone(preview)
+        preview.youtubeEnabled === true &&
+        (!preview.startedAt || holdsShort(preview)) &&
+        !isShortReplaced(preview, replacement) &&
+        isDone(preview)
       if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
         leaveShort(preview.id)
         continue
       }
-      publications.save({
-        ...preview,
-        status: 'blocked',
-        replacedBy: replacement.id,
-        scheduledAt: null,
-        reviewToken: null,
-        // It belongs to what is out, or was sent by itself, unless the newer one brings its own.
-        ...(isShortHeld && !isShortWanted && { cancelledAt: now() }),
-        error:
-          'Diese ältere Vorschau wurde durch einen neueren veröffentlichten Beitrag ersetzt. Nicht erneut posten.',
-      })
+      setAside(preview, replacement)
     }
   }
 
@@ -224,6 +249,7 @@ export function createPublisher({
     queue,
     preparations,
     supersedePreviews,
+    takePlaces,
   }
 
   function isStillReviewed(id: string): boolean {
@@ -236,6 +262,16 @@ export function createPublisher({
   const { desktopStart, openedJustNow, begun, reopen, holdShorts, abandonDesktop, ...claims } =
     createDesktopClaims(parts)
   const desktopResume = offered('continue', claims.desktopResume)
+  const cancel = offered('cancel', (id): PublicPublication => {
+    const publication = publications.find(id)
+    // One whose time has come unsent waits for its owner; without a time it doesn't.
+    if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
+      throw new AppError('Nur geplante Termine können abgebrochen werden.')
+    }
+    // It may have been handed over to be sent a moment ago, and its accounts are still checked.
+    const reviewToken = publication.status === 'ready' ? newReviewToken() : publication.reviewToken
+    return publicView(publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }))
+  })
   const { linkPost, ...confirmation } = createOutcomeConfirmation(parts)
 
   return {
@@ -326,10 +362,14 @@ export function createPublisher({
         status: 'scheduled',
         scheduledAt: new Date(at).toISOString(),
         scheduleMode: isAutomatic ? 'auto-at-slot' : 'review-at-due-time',
+        wantedAt: null,
       }
-      const saved = publications.save(scheduled)
-      supersedePreviews([saved])
-      return publicView(saved)
+      return store.transaction(() => {
+        const saved = publications.save(scheduled)
+        takePlaces(saved)
+        supersedePreviews([saved])
+        return publicView(saved)
+      })
     }),
 
     /** What was prepared for nobody's eyes, and isn't wanted any more, makes room for another. */
@@ -339,18 +379,12 @@ export function createPublisher({
       publications.save({ ...publication, trashedAt: now() })
     },
 
-    cancel: offered('cancel', (id): PublicPublication => {
-      const publication = publications.find(id)
-      // One whose time has come unsent waits for its owner; without a time it doesn't.
-      if (!publication || !['scheduled', 'ready'].includes(publication.status)) {
-        throw new AppError('Nur geplante Termine können abgebrochen werden.')
-      }
-      // It may have been handed over to be sent a moment ago, and its accounts are still checked.
-      const reviewToken = publication.status === 'ready' ? newReviewToken() : publication.reviewToken
-      return publicView(
-        publications.save({ ...publication, status: 'ready', scheduledAt: null, reviewToken }),
-      )
-    }),
+    cancel(id: string, input?: JsonRecord): PublicPublication {
+      const publication = publications.findOwn(id, input?.workspaceId ?? publications.find(id)?.workspaceId)
+      // Whoever never heard that it was taken back asks once more.
+      const isLifted = publication?.status === 'ready' && publication.scheduledAt === null
+      return isLifted ? publicView(publication) : cancel(id, input)
+    },
 
     /** The person deleted every post of it. The proof stays, but the slides may go out anew. */
     reportDeleted(

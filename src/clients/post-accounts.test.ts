@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import type { AccountCheck, AccountPreflight } from '../models/bridge/account-types.ts'
 import { postSteps, renewal } from '../models/publishing/post-steps.ts'
-import { readPostAccounts, replacedTimes } from './post-accounts.ts'
+import { readPostAccounts } from './post-accounts.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
@@ -121,20 +121,15 @@ test('a post whose account was removed asks for it only until another one is con
     channels: { tiktok: { status: 'blocked', updatedAt: '2026-12-31T10:00:00.000Z', issue } },
   }
   const firstSteps = () => withAccounts([planned, stopped]).map((own) => postSteps(own)[0])
-  /** The times that a newer post of the slideshow takes the place of. */
-  const replacedOn = (channel: string) =>
-    replacedTimes({ ...post, id: 'newer', channels: { [channel]: { status: 'ready' } } }, [planned, stopped])
 
   const [gone] = profiles as [(typeof profiles)[number]]
   // Nobody has signed in to the new one yet: it may become the same again.
   profiles = [login('tt-2', null)]
   await tell(newsOf(gone, { status: 'disconnected', handle: null }))
   expect(firstSteps()).toEqual(['reconnect', 'reconnect'])
-  expect(replacedOn('tiktok')).toEqual([])
   profiles = [login('tt-2', 'new.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'new.shop' }))
   expect(firstSteps()).toEqual(['renew', 'look'])
-  expect([replacedOn('tiktok'), replacedOn('instagram')]).toEqual([['job'], []])
   profiles = [login('tt-2', 'old.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'old.shop' }))
   expect(firstSteps()).toEqual(['plan', 'continue'])

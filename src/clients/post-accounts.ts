@@ -1,7 +1,6 @@
 import type { AccountCheck, AccountPreflight } from '../models/bridge/account-types.ts'
 import { accountHandle, isVerifiedAccountStatus } from '../models/publishing/account-handle.ts'
 import type { ListedChannel, ListedPublication } from '../models/publishing/listed-publication.ts'
-import { channelsWithShort } from '../models/publishing/publication-evidence.ts'
 import type { ChannelIssue } from '../models/publishing/publication-types.ts'
 import { desktopBridge, runsOnPhone } from './desktop-bridge.ts'
 
@@ -110,47 +109,21 @@ const isAhead = ({ planned }: ListedPublication) => planned?.state === 'schedule
 const isUnsent = ({ planned, status }: ListedPublication) =>
   Boolean(planned) && (status === 'scheduled' || status === 'ready')
 
-interface PostAccount {
-  channel: string
-  state: ListedChannel
-  brand: string
-  /** Under which its account is known here. */
-  key: string
-}
-
-function accountsOf(post: ListedPublication): PostAccount[] {
+/** A post with what is known of its accounts; the very same one where that is nothing new. */
+function withAccounts(post: ListedPublication): ListedPublication {
   const brand = post.workspaceId ?? 'main'
-  return Object.entries(post.channels ?? {}).flatMap(([channel, state]) => {
+  const channels = Object.entries(post.channels ?? {}).flatMap(([channel, state]) => {
     const { profileId, expectedHandle } = post.accountTargets?.[channel] ?? {}
     if (!state || !expectedHandle) return []
     const name = keyOf(brand, channel, expectedHandle)
     const login = loginKey(name, profileId)
-    return [{ channel, state, brand, key: connected.get(brand)?.has(login) ? login : name }]
+    return [{ channel, state, key: connected.get(brand)?.has(login) ? login : name }]
   })
-}
-
-/** The account of what is still to be sent was renamed, or another one was connected in its place. */
-const isReplaced = ({ channel, state, brand, key }: PostAccount) =>
-  (state.status === 'ready' || state.status === 'blocked') &&
-  connected.get(brand)?.has(key) === false &&
-  withAccount.get(brand)?.has(channel) === true
-
-/**
- * The times of earlier posts whose account was replaced, and whose channels this one serves. Should that account come
- * back, they would go out, too.
- */
-export function replacedTimes(post: ListedPublication, posts: Posts): string[] {
-  const served = [...Object.keys(post.channels ?? {}), post.youtubeEnabled && 'youtube']
-  return posts
-    .filter(({ id, draftId }) => id !== post.id && draftId === post.draftId)
-    .filter((earlier) => earlier.shortExchanged || accountsOf(earlier).some(isReplaced))
-    .filter((earlier) => channelsWithShort(earlier).every(([channel]) => served.includes(channel)))
-    .flatMap(({ planned }) => planned?.id ?? [])
-}
-
-/** A post with what is known of its accounts; the very same one where that is nothing new. */
-function withAccounts(post: ListedPublication): ListedPublication {
-  const channels = accountsOf(post)
+  /** The account of what is still to be sent was renamed, or another one was connected in its place. */
+  const isReplaced = ({ channel, state, key }: (typeof channels)[number]) =>
+    (state.status === 'ready' || state.status === 'blocked') &&
+    connected.get(brand)?.has(key) === false &&
+    withAccount.get(brand)?.has(channel) === true
   // One that stopped for want of its account no longer asks for it once that is signed in again.
   const news = channels
     .filter(({ state }) => lacksAccount(state))
@@ -162,9 +135,7 @@ function withAccounts(post: ListedPublication): ListedPublication {
       return isBack ? [[channel, { ...state, issue }]] : []
     })
   const away = channels
-    .filter(
-      ({ brand, key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false),
-    )
+    .filter(({ key }) => isAhead(post) && (signedOut.has(key) || connected.get(brand)?.has(key) === false))
     .map(({ channel }) => channel)
   if (isUnsent(post) && !post.slideshow && channels.some(isReplaced)) return { ...post, slideshow: 'renamed' }
   const told = post.signedOut ?? []

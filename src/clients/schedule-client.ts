@@ -143,8 +143,7 @@ export function planNextFree({
   return planned
 }
 
-export const cancelJob = (jobId: string, workspaceId?: string) =>
-  untilAnswered(() => change(jobId, 'cancel', {}, workspaceId))
+export const cancelJob = (jobId: string) => untilAnswered(() => change(jobId, 'cancel'))
 export const confirmMissedJob = (jobId: string) => untilAnswered(() => change(jobId, 'confirm'))
 
 /** Takes the next due job of any brand. Only for a page that has none in hand. */

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { Locator, Page } from 'playwright'
+import type { Locator, Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
@@ -341,6 +341,62 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Send now').waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()
+})
+
+test('whoever chose a time that was refused finds it again, also after a reload, and never a button that sends', async () => {
+  const title = 'What the ebb shows'
+  const slides = [{ title }, { title: 'Shells' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  const texts = {
+    Title: title,
+    Description: 'The sea draws back twice a day, and shows for an hour what it keeps to itself.',
+    Hashtags: '#tides #beach',
+  }
+  for (const [name, text] of Object.entries(texts)) {
+    await page.getByRole('textbox', { name, exact: true }).fill(text)
+  }
+  const plan = page.locator('.modal').getByRole('button', { name: /^Schedule/ })
+  const tick = async () => {
+    if (await button('Same as above').isVisible()) await button('Same as above').click()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    return plan.first().isEnabled()
+  }
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await button('Schedule').click()
+  const choice = page.getByTestId('publish-plan-panel')
+  const full = { status: 400, json: { error: 'That day is full.' } }
+  await page.route('**/api/schedule/jobs', (route) => route.fulfill(full), { times: 1 })
+  await choice.getByRole('button', { name: 'Schedule' }).click()
+  await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
+  await button('Close').click()
+  await button('Discard').click()
+  for (const isReloaded of [false, true]) {
+    if (isReloaded) await page.reload()
+    await button('Publish…').click()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+    await button(/^Schedule · /).waitFor()
+    expect(await button(/^(Publish to .*|Send) now$/).count()).toBe(0)
+    if (isReloaded) break
+    await page.keyboard.press('Escape')
+    await button('Discard').click()
+  }
+  await button(/^Schedule · /).click()
+  await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
+
+  // It is taken back although the answer got lost.
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route('**/api/publications/*/cancel', loseAnswer, { times: 1 })
+  await button('Unschedule').click()
+  await button(/^Publish to .* now$/).waitFor()
+  expect((await page.getByRole('dialog').getByRole('alert').allInnerTexts()).join('')).toBe('')
 })
 
 test('whose chosen posting times are gone says so on every page, and leads to the automation', async () => {

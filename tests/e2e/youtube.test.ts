@@ -426,4 +426,6 @@ test('once another channel is connected in its place, a Short goes there, planne
   await expect
     .poll(planned, { timeout: 60_000 })
     .toEqual([[slotAt, expect.objectContaining({ youtube: 'youtube:UCother12345' })]])
+  // No Short is left over for the channel before.
+  expect(await find(publicationId)).toMatchObject({ status: 'ready', scheduledAt: null })
 }, 300_000)

@@ -95,6 +95,10 @@ const isSending = (publication: ListedPublication | null) =>
   !publication.deletionReport &&
   publicationStatus(publication).status.state === 'running'
 
+/** It was prepared for a time, and has none yet: whoever comes back finds that, and no button that sends at once. */
+const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication) =>
+  status === 'ready' && !startedAt && Boolean(wantedAt)
+
 /** Nothing more happens to it by itself. */
 const hasEnded = (publication: ListedPublication) =>
   !['running', 'waiting'].includes(publicationStatus(publication).status.state)
@@ -161,7 +165,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     )
     // Whoever comes to plan finds the time, and not a post that can only be sent at once.
     const isInTheWay = planAt !== null && own?.status === 'ready' && !own.startedAt
-    return own && !isInTheWay ? own : null
+    return own && !isInTheWay && !lacksItsTime(own) ? own : null
   }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
@@ -207,7 +211,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setProgress(null)
     if (entry.error) setError(setupErrorMessage(entry.error, 'Anfrage fehlgeschlagen.'))
     // Whoever writes other texts meanwhile goes on writing.
-    else if (entry.value?.id && !compose.copy.editedNow) setShown(entry.value)
+    else if (entry.value?.id && !compose.copy.editedNow && !lacksItsTime(entry.value)) setShown(entry.value)
   })
   useEffect(() => {
     if (!open || !draftId) return
@@ -373,7 +377,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       isOutdated(post) &&
       compose.channels.some((channel) => post.channels?.[channel]),
   )
-  const keptTime = chosenTime === undefined ? (earlier?.planned?.slotAt ?? null) : chosenTime
+  const unplanned = publications.find(
+    (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
+  )
+  const keptTime =
+    chosenTime === undefined ? (earlier?.planned?.slotAt ?? unplanned?.wantedAt ?? null) : chosenTime
   const slotAt = abilities.native && compose.channels.length > 0 ? keptTime : null
   const lacksTime = slotAt !== null && !isAhead(slotAt)
   const send = () => {

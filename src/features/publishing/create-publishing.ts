@@ -14,7 +14,6 @@ import {
   validateResumedPublication,
 } from '../../clients/publication-recovery.ts'
 import {
-  cancelJob,
   createScheduleJob,
   type PlannedJob,
   readSchedule,
@@ -23,6 +22,7 @@ import {
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
+import { untilAnswered } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -211,7 +211,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       names: publishedNames(channels, video.youtube).join(', '),
     }
     const input = await whileUnsent(workspaceId, unsent, async () => {
-      const request = await drawnRequest(operation)
+      const request = await drawnRequest(operation, slotAt)
       // The computer sends what it gets at once.
       if (onPhone && !slotAt) await operation.step(question.answered())
       return request
@@ -233,7 +233,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
   }
 
   /** The post as it shows right now, as the service takes it. */
-  async function drawnRequest(operation: Operation): Promise<JsonRecord> {
+  async function drawnRequest(operation: Operation, slotAt?: string): Promise<JsonRecord> {
     const { step, say } = operation
     await assertQueueFree(operation)
     await step(copy.flush())
@@ -251,10 +251,12 @@ export function createPublishing(options: PublishingOptions): Publishing {
       contentReviewed: compose.contentGiven,
       accountsConfirmed: compose.accountsConfirmed,
       retryBlocked: retryReady,
+      slotAt,
       desktop: native
         ? {
             instagramMediaType: video.instagramMediaType,
             accountTargets: compose.accountTargets,
+            connectedAccounts: compose.connectedAccounts,
             video: videoChoice,
           }
         : undefined,
@@ -306,15 +308,6 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const nearCap = 'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.'
     const text = unplanned ? SHORT_UNPLANNED : hint === 'near-cap' ? nearCap : null
     operations.setProgress(text ? { text } : null)
-  }
-
-  /** What was planned for an account that another one has replaced since gives way, as it does on the same account. */
-  async function replaceEarlier(publication: ListedPublication): Promise<void> {
-    const { replacedTimes } = await import('../../clients/post-accounts.ts')
-    const posts = peekPublicationHistory(workspaceId) ?? []
-    await Promise.all(
-      replacedTimes(publication, posts).map((id) => cancelJob(id, workspaceId).catch(() => {})),
-    )
   }
 
   const isPlannable = ({ status, mobileAccepted }: ListedPublication) =>
@@ -403,21 +396,15 @@ export function createPublishing(options: PublishingOptions): Publishing {
         if (slotAt && isPlannable(publication)) {
           // Should the time be refused, the panel still asks for another one.
           await planFor(publication, slotAt, operation)
-          void replaceEarlier(publication)
           onPrepared()
           return
         }
         show(publication)
         onPrepared()
         await goOn(publication, operation)
-        void replaceEarlier(publication)
       })
     },
-    send: (publication) =>
-      operations.run(async (operation) => {
-        await sendNow(publication, operation)
-        void replaceEarlier(publication)
-      }),
+    send: (publication) => operations.run((operation) => sendNow(publication, operation)),
     resume(publication, channel) {
       const request = resumePublicationRequest(publication, channel, workspaceId)
       if (!request || !canResumePublicationChannel(publication, channel, workspaceId)) {
@@ -462,7 +449,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
       }),
     unschedule: (publication) =>
       operations.run(async ({ step }) => {
-        show(await step(publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})))
+        const ask = () => publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})
+        show(await step(untilAnswered(ask)))
       }),
   }
 }

@@ -114,12 +114,16 @@ export interface PrepareChoice {
   rightsConfirmed: boolean
   contentReviewed: boolean
   accountsConfirmed: boolean
+  /** It is to be planned for this time. */
+  slotAt?: string
   /** An attempt that stopped before sending is taken up again. */
   retryBlocked: boolean
   /** Missing without the desktop program. */
   desktop?: {
     instagramMediaType: InstagramMediaType
     accountTargets?: AccountTargets | null
+    /** All handles that the brand has, by channel. What was planned for others gives way. */
+    connectedAccounts: Readonly<Record<string, string[]>>
     video: VideoChoice
   }
 }
@@ -154,9 +158,11 @@ export async function prepareRequest(
     rightsConfirmed: choice.rightsConfirmed,
     contentReviewed: choice.contentReviewed,
     accountsConfirmed: choice.accountsConfirmed,
+    wantedAt: choice.slotAt,
     ...(desktop && {
       transport: 'desktop',
       ...(desktop.accountTargets && { accountTargets: desktop.accountTargets }),
+      connectedAccounts: desktop.connectedAccounts,
       disclosureMode: 'label',
       musicQuery: '',
       instagramMediaType: desktop.instagramMediaType,

@@ -77,6 +77,7 @@ export interface Compose {
   isFurtherAlone: boolean
   accounts: readonly ComposeAccount[]
   accountTargets: AccountTargets | null
+  connectedAccounts: Readonly<Record<string, string[]>>
   selectProfile: (channel: string, profileId: string) => void
   rights: {
     confirmed: boolean
@@ -341,6 +342,9 @@ export function useCompose(options: ComposeOptions): Compose {
     isFurtherAlone,
     accounts,
     accountTargets,
+    connectedAccounts: Object.fromEntries(
+      inUse.map(({ channel, profiles }) => [channel, profiles.map((profile) => profile.expectedHandle)]),
+    ),
     selectProfile(channel, profileId) {
       setChoice((last) => ({ ...last, [channel]: profileId }))
       withdraw()

@@ -62,6 +62,8 @@ export interface ListedPublication extends PublicationRecord {
   startedAt?: string | null
   scheduledAt?: string | null
   scheduleMode?: string
+  /** The time for which it was prepared, until it has got one. */
+  wantedAt?: string | null
   trashedAt?: string | null
   /** Names what the slides show, whoever drew them. */
   drawnHash?: string

@@ -71,6 +71,10 @@ export interface LicensedMusic {
 
 export interface StoredPublication extends Omit<Publication, 'accountTargets' | 'channels'> {
   accountTargets?: AccountTargets
+  /** By channel, the planned posts whose account another one had replaced when this one was reviewed for it. */
+  inPlaceOf?: Partial<Record<ChannelId, string[]>>
+  /** The time for which it was prepared, until it has got one. */
+  wantedAt?: string | null
   /** In the order of selection; empty where only YouTube is posted to. */
   channels: Partial<Record<SlideshowChannelId, ChannelState>>
   postKey?: string

@@ -1,0 +1,55 @@
+import { listOf, recordOf } from '../../src/models/core/json.ts'
+import { accountHandle } from '../../src/models/publishing/account-handle.ts'
+import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { isSlideshowChannel } from './channels/registry.ts'
+
+// Only the desktop program knows which accounts are connected. Whoever reviews a post names them, so what was planned
+// for one that has left the brand gives way in the very step that plans or sends the new post.
+
+const isWaiting = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
+
+interface Review {
+  channels: readonly SlideshowChannelId[]
+  /** As the page names them: handles, by channel. */
+  connected: unknown
+  /** Whether another YouTube channel was connected in the place of its own, and gets the new Short. */
+  isShortExchanged: (post: StoredPublication) => boolean
+}
+
+/** The planned posts of a slideshow in whose place a newer one goes to the accounts of today. */
+export function plansInTheWay(
+  posts: readonly StoredPublication[],
+  { channels, connected, isShortExchanged }: Review,
+): StoredPublication['inPlaceOf'] {
+  const places = channels.flatMap((channel) => {
+    const today = listOf(recordOf(connected)[channel]).map(accountHandle).filter(Boolean)
+    const isGone = ({ accountTargets }: StoredPublication) => {
+      const handle = accountHandle(accountTargets?.[channel]?.expectedHandle)
+      return handle !== '' && today.length > 0 && !today.includes(handle)
+    }
+    const ids = posts
+      .filter((post) => isWaiting(post) && post.scheduledAt && post.channels[channel] && isGone(post))
+      .map(({ id }) => id)
+    return ids.length > 0 ? [[channel, ids] as const] : []
+  })
+  const shorts = posts
+    .filter((post) => isWaiting(post) && post.scheduledAt && isShortExchanged(post))
+    .map(({ id }) => id)
+  const all = [...places, ...(shorts.length > 0 ? [['youtube', shorts] as const] : [])]
+  return all.length > 0 ? Object.fromEntries(all) : undefined
+}
+
+/** What gives way to a post that is planned or sent now, each with the channels that it loses. */
+export function placesTakenBy(
+  { inPlaceOf = {} }: StoredPublication,
+  find: (id: string) => StoredPublication | null,
+): { earlier: StoredPublication; taken: SlideshowChannelId[] }[] {
+  const channels = Object.keys(inPlaceOf).filter(isSlideshowChannel)
+  return [...new Set(Object.values(inPlaceOf).flat())].flatMap((id) => {
+    const earlier = find(id)
+    if (!earlier || !isWaiting(earlier)) return []
+    const taken = channels.filter((channel) => earlier.channels[channel] && inPlaceOf[channel]?.includes(id))
+    return taken.length > 0 ? [{ earlier, taken }] : []
+  })
+}
