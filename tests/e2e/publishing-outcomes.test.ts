@@ -17,7 +17,9 @@ beforeAll(async () => {
   service = await startService()
   await saveDemoDrafts(service)
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
-  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay } })
+  for (const channel of ['tiktok', 'instagram']) {
+    await service.request('/api/schedule/rhythm', { body: { channel, ...everyDay } })
+  }
   page = (await openPage(service.url)).page
   page.setDefaultTimeout(30_000)
   await addDesktop(page, service, outcomes)
