@@ -382,6 +382,15 @@ test('a change to an automation keeps everything that was not asked for', async 
   }
   await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
+
+  // The brand has no posting times for that channel, or none on that day.
+  const rhythm = { channel: 'tiktok', times: ['10:00'], weekdays: [1, 2] }
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [rhythm] })
+  await run([['automation.update', { id: 'a1', channels: ['instagram'] }]], () => true)
+  const own = { source: 'own', times: ['09:00', '18:00'], weekdays: [1] }
+  expect(bodies.at(-1)).toMatchObject({ schedule: own })
+  await run([['automation.update', { id: 'a1', weekdays: [0] }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [0] } })
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {

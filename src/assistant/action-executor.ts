@@ -31,7 +31,7 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
-import type { AutomationChannel, AutopilotAccounts } from '../models/planning/automation.ts'
+import { type AutomationChannel, type AutopilotAccounts, MAX_PER_DAY } from '../models/planning/automation.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
@@ -331,25 +331,36 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
 const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
 
 /** When the brand posts to these channels. */
-async function postingTimes(channels: readonly AutomationChannel[], brandId: string): Promise<string[]> {
+async function postingTimes(channels: readonly AutomationChannel[], brandId: string) {
   const { rhythms } = await readSchedule(brandId)
-  const times = recordsOf(rhythms).flatMap(({ channel, enabled, times }) =>
-    enabled !== false && channels.some((each) => each === channel) ? listOf(times).map(textForm) : [],
+  const own = recordsOf(rhythms).filter(
+    ({ channel, enabled }) => enabled !== false && channels.some((each) => each === channel),
   )
-  return [...new Set(times)].sort()
+  return {
+    times: [...new Set(own.flatMap(({ times }) => listOf(times).map(textForm)))].sort(),
+    weekdays: own.flatMap(({ weekdays }) => listOf(weekdays).map(Number)),
+  }
 }
 
-/** Times at which the brand never posts would leave the automation without a single post. */
+/** Times or days at which the brand never posts would leave the automation without a single post. */
 async function scheduleFor(
   { schedule, channels }: AutomationInput,
   brandId: string,
 ): Promise<AutomationInput['schedule']> {
-  if (schedule.source !== 'rhythm') return schedule
+  const { source, times, weekdays } = schedule
+  if (source !== 'rhythm') return schedule
   const known = await postingTimes(channels, brandId)
-  if (known.length > 0 && schedule.times.every((time) => known.includes(time))) return schedule
-  const times = schedule.times.length > 0 ? schedule.times : [...DEFAULT_TIMES]
-  const weekdays = schedule.weekdays.length > 0 ? schedule.weekdays : [0, 1, 2, 3, 4, 5, 6]
-  return { ...schedule, times, weekdays, source: 'own' }
+  const isKnown = known.times.length > 0 && times.every((time) => known.times.includes(time))
+  if (isKnown && (weekdays.length === 0 || weekdays.some((day) => known.weekdays.includes(day)))) {
+    return schedule
+  }
+  const usual = known.times.length > 0 ? known.times.slice(0, MAX_PER_DAY) : [...DEFAULT_TIMES]
+  return {
+    ...schedule,
+    times: times.length > 0 ? times : usual,
+    weekdays: weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6],
+    source: 'own',
+  }
 }
 
 interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'cta'> {
@@ -391,7 +402,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
   const own = input.schedule.times
-  const times = own.length > 0 ? own : await postingTimes(input.channels, brandId)
+  const times = own.length > 0 ? own : (await postingTimes(input.channels, brandId)).times
   // A phone lets nothing begin to post by itself.
   if (args.autopilot === true && !runsOnPhone()) {
     const brand = { ...workspace, id: brandId }
@@ -468,6 +479,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
   const kept = { ...wished.schedule, source: schedule.source }
+  const keepsTimes = ['times', 'weekdays', 'channels'].every((field) => args[field] === undefined)
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const { workspaceId } = automation
   const input = {
@@ -484,7 +496,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
-    schedule: args.times === undefined ? kept : await scheduleFor({ ...wished, schedule: kept }, workspaceId),
+    schedule: keepsTimes ? kept : await scheduleFor({ ...wished, schedule: kept }, workspaceId),
   }
   const { id, channels, delivery } = automation
   const isEnded = args.autopilot === false && delivery === 'autopilot'

@@ -193,6 +193,16 @@ test('a double click sends one missed post, not the next in its place, too', asy
   await page.reload()
   await rows.filter({ hasText: left }).getByRole('button', { name: 'Reschedule' }).click()
   await expect.poll(() => rows.count()).toBe(0)
+
+  // Another window throws a post away while its time is chosen.
+  await makePost(service, 'What the tide took', { channels: ['tiktok'] })
+  const [{ id }] = (await service.request('/api/publications')).body.publications
+  const taken = page.locator('.plan-ready-row', { hasText: 'What the tide took' })
+  await taken.locator('.plan-title').click()
+  await service.request('/api/publications/trash', { body: { ids: [id], trashed: true } })
+  await taken.waitFor({ state: 'hidden' })
+  await page.locator('.plan-free', { hasText: 'Free slot' }).first().click()
+  await page.getByText('This preview is no longer ready to send.').waitFor()
 })
 
 test('a double click or a held key presses one control, not what takes its place; a new press counts again', async () => {

@@ -606,9 +606,14 @@ test.for(waits)(
   },
 )
 
-test.each(['workspace', 'draft'])(
-  'a draft that was held up is offered as soon as its owner has changed the %s',
-  async (kind) => {
+test.each([
+  ['workspace', { code: 'brand-missing' }],
+  ['draft', { code: 'brand-missing' }],
+  // The agreed one may be back.
+  ['workspace', { code: 'account-changed', final: true }],
+])(
+  'a draft that was held up is offered as soon as its owner has changed the %s: %j',
+  async (kind, reason) => {
     const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
     saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['18:00'] } })
     server.schedulePass()
@@ -616,7 +621,7 @@ test.each(['workspace', 'draft'])(
     const [{ id: runId, draftId } = { id: '', draftId: '' }] = runsOf()
     const path = `/runs/${encodeURIComponent(runId)}/autopilot`
     for (const status of ['preparing', 'paused']) {
-      await ask('POST', path, { status, runnerId: 'a', code: 'brand-missing' })
+      await ask('POST', path, { status, runnerId: 'a', ...reason })
     }
     const offered = async () => (await ask('GET', '/autopilot?runner=a')).body.items
     expect(await offered()).toEqual([])
@@ -624,6 +629,7 @@ test.each(['workspace', 'draft'])(
     const id = kind === 'draft' ? String(draftId) : 'main'
     store.put(kind, { ...store.get(kind, id), id, updatedAt: new Date(clock).toISOString() })
     expect(await offered()).toHaveLength(1)
+    expect((await ask('POST', path, { status: 'preparing', runnerId: 'a' })).status).toBe(200)
   },
 )
 

@@ -61,17 +61,9 @@ const isUnexplained = ({ code, cause }: AutopilotRecord) => code === 'attempts' 
 /** Slideshow or brand have been changed since: that may be all it lacked. A failure of ours waits all the same. */
 const isPutRight = ({ code, at }: AutopilotRecord, changes: readonly (string | undefined)[]) =>
   !AUTOPILOT_FAILURES.has(code ?? '') && changes.some((changedAt) => (changedAt ?? '') > at)
-const isClosed = (run: AutomationRun, automation: Automation) => {
-  const { autopilot: outcome } = run
-  return (
-    outcome?.status === 'scheduled' ||
-    outcome?.status === 'handled' ||
-    (outcome?.final === true &&
-      !isReleased(outcome, automation) &&
-      !isPremature(outcome, run) &&
-      !isUnexplained(outcome))
-  )
-}
+/** The brand has chosen an account since: the one that was agreed to may be back. */
+const isAccountChosen = ({ code, at }: AutopilotRecord, { updatedAt = '' }: Workspace) =>
+  code === 'account-changed' && updatedAt > at
 const idOf = (value: unknown) => (typeof value === 'string' && /^[\w-]{1,100}$/.test(value) ? value : null)
 
 /** The drafts that the interface may plan by itself, and what it says became of them. */
@@ -93,6 +85,19 @@ export function createAutopilotReports({
     outcome?.status === 'preparing' &&
     Boolean(outcome.runnerId && runnerId && outcome.runnerId !== runnerId) &&
     Math.abs(now() - Date.parse(outcome.at)) < LEASE_MS
+
+  function isClosed(run: AutomationRun, automation: Automation): boolean {
+    const { autopilot: outcome } = run
+    return (
+      outcome?.status === 'scheduled' ||
+      outcome?.status === 'handled' ||
+      (outcome?.final === true &&
+        !isReleased(outcome, automation) &&
+        !isPremature(outcome, run) &&
+        !isUnexplained(outcome) &&
+        !isAccountChosen(outcome, workspaceFor(automation.workspaceId)))
+    )
+  }
 
   function isOffered(
     run: AutomationRun,

@@ -15,6 +15,7 @@ import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { PageHead } from '../../kit/PageHead.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
@@ -112,6 +113,13 @@ export default function PlanView({
     const job = [taken, ...jobs.filter((each) => !publication && each.publicationId === publicationId)].find(
       (each) => each && hasOpenTime(each),
     )
+    if (post && !job && !publication) {
+      const message = taken
+        ? 'Dieser Termin läuft bereits oder ist abgeschlossen.'
+        : 'Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.'
+      showToast({ id: 'plan', tone: 'error', message })
+      return
+    }
     const planned = job ? await plan.move(job, slotAt) : publication && (await plan.plan(publication, slotAt))
     if (planned) follow(planned.job)
   }
