@@ -1,4 +1,4 @@
-import { cp, mkdtemp, rm } from 'node:fs/promises'
+import { cp, mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -66,6 +66,14 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   expect(whileOpen(change)).toBe(false)
   await cp(backup, file)
   expect(whileOpen(change)).toBe(true)
+  expect(whileOpen((age) => age.accept())).toBe(true)
+  expect(whileOpen(change)).toBe(false)
+  // Everything on the disk is put back, the other file with it.
+  await cp(file, backup)
+  await cp(join(home, 'first.json'), join(home, 'first.backup'))
+  expect(whileOpen(change)).toBe(false)
+  await cp(backup, file)
+  await rename(join(home, 'first.backup'), join(home, 'first.json'))
   expect(whileOpen((age) => age.accept())).toBe(true)
   expect(whileOpen(change)).toBe(false)
   // The first computer may still send what is planned.

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { closeSync, fstatSync, openSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { CoreStore } from './document-store.ts'
 import { thisComputer } from './this-computer.ts'
@@ -30,7 +30,7 @@ export interface LibraryAge {
 export function createLibraryAge(store: CoreStore, file: string, computer = thisComputer()): LibraryAge {
   let isNoted = false
 
-  /** The libraries that were open here, by their ids, and the computer. */
+  /** The libraries that were open here, by their ids; the computer, and the file's own number on its disk. */
   function known(): JsonRecord {
     try {
       return recordOf(JSON.parse(readFileSync(file, 'utf8')))
@@ -42,11 +42,14 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
 
   function looksOlder(): boolean {
     const library = own()
-    const { computer: last, ...libraries } = known()
+    const { computer: last, number, ...libraries } = known()
     // Whoever moves to a new computer takes all files along, and the old one may still send.
     if (computer && last && last !== computer) return true
     // Copies from before they were counted have no id.
     if (!library) return Object.keys(libraries).length > 0
+    // Put back with everything else, the file tells nothing of what went out since. Earlier versions count on without it.
+    const written = recordOf(number)[String(libraries[library.id])]
+    if (written !== undefined && written !== statSync(file).ino) return true
     // One that isn't known here comes from another computer, which may still send what is planned.
     return !(Number(libraries[library.id]) <= library.age)
   }
@@ -62,8 +65,14 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
       // The library first: after a power cut it must not look older than it is.
       store.putRow(KIND, { id, age: next })
       // Emptied by a power cut, it would know no library any more.
-      const content = JSON.stringify({ ...libraries, ...(computer && { computer }), [id]: next })
-      writeFileSync(`${file}.new`, content, { mode: 0o600, flush: true })
+      const fresh = openSync(`${file}.new`, 'w', 0o600)
+      try {
+        const number = { [next]: fstatSync(fresh).ino }
+        const content = { ...libraries, ...(computer && { computer }), number, [id]: next }
+        writeFileSync(fresh, JSON.stringify(content), { flush: true })
+      } finally {
+        closeSync(fresh)
+      }
       renameSync(`${file}.new`, file)
     } catch {
       // The disk is full or read-only. The next change counts for both.

@@ -7,7 +7,6 @@ import { type PostingRhythm, rhythmSlots, validateRhythm } from '../../src/model
 import {
   ACTIVE_STATES,
   LONGEST_AHEAD_MS,
-  mayKeepTime,
   type ScheduleError,
   type ScheduleJob,
   waitsForSignIn,
@@ -509,8 +508,6 @@ export function createScheduler({
   }
 
   function nextFreeSlot({ workspaceId, publicationId, channels, after = now(), timezone }: SlotWish) {
-    const held = jobs().find((job) => job.publicationId === publicationId && job.state === 'failed')
-    if (held && mayKeepTime(held, now())) return { slotAt: held.slotAt, reason: null }
     const publication = publicationId ? publicationOf(publicationId) : null
     const wanted: readonly string[] =
       channels ?? timedChannels(publication, publication && shortOf(publication.id))

@@ -2,7 +2,7 @@ import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { randomUuid } from '../models/core/random-uuid.ts'
 import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
-import type { ScheduleJob } from '../models/planning/schedule-job.ts'
+import { mayKeepTime, type ScheduleJob } from '../models/planning/schedule-job.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { userTimeZone } from './user-time-zone.ts'
@@ -127,16 +127,22 @@ export const rescheduleJob = (jobId: string, slotAt: string, workspaceId?: strin
 /** Whoever gives several posts a time at once would get the same one for all of them. */
 let lastPlanned: Promise<unknown> = Promise.resolve()
 
-/** Gives a post the next free time, also when its brand is left right after the press. `jobId` has its time so far. */
+/**
+ * Gives a post the next free time, also when its brand is left right after the press. `job` has its time so far, and
+ * keeps it where that was offered, also when another window was faster.
+ */
 export function planNextFree({
-  jobId,
+  job,
   workspaceId = activeWorkspaceId(),
   ...post
-}: Omit<ScheduleWish, 'slotAt' | 'idempotencyKey'> & { jobId?: string }): Promise<PlannedJob> {
+}: Omit<ScheduleWish, 'slotAt' | 'idempotencyKey'> & {
+  job?: Pick<ScheduleJob, 'id' | 'slotAt' | 'lastError'>
+}): Promise<PlannedJob> {
   const planned = lastPlanned.then(async () => {
+    if (job && mayKeepTime(job, Date.now())) return rescheduleJob(job.id, job.slotAt, workspaceId)
     const slotAt = await freeSlotFor(post.publicationId, workspaceId)
-    return jobId
-      ? rescheduleJob(jobId, slotAt, workspaceId)
+    return job
+      ? rescheduleJob(job.id, slotAt, workspaceId)
       : createScheduleJob({ ...post, slotAt, workspaceId })
   })
   lastPlanned = planned.catch(() => {})

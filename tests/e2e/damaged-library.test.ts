@@ -267,12 +267,20 @@ test.each([
     const { page, complaints } = await openPage(`${third.url}/#plan`)
     await page.getByRole('alert').filter({ hasText: 'not be the latest state of your library' }).waitFor()
     expect(complaints).toEqual([])
+    const scheduled = async () => (await jobsOf(third)).filter(({ state }) => state === 'scheduled')
+    // Another window was a moment slower.
+    const { page: other } = await openPage(`${third.url}/#plan`)
+    const isKept = Promise.withResolvers<void>()
+    await other.route(/schedule\/(next-slot|jobs)/, (route) => isKept.promise.then(() => route.continue()))
+    await other.getByRole('button', { name: 'Keep its time' }).first().click()
     await page.getByRole('button', { name: 'Keep its time' }).first().click()
-    await expect
-      .poll(async () => (await jobsOf(third)).filter(({ state }) => state === 'scheduled'))
-      .toMatchObject([
-        { slotAt: expect.stringMatching(new RegExp(planned.map(({ slotAt }) => slotAt).join('|'))) },
-      ])
+    const kept = [
+      { slotAt: expect.stringMatching(new RegExp(planned.map(({ slotAt }) => slotAt).join('|'))) },
+    ]
+    await expect.poll(scheduled).toMatchObject(kept)
+    isKept.resolve()
+    await other.getByText(/^Scheduled for/).waitFor()
+    expect(await scheduled()).toMatchObject(kept)
     await end(third)
 
     const last = await start()

@@ -34,7 +34,7 @@ async function send(post: ListedPublication): Promise<void> {
 
 async function plan(post: ListedPublication): Promise<void> {
   const { id: publicationId, planned, reviewToken = null } = post
-  await planNextFree({ publicationId, reviewToken, jobId: planned?.id, workspaceId: brandOf(post) })
+  await planNextFree({ publicationId, reviewToken, job: planned, workspaceId: brandOf(post) })
 }
 
 /** Takes back its time, or ends the search for posts whose sending ended unclearly. */

@@ -219,12 +219,12 @@ export function usePlan(onResult: ShowResult) {
       ),
     move: ({ id }: ScheduleJob, slotAt: string) =>
       run(`job:${id}`, () => rescheduleJob(id, slotAt), noticeOfPlanned),
-    moveNext: ({ id, publicationId, channels }: ScheduleJob) =>
+    moveNext: (job: ScheduleJob) =>
       run(
-        `job:${id}`,
-        () => planNextFree({ publicationId, reviewToken: null, jobId: id }),
+        `job:${job.id}`,
+        () => planNextFree({ publicationId: job.publicationId, reviewToken: null, job }),
         noticeOfPlanned,
-        channels,
+        job.channels,
       ),
     lift: ({ id }: ScheduleJob) =>
       run(
