@@ -290,7 +290,11 @@ test.each([
   }
 })
 
-test('whoever plans the new version of a planned slideshow replaces its earlier plan', async () => {
+test.each([
+  { what: 'slides', slides: true, lifted: false },
+  { what: 'text', slides: false, lifted: false },
+  { what: 'text, once it has no time any more,', slides: false, lifted: true },
+])('whoever plans a post with new $what replaces its earlier version', async ({ slides, lifted }) => {
   const room = await openPublishingRoom({ now: () => new Date(clock).toISOString() })
   try {
     const { publisher, store: library } = room
@@ -302,15 +306,16 @@ test('whoever plans the new version of a planned slideshow replaces its earlier 
     }
     const before = await planned({}, 10)
     const { publicationId: id } = before
-    library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: true })
+    library.put('publication', { ...library.get('publication', id), id, youtubeEnabled: slides })
+    if (lifted) planning.cancel(before.id, brand)
     clock += minute
-    library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
-    const after = await planned({ images: [await aSlidePicture(3), await aSlidePicture(4)] }, 20)
+    if (slides) library.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+    const images = [await aSlidePicture(3), await aSlidePicture(4)]
+    const after = await planned(slides ? { images } : { tiktokTitle: 'Guten Kaffee sofort erkennen' }, 20)
     expect(library.get('schedule-job', before.id)).toMatchObject({ state: 'cancelled' })
     expect(library.get('schedule-job', after.id)).toMatchObject({ state: 'scheduled' })
-    expect(library.get('publication', id)).toMatchObject({
-      replacedBy: after.publicationId,
-    })
+    // Else both would wait beside each other, should this time be taken away.
+    expect(library.get('publication', id)).toMatchObject({ replacedBy: after.publicationId })
   } finally {
     await room.close()
   }

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { postSteps } from '../../src/models/publishing/post-steps.ts'
+import { isOvertaken, postSteps } from '../../src/models/publishing/post-steps.ts'
 import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
 import {
   aDraft,
@@ -202,6 +202,13 @@ test('what was thrown away, or set aside for a newer version, can be posted once
   const anew = await own.publisher.prepare(await aReviewedRequest())
   expect(anew.id).not.toBe(first.id)
   expect(postSteps(anew as ListedPublication)).toContain('send')
+
+  // Whoever takes a correction back is offered what they reviewed last.
+  await own.publisher.prepare(await aReviewedRequest({ tiktokTitle: 'Guten Kaffee sofort erkennen' }))
+  const last = await own.publisher.prepare(await aReviewedRequest())
+  const posts = own.publisher.history() as ListedPublication[]
+  const offered = posts.filter((post) => post.status === 'ready' && !isOvertaken(post, posts))
+  expect(offered.map(({ id }) => id)).toEqual([last.id])
   await own.close()
 })
 

@@ -15,7 +15,7 @@ import {
   sourceSocialCopyGuidance,
 } from '../../src/models/drafts/source-snapshot.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
-import { isReplaced } from '../../src/models/publishing/post-steps.ts'
+import { isOvertaken, isReplaced } from '../../src/models/publishing/post-steps.ts'
 import { copySourceHash } from '../../src/models/publishing/publication-copy.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -212,7 +212,8 @@ export function createPreparation(parts: PublisherParts) {
     )
     for (const publication of known) {
       // Whoever went back to an earlier version wants that one posted, not the preview that was set aside.
-      if (isReplaced(publication)) continue
+      if (isReplaced(publication) || (isIdle(publication) && isOvertaken(publication, publications.all())))
+        continue
       if (isUnsent(publication) && !(await hasItsPictures(publication))) continue
       const isShortAlone = Object.keys(publication.channels ?? {}).length === 0
       // Of a Short that never arrived, or was deleted, a new one is wanted.
@@ -364,6 +365,8 @@ export function createPreparation(parts: PublisherParts) {
       parts.preparations((commit) => withNewId(parts, (id) => prepareOnce(id, input, commit))),
   }
 }
+
+const isIdle = ({ status, scheduledAt }: StoredPublication) => status === 'ready' && !scheduledAt
 
 const isUnsent = ({ status, channels }: StoredPublication) =>
   (status === 'ready' || status === 'blocked') &&

@@ -169,8 +169,27 @@ export function createPublisher({
   const isShortReplaced = ({ id }: StoredPublication, { inPlaceOf }: StoredPublication) =>
     inPlaceOf?.youtube?.includes(id) === true
 
+  /** Those without a time look the same, and none of them is to go out in its place. */
+  function versionsBefore(newer: StoredPublication) {
+    const due = claimedChannels(newer)
+    return publications.all().flatMap((earlier) => {
+      const isWaiting = earlier.status === 'ready' && !earlier.scheduledAt
+      const isEarlier = earlier.draftId === newer.draftId && earlier.createdAt < newer.createdAt
+      // What an automation makes takes no place of what its owner has reviewed.
+      const mayGo = !newer.automationRunId || earlier.automationRunId
+      if (!isWaiting || !isEarlier || !mayGo) return []
+      const taken = claimedChannels(earlier).filter(
+        (channel) => due.includes(channel) && sameChannelAccount(earlier, newer, channel),
+      )
+      return taken.length > 0 ? [{ earlier, taken }] : []
+    })
+  }
+
   function takePlaces(newer: StoredPublication): void {
-    for (const { earlier, taken } of placesTakenBy(newer, publications.find)) {
+    const places = placesTakenBy(newer, publications.find)
+    const isTold = ({ earlier }: (typeof places)[number]) =>
+      places.some((place) => place.earlier.id === earlier.id)
+    for (const { earlier, taken } of [...places, ...versionsBefore(newer).filter((one) => !isTold(one))]) {
       const { id, scheduledAt, youtubeEnabled, startedAt } = earlier
       const isSameChannel = newer.youtubeChannelId === earlier.youtubeChannelId
       const isShortTaken = newer.youtubeEnabled && (isSameChannel || isShortReplaced(earlier, newer))

@@ -278,9 +278,11 @@ const hasNewer = (
 const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
   hasNewer(post, channel, posts, ['confirmed'])
 
-/** It goes out, is out, or may be. */
+/** It goes out, is out, or may be; or its owner has reviewed it since. */
 const takesItsPlace: readonly PostState[] = [
   ...underWay,
+  'waiting',
+  'changed',
   'planned',
   'signed-out',
   'exchanged',
@@ -291,7 +293,7 @@ const takesItsPlace: readonly PostState[] = [
   'confirmed',
 ]
 
-/** Whether newer posts of its slideshow take the place of one on all its channels: another would double them. */
+/** Whether newer posts of its slideshow take the place of one on all its channels. It would double them, or lack what they correct. */
 export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boolean {
   const channels = channelsWithShort(post)
   return channels.length > 0 && channels.every(([channel]) => hasNewer(post, channel, posts, takesItsPlace))

@@ -95,12 +95,14 @@ test('ready to plan is what was reviewed for this program and has no time yet', 
       status: 'publishing',
       channels: { tiktok: { status: 'publishing' } },
     },
+    { ...ready, id: 'first text', draftId: 'd2', createdAt: '2026-12-21T08:00:00.000Z' },
+    { ...ready, id: 'corrected text', draftId: 'd2', createdAt: '2026-12-21T09:00:00.000Z' },
   ] as unknown as ListedPublication[]
   const jobs = [
     job({ publicationId: 'missed', state: 'missed' }),
     job({ publicationId: 'lifted', state: 'cancelled' }),
   ]
-  expect(readyToPlan(publications, jobs).map(({ id }) => id)).toEqual(['free', 'lifted'])
+  expect(readyToPlan(publications, jobs).map(({ id }) => id)).toEqual(['free', 'lifted', 'corrected text'])
 })
 
 test('the next post may be a little late, but not lost', () => {
