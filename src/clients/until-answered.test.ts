@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { automationDefaults, createAutomation } from './automations-client.ts'
 import { cancelJob, confirmMissedJob, createScheduleJob, rescheduleJob } from './schedule-client.ts'
 
 afterEach(() => {
@@ -14,6 +15,7 @@ const changes = [
     what: 'planned',
     ask: () => createScheduleJob({ publicationId: 'p', reviewToken: null, slotAt: '2026-12-26T09:00:00Z' }),
   },
+  { what: 'automated', ask: () => createAutomation(automationDefaults({})) },
 ]
 test.for(changes)(
   'a post is $what right after the press, not hours later when a phone wakes',
