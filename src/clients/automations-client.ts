@@ -16,7 +16,7 @@ import type {
 import type { Workspace } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
-import { untilAnswered } from './until-answered.ts'
+import { untilAnsweredSoon } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
 
 const TIMEOUT_MS = 20_000
@@ -64,7 +64,7 @@ export function createAutomation(
   } = {},
 ): Promise<Automation> {
   const wish = { ...input, idempotencyKey, paused }
-  return untilAnswered(() => ask<Automation>('automations', wish, workspaceId))
+  return untilAnsweredSoon(() => ask<Automation>('automations', wish, workspaceId))
 }
 
 /** Some ids are a model's: one that looks like an address must lead nowhere else. */

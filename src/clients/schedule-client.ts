@@ -4,7 +4,7 @@ import { randomUuid } from '../models/core/random-uuid.ts'
 import type { PostingRhythm, RhythmFields } from '../models/planning/posting-rhythm.ts'
 import { mayKeepTime, type ScheduleJob } from '../models/planning/schedule-job.ts'
 import { apiRequest, type JsonRequestOptions } from './json-request.ts'
-import { untilAnswered } from './until-answered.ts'
+import { untilAnsweredSoon } from './until-answered.ts'
 import { userTimeZone } from './user-time-zone.ts'
 import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
 
@@ -108,7 +108,7 @@ export function createScheduleJob({
 }: ScheduleWish) {
   const job = { ...wish, idempotencyKey, timezone: userTimeZone() }
   const options = { workspaceId, fetchImpl: lastingFetch }
-  return untilAnswered(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job, options))
+  return untilAnsweredSoon(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job, options))
 }
 
 /** It also arrives when the brand is left right after the press. */
@@ -120,7 +120,7 @@ const change = <Answer = ScheduleJob>(
 ) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, fetchImpl: lastingFetch })
 
 export const rescheduleJob = (jobId: string, slotAt: string, workspaceId?: string) =>
-  untilAnswered(() =>
+  untilAnsweredSoon(() =>
     change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId),
   )
 
@@ -149,8 +149,8 @@ export function planNextFree({
   return planned
 }
 
-export const cancelJob = (jobId: string) => untilAnswered(() => change(jobId, 'cancel'))
-export const confirmMissedJob = (jobId: string) => untilAnswered(() => change(jobId, 'confirm'))
+export const cancelJob = (jobId: string) => untilAnsweredSoon(() => change(jobId, 'cancel'))
+export const confirmMissedJob = (jobId: string) => untilAnsweredSoon(() => change(jobId, 'confirm'))
 
 /** Takes the next due job of any brand. Only for a page that has none in hand. */
 export const claimDueJob = (runnerId: string, signedInAt?: string) =>

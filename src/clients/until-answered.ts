@@ -2,6 +2,7 @@ import { AppError } from '../models/core/app-error.ts'
 
 const RETRY_MS = 2000
 const MOST_TRIES = 4
+const SOON_MS = 60_000
 
 /**
  * Asks again when the connection broke before the answer. Only for what the service carries out once, however often it
@@ -10,7 +11,9 @@ const MOST_TRIES = 4
 export async function untilAnswered<Answer>(
   ask: () => Promise<Answer>,
   mostTries = MOST_TRIES,
+  withinMs = Number.POSITIVE_INFINITY,
 ): Promise<Answer> {
+  const begun = Date.now()
   for (let tries = 1; ; tries++) {
     try {
       return await ask()
@@ -19,6 +22,11 @@ export async function untilAnswered<Answer>(
       const isEnded = error instanceof DOMException
       if (isRefusal || isEnded || tries >= mostTries) throw error
       await new Promise((resolve) => setTimeout(resolve, RETRY_MS))
+      if (Date.now() - begun > withinMs) throw error
     }
   }
 }
+
+/** For what is wanted now: a phone that wakes hours later would undo, or send, what its owner has settled otherwise since. */
+export const untilAnsweredSoon = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
+  untilAnswered(ask, MOST_TRIES, SOON_MS)

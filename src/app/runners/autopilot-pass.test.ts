@@ -34,6 +34,11 @@ const decisions: { what: string; item: Partial<AutopilotItem>; decision: string 
     item: { draft: { id: 'd1' }, slotAt: inMinutes(2) },
     decision: 'copy-missing',
   },
+  {
+    what: 'made after its time, without its texts yet',
+    item: { draft: { id: 'd1' }, slotAt: inMinutes(-1) },
+    decision: 'overdue',
+  },
   { what: 'in other hands', item: { autopilotRun: { ...elsewhere, at: inMinutes(-4) } }, decision: 'skip' },
   {
     what: 'left behind by others',

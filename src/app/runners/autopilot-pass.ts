@@ -54,8 +54,9 @@ export function decideAutopilotItem(
   // What became of a post, only the post itself can say.
   if (handled) return { action: 'recover' }
   const hasTexts = isRecord(draft?.publishCopy)
-  if (Date.parse(slotAt) - now < LEAD_TO_PREPARE_MS) {
-    return { action: 'pause', code: hasTexts ? 'overdue' : 'copy-missing' }
+  const leftMs = Date.parse(slotAt) - now
+  if (leftMs < LEAD_TO_PREPARE_MS) {
+    return { action: 'pause', code: hasTexts || leftMs <= 0 ? 'overdue' : 'copy-missing' }
   }
   // The service writes them soon after the draft was made.
   return { action: hasTexts ? 'prepare' : 'skip' }

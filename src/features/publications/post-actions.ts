@@ -6,7 +6,7 @@ import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
 import { cancelJob, planNextFree } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
-import { untilAnswered } from '../../clients/until-answered.ts'
+import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -43,7 +43,7 @@ async function cancel(post: ListedPublication): Promise<void> {
   // Handed over to be sent, it can be taken back while its accounts are checked.
   const isHandedOver = planned?.state === 'sending' && status === 'ready'
   if (isHandedOver || (!planned && status === 'scheduled')) {
-    return void (await untilAnswered(() => apiRequest(pathOf(post, 'cancel'), {})))
+    return void (await untilAnsweredSoon(() => apiRequest(pathOf(post, 'cancel'), {})))
   }
   if (planned) return void (await cancelJob(planned.id))
   for (const [platform, state] of Object.entries(channels ?? {})) {

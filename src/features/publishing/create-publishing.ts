@@ -22,7 +22,7 @@ import {
 } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
-import { untilAnswered } from '../../clients/until-answered.ts'
+import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -450,7 +450,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     unschedule: (publication) =>
       operations.run(async ({ step }) => {
         const ask = () => publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})
-        show(await step(untilAnswered(ask)))
+        show(await step(untilAnsweredSoon(ask)))
       }),
   }
 }

@@ -1,0 +1,45 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { automationDefaults, createAutomation } from './automations-client.ts'
+import { cancelJob, confirmMissedJob, createScheduleJob, rescheduleJob } from './schedule-client.ts'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  vi.useRealTimers()
+})
+
+const changes = [
+  { what: 'sent', ask: () => confirmMissedJob('j') },
+  { what: 'moved', ask: () => rescheduleJob('j', '2026-12-26T09:00:00Z') },
+  { what: 'unscheduled', ask: () => cancelJob('j') },
+  {
+    what: 'planned',
+    ask: () => createScheduleJob({ publicationId: 'p', reviewToken: null, slotAt: '2026-12-26T09:00:00Z' }),
+  },
+  { what: 'automated', ask: () => createAutomation(automationDefaults({})) },
+]
+test.for(changes)(
+  'a post is $what right after the press, not hours later when a phone wakes',
+  async ({ ask }) => {
+    vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
+    const answers: (() => Response)[] = []
+    const fetch = vi.fn(async () => {
+      const answer = answers.shift()
+      if (!answer) throw new TypeError('Load failed')
+      return answer()
+    })
+    vi.stubGlobal('fetch', fetch)
+    const lost = ask().catch((error: unknown) => error)
+    await vi.advanceTimersByTimeAsync(1000)
+    answers.push(() => Response.json({ id: 'j' }))
+    await vi.advanceTimersByTimeAsync(2000)
+    expect(await lost).toMatchObject({ id: 'j' })
+
+    fetch.mockClear()
+    const asleep = ask().catch((error: unknown) => error)
+    await vi.advanceTimersByTimeAsync(1000)
+    vi.setSystemTime(Date.now() + 3 * 3_600_000)
+    await vi.advanceTimersByTimeAsync(10_000)
+    expect(await asleep).toBeInstanceOf(Error)
+    expect(fetch).toHaveBeenCalledOnce()
+  },
+)
