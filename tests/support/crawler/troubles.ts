@@ -34,10 +34,13 @@ function putWork(store: DocumentStore, workspaceId: string): void {
   put('job', 'stopped', { ...search, keyword: 'linen towels', status: 'cancelled' })
   put('sticker-job', 'sticker', {
     status: 'failed',
+    draftId,
     prompt: 'A small bird',
     error: 'Das hat nicht geklappt.',
   })
-  put('copy-job', 'copy', { status: 'failed', draftId, title: 'Post copy', error: 'fetch failed' })
+  // It bears the name of its slideshow.
+  if (draftId)
+    put('copy-job', 'copy', { id: draftId, status: 'failed', title: 'Post copy', error: 'fetch failed' })
   put('channel-post', 'sky', { status: 'uncertain', channel: 'bluesky', draftId, format: 'images' })
 }
 
