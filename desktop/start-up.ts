@@ -20,7 +20,7 @@ import { createUpdateChecker, type UpdateChecker } from './update-check.ts'
 import { type AppCommands, createAppCommands } from './window/app-commands.ts'
 import { menuTemplate } from './window/app-menu.ts'
 import { trimLegacyCaches } from './window/cache-trim.ts'
-import { endWithWindow } from './window/close-program.ts'
+import { endWithWindow, quitIfFree } from './window/close-program.ts'
 import { interfaceAddress, openMainWindow, RESEARCH_PARTITION } from './window/main-window.ts'
 import { addressOf, livePage } from './window/page-tools.ts'
 import { createSplash, type Splash } from './window/splash.ts'
@@ -32,10 +32,8 @@ const READ_BACK_DELAY_MS = 20_000
 /** From the ready runtime to the interface in its window. */
 export async function startProgram(settings: LaunchSettings, nonce: string): Promise<void> {
   async function revive(): Promise<void> {
-    while (!(await reviveService())) {
-      // Whoever returns to an unsaved draft needs the service after all.
-      if (await program.editor.confirmDiscard()) return app.quit()
-    }
+    // Whoever stays needs the service after all.
+    while (!(await reviveService())) if (await quitIfFree(program)) return
     program.editor.setStranded(false)
     splash.close()
     // Whoever reloaded the interface in the meantime looks at an empty window.

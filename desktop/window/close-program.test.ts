@@ -9,7 +9,7 @@ import { isPublishing, type NativePublisher, type Parts } from '../parts.ts'
 import type { MainWindow, Program } from '../program.ts'
 import type { LocalService } from '../service/local-service.ts'
 import { createEditorGuard } from './close-guards.ts'
-import { endWithWindow, guardProgram } from './close-program.ts'
+import { endWithWindow, guardProgram, quitIfFree } from './close-program.ts'
 import { reloadAfterCrash } from './page-tools.ts'
 import { followWindowState, readWindowState } from './window-state.ts'
 
@@ -40,12 +40,20 @@ test('nothing ends the program while it publishes, and then it leaves its window
     [{ title: 'Publishing in progress', detail: expect.stringContaining('another brand') }],
   ])
 
+  // Nor does whoever gives up on a lost service: the post needs it to note how it went.
+  editor.setState({ dirty: false, busy: false })
+  await vi.waitFor(async () => {
+    expect(await quitIfFree(program)).toBe(false)
+    expect(showDialog).toHaveBeenCalledTimes(2)
+  })
+  expect(window.isDestroyed()).toBe(false)
+
   vi.mocked(publisher.isActive).mockReturnValue(false)
   // The service sends one of a brand that isn't open.
   editor.setState({ dirty: true, busy: false, sends: ['main'], brand: 'other' })
   await vi.waitFor(() => {
     window.close()
-    expect(showDialog).toHaveBeenCalledTimes(2)
+    expect(showDialog).toHaveBeenCalledTimes(3)
   })
   expect(window.isDestroyed()).toBe(false)
   expect(showDialog.mock.calls.at(-1)).toEqual(showDialog.mock.calls[0])

@@ -27,6 +27,13 @@ export function guardProgram(program: Program, window: BaseWindow): void {
   })
 }
 
+/** Ends the program, unless its user returns to something unsaved or a post on its way keeps it open. */
+export async function quitIfFree({ parts, editor }: Program): Promise<boolean> {
+  if (!(await editor.confirmDiscard())) return false
+  app.quit()
+  return !parts.publisher?.isActive()
+}
+
 /** Ends with the window whatever belongs to it. */
 export function endWithWindow(program: Program, { window, stack }: MainWindow): void {
   const { parts, editor, powerBlock, service } = program

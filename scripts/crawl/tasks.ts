@@ -41,8 +41,8 @@ export interface LostTask extends Task {
 }
 
 /** From a page's opening, and on the whole. */
-const MOST_PRESSES = 7
-const LONGEST_WAY = 12
+const MOST_PRESSES = 12
+const LONGEST_WAY = 20
 const LONG_LIST = 8
 const MOST_TRIES = 3
 const MOST_WAYS = 3

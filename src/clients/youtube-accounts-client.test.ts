@@ -1,7 +1,8 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   clearYouTubeAccountsClient,
   readYouTubeAccounts,
+  readYouTubeOAuth,
   updateYouTubeAccounts,
 } from './youtube-accounts-client.ts'
 
@@ -71,4 +72,13 @@ test('changes go one after the other, and readings wait for them', async () => {
   await second
   expect(await reading).toEqual(listOf('UC2', 'UC1'))
   expect(requests).toHaveLength(2)
+})
+
+test('a sign-in that the service no longer knows is over, also for whoever hears so through the desktop program', async () => {
+  const said = "Error invoking remote method 'getYouTubeOAuthStatus': Error: OAuth flow not found."
+  vi.stubGlobal('window', {
+    vazuvedDesktop: { getYouTubeOAuthStatus: async () => Promise.reject(new Error(said)) },
+  })
+  onTestFinished(() => void vi.unstubAllGlobals())
+  await expect(readYouTubeOAuth(brand, 'flow')).rejects.toMatchObject({ status: 404 })
 })

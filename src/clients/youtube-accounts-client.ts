@@ -1,5 +1,5 @@
 import { t } from '../locales/translate.ts'
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, messageOf } from '../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { desktopBridge, runsOnPhone } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
@@ -12,6 +12,7 @@ const LOOK_AGAIN_MS = 300_000
 const TIMEOUT_MS = 15_000
 const MAX_BRANDS = 8
 const FAILED = 'YouTube-Konten konnten nicht geladen werden.'
+const NOT_CONNECTED = 'Google-Verbindung konnte nicht hergestellt werden.'
 
 export interface YouTubeAccount {
   id?: string
@@ -217,7 +218,12 @@ export async function readYouTubeOAuth(
   signal?.throwIfAborted()
   const desktop = desktopBridge()
   if (desktop?.getYouTubeOAuthStatus) {
-    return untilAborted(desktop.getYouTubeOAuthStatus({ workspaceId, flowId }), signal)
+    const reading = desktop.getYouTubeOAuthStatus({ workspaceId, flowId }).catch((error: unknown) => {
+      // The bridge hands on the words alone. A service that was started anew knows no earlier sign-in.
+      const isForgotten = messageOf(error).includes('OAuth flow not found.')
+      throw isForgotten ? new AppError(NOT_CONNECTED, { status: 404, cause: error }) : error
+    })
+    return untilAborted(reading, signal)
   }
   const query = flowId && `?flowId=${encodeURIComponent(flowId)}`
   return ask(`youtube-oauth${query}`, workspaceId, undefined, signal)

@@ -8,6 +8,7 @@ import { fillWithDemoData } from '../../../scripts/dev/demo-data.ts'
 import { startFakeProviders } from '../fake-providers.ts'
 import { HOME_NETWORK } from '../phone-door.ts'
 import { type RunningService, startService } from '../start-service.ts'
+import { storeTroubles } from './troubles.ts'
 
 const root = fileURLToPath(new URL('../../..', import.meta.url))
 
@@ -36,6 +37,7 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
   const first = await startService({ data: template, env })
   await fillWithDemoData({ url: first.url, data: template, root })
   await first.kill()
+  storeTroubles(template)
 
   let copies = 0
   return {

@@ -27,6 +27,12 @@ export interface Visit {
   pending: Map<Request, number>
 }
 
+/** At these addresses several things are asked for: a phone's wishes to the computer, and a search's end and beginning. */
+function wishIn(request: Request): string {
+  if (!/\/(mobile-commands|public-research)$/.test(request.url())) return ''
+  return /"(?:method|action)":"\w+"/.exec(request.postData() ?? '')?.[0] ?? ''
+}
+
 /** Lists what goes wrong and what is asked for in a page. */
 function listen(page: Page, address: string): Visit {
   const visit: Visit = { page, errors: [], refused: [], asked: [], signs: [], pending: new Map() }
@@ -42,7 +48,7 @@ function listen(page: Page, address: string): Visit {
     // The live events never end.
     if (origin !== address || !pathname.startsWith('/api/') || pathname === '/api/events') return
     pending.set(request, Date.now())
-    asked.push(`${request.method()} ${pathname}`)
+    asked.push(`${request.method()} ${pathname}${wishIn(request)}`)
   })
   page.on('requestfinished', (request) => pending.delete(request))
   page.on('requestfailed', (request) => pending.delete(request))
