@@ -4,6 +4,7 @@ import { firstColor } from '../models/slide/colors.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Frame, Slide, SlideDesign, TextAlign, TextRole } from '../models/slide/slide-types.ts'
+import { isTextRoleVisible } from '../models/slide/text-frames.ts'
 import { fontDescription } from '../models/slide/text-measure.ts'
 import {
   drawnRank,
@@ -280,15 +281,15 @@ export async function drawReference(
   await hyphenationLoading()
 
   const hasPhoto = await drawPhotoGround(ctx, slide, format)
-  const showsTitle = !hideText && design.titleVisible !== false
-  const showsBody = !hideText && design.bodyVisible !== false
   ctx.save()
   ctx.translate(0, format.safe.y)
   if (design.layout === 'glass') drawGlassPanel(ctx, design, hasPhoto, rank !== null)
   if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'behind' })
   drawBrand(ctx, design, brand, fonts.body.family)
-  if (showsTitle) drawSlideText(ctx, slide, 'title')
-  if (showsBody) drawSlideText(ctx, slide, 'body')
+  for (const role of ['title', 'body'] as const) {
+    // The look of a text without words would be left on the slide as an empty bar.
+    if (!hideText && isTextRoleVisible(slide, role)) drawSlideText(ctx, slide, role)
+  }
   drawProgress(ctx, design, { index, total }, rank ? 1180 : 1270, fonts.body.family)
   if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'front' })
   ctx.restore()

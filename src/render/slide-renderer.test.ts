@@ -109,6 +109,17 @@ describe('the texts of a designed slide', () => {
     })
   }
 
+  test('a text without words shows nothing of its look, as in the editor', async () => {
+    const colors = async (design: SlideDesign) => {
+      const { data } = await drawn(drawPublishSlide, aSlide({ background: BLUE, ...design }))
+      return new Set(new Uint32Array(data.buffer)).size
+    }
+    for (const role of ['title', 'body'] as const) {
+      expect(await colors({ [`${role}TextLook`]: 'tiktok-bar' })).toBe(1)
+      expect(await colors({ [`${role}Highlight`]: 'light' })).toBe(1)
+    }
+  })
+
   test('a ranked title at the top is drawn whole, as its number would lie under it', async () => {
     const slide = (title: string, titleY: number) => aSlide({ background: BLUE, titleY }, { title })
     const [whole, covered, apart] = await Promise.all(

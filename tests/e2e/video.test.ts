@@ -246,6 +246,15 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
   await page.getByRole('status').getByRole('button', { name: 'Rückgängig' }).click()
   await expect.poll(() => caption.inputValue()).toBe('Von Hand')
 
+  // Nor does a new text of its slide, written in another window, take its place.
+  await caption.fill('Mitten im')
+  const { body: found } = await service.request(`/api/drafts/${draft.id}`)
+  const renamed = [{ ...found.slides[0], title: 'Ganz anders und viel länger' }, ...found.slides.slice(1)]
+  await service.request('/api/drafts', { body: { ...found, slides: renamed, basedOn: found.updatedAt } })
+  await page.getByText('Ganz anders und viel länger').first().waitFor()
+  await page.keyboard.type(' Satz')
+  await expect.poll(stored).toBe('Mitten im Satz')
+
   await caption.fill('Vor dem Zurück')
   await page.goBack()
   await expect.poll(stored).toBe('Vor dem Zurück')

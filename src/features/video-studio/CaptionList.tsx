@@ -1,5 +1,5 @@
 import { Plus, X } from 'lucide'
-import { type JSX, type KeyboardEvent, useRef, useState } from 'react'
+import { type JSX, type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
@@ -26,27 +26,12 @@ export function CaptionList({
   const { project, playhead, change } = useStudio()
   const [isAdding, setIsAdding] = useState(false)
 
-  const pressed = (event: KeyboardEvent<HTMLInputElement>, { id, text }: ResolvedCaption) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
-    const word = splitPosition(event.currentTarget, text)
-    if (word > 0) change(splitCaption(project, id, word))
-    else event.currentTarget.blur()
-  }
   return (
     <div className="caption-list">
       {captions.map((caption) => (
         <div key={caption.id} className="caption-row" data-selected={caption.id === selectedId || undefined}>
           <time>{formatTimecode(caption.startMs)}</time>
-          <input
-            key={caption.text}
-            aria-label={t('Untertitel bearbeiten')}
-            defaultValue={caption.text}
-            onKeyDown={(event) => pressed(event, caption)}
-            onBlur={(event) => {
-              const text = event.currentTarget.value.trim()
-              if (text !== caption.text) change(editCaptionText(project, caption.id, text))
-            }}
-          />
+          <CaptionField caption={caption} />
           <IconButton
             size="compact"
             icon={X}
@@ -68,6 +53,42 @@ export function CaptionList({
         </Button>
       )}
     </div>
+  )
+}
+
+/** What is typed is in the film at once: as long as it isn't, a new text of its slide would replace it. */
+function CaptionField({ caption: { id, text } }: { caption: ResolvedCaption }): JSX.Element {
+  const { t } = useLocale()
+  const { change, gesture } = useStudio()
+  const [typed, setTyped] = useState<string | null>(null)
+  const isTyping = typed !== null
+  useEffect(() => {
+    if (isTyping) return gesture?.end
+  }, [isTyping, gesture])
+
+  const write = (next: string) => {
+    if (!isTyping) gesture?.begin()
+    setTyped(next)
+    // Without words, it would be gone before the next ones come.
+    if (next.trim()) change((now) => editCaptionText(now, id, next))
+  }
+  const pressed = (event: KeyboardEvent<HTMLInputElement>) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    const word = isTyping ? 0 : splitPosition(event.currentTarget, text)
+    if (word > 0) change((now) => splitCaption(now, id, word))
+    else event.currentTarget.blur()
+  }
+  return (
+    <input
+      aria-label={t('Untertitel bearbeiten')}
+      value={typed ?? text}
+      onChange={(event) => write(event.currentTarget.value)}
+      onKeyDown={pressed}
+      onBlur={() => {
+        if (typed?.trim() === '') change((now) => removeCaption(now, id))
+        setTyped(null)
+      }}
+    />
   )
 }
 
