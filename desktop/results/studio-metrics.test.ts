@@ -19,6 +19,7 @@ let platforms: PlatformPages
 let tiktok: FakeTikTok
 let sent: StudioPayload[]
 let isBusy: boolean
+let listed: readonly AccountProfile[]
 
 beforeAll(async () => {
   platforms = await startPlatformPages(
@@ -46,10 +47,14 @@ const profiles = ['tt-1', 'tt-2'].map((id) => ({
   partition: `persist:${id}`,
 })) as AccountProfile[]
 
-const start = (listed: readonly AccountProfile[] = profiles.slice(0, 1), at = now) =>
-  createStudioMetricsSync({
+const start = (accounts = profiles.slice(0, 1), at = now, whileReading = () => {}) => {
+  listed = accounts
+  return createStudioMetricsSync({
     listProfiles: async () => listed,
-    createView: createStudioMetricsView,
+    createView(...account) {
+      whileReading()
+      return createStudioMetricsView(...account)
+    },
     async post(payload) {
       sent.push(payload)
       return { saved: payload.rows.length, matched: 1 }
@@ -59,6 +64,7 @@ const start = (listed: readonly AccountProfile[] = profiles.slice(0, 1), at = no
     now: () => at,
     pollMs: 20,
   })
+}
 
 function addPost(id: string, handle: string, views: string): void {
   tiktok.posts.push({
@@ -101,6 +107,15 @@ test('nothing is sent for a login that has ended, and nothing is read while the 
   expect(result?.status).toBe('login-required')
   isBusy = true
   expect(await start(profiles).run({ force: true })).toEqual([{ profileId: 'tt-1', status: 'busy' }])
+  expect(sent).toEqual([])
+})
+
+test('an account that is removed while its numbers are read is no source of them again', async () => {
+  addPost('7300000000000000001', 'my.shop', '1.2K')
+  const remove = () => {
+    listed = []
+  }
+  expect(await start(undefined, now, remove).run()).toEqual([{ profileId: 'tt-1', status: 'removed' }])
   expect(sent).toEqual([])
 })
 

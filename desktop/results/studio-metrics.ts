@@ -40,7 +40,7 @@ export interface StudioPayload {
 
 export type StudioResult = { profileId: string } & (
   | { status: 'ok'; saved: number; matched: number | null }
-  | { status: 'fresh' | 'busy' | 'no-handle' | 'login-required' | 'empty' }
+  | { status: 'fresh' | 'busy' | 'no-handle' | 'login-required' | 'empty' | 'removed' }
   | { status: 'error'; error: string }
 )
 
@@ -146,6 +146,9 @@ export function createStudioMetricsSync(options: StudioSyncOptions) {
       if (status !== 'ok') return { profileId, status }
       const rows = studioRows(found, handle, now())
       if (rows.length === 0) return { profileId, status: 'empty' }
+      // Its numbers would name it as their source again.
+      const isKept = (await listProfiles()).some(({ id }) => id === profileId)
+      if (!isKept) return { profileId, status: 'removed' }
       const { saved, matched } = await post({ workspaceId: workspaceId || 'main', handle, profileId, rows })
       return {
         profileId,

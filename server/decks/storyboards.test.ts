@@ -48,7 +48,10 @@ const endings = [
   { job: { status: 'running', draftId: 'early' }, becomes: { status: 'building', jobId: 'job' } },
   { job: { status: 'completed', draftId: 'd' }, becomes: { status: 'built', draftId: 'd' } },
   { job: { status: 'blocked' }, becomes: { status: 'approved', jobId: null } },
-  { job: { status: 'cancelled' }, becomes: { status: 'approved', jobId: null } },
+  {
+    job: { status: 'cancelled', droppedPictures: true },
+    becomes: { status: 'approved', jobId: null, droppedPictures: true },
+  },
   { job: { status: 'cancelled', draftId: 'early' }, becomes: { status: 'built', draftId: 'early' } },
   { job: { status: 'blocked', draftId: 'early' }, becomes: { status: 'built', draftId: 'early' } },
 ]

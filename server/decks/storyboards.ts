@@ -3,6 +3,7 @@ import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import type { SimilaritySummary, TextVariant } from '../../src/models/remix/remix-text.ts'
 import { budgetSlideText, countWords, faithfulTextBudget } from '../../src/models/slide/text-budget.ts'
@@ -116,7 +117,9 @@ export function createStoryboards({
       return note(storyboard, { status: 'built', draftId: job.draftId })
     }
     const hasFailed = job.status !== 'completed' && job.status !== 'needsReview'
-    return hasFailed ? note(storyboard, { status: 'approved', jobId: null }) : storyboard
+    if (!hasFailed) return storyboard
+    const hasDropped = job.droppedPictures === true || job.error === DRAWING_CUT_OFF
+    return note(storyboard, { status: 'approved', jobId: null, droppedPictures: hasDropped || undefined })
   }
 
   function findEditable(id: string, workspaceId: string): Storyboard {
@@ -316,7 +319,11 @@ export function createStoryboards({
     },
 
     markBuilding: (storyboard, jobId) =>
-      save(store.get<Storyboard>('storyboard', storyboard.id) ?? storyboard, { status: 'building', jobId }),
+      save(store.get<Storyboard>('storyboard', storyboard.id) ?? storyboard, {
+        status: 'building',
+        jobId,
+        droppedPictures: undefined,
+      }),
   }
 }
 

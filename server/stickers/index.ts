@@ -22,6 +22,7 @@ interface StickersOptions {
     workspaceId: string
     background: 'transparent'
     size: string
+    orderId: string
     signal: AbortSignal
   }) => Promise<GeneratedSticker>
 }

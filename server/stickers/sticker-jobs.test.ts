@@ -21,7 +21,7 @@ afterAll(() => rm(folder, { recursive: true }))
 
 function setUp(cutout: CutoutSticker = async () => Promise.reject(new Error('kein Programm'))) {
   const store = openDocumentStore({ file: ':memory:' })
-  const pictures: { prompt: string; give(name: string): void; signal: AbortSignal }[] = []
+  const pictures: { prompt: string; orderId: string; give(name: string): void; signal: AbortSignal }[] = []
   const saving = { until: Promise.resolve() }
   const imported: StickerSource[] = []
   let time = 0
@@ -30,11 +30,11 @@ function setUp(cutout: CutoutSticker = async () => Promise.reject(new Error('kei
     now: () => new Date(time++).toISOString(),
     cutout,
     mustWait: () => false,
-    generateImage: ({ prompt, signal }) =>
+    generateImage: ({ prompt, orderId, signal }) =>
       new Promise<GeneratedSticker>((resolve, reject) => {
         const give = (name: string) =>
           resolve({ path: file(name), generator: 'test', provider: null, model: null })
-        pictures.push({ prompt, give, signal })
+        pictures.push({ prompt, orderId, give, signal })
         signal.addEventListener('abort', () => reject(new Error('aborted')))
       }),
     async importAsset(sticker, alongside) {
@@ -83,6 +83,25 @@ test('an opaque picture is cut out here, and without a subject the job says why 
     errorDetail: expect.stringMatching(/isolierte Form.*fehlgeschlagen: kein Programm/),
   })
   expect(unable.imported).toEqual([])
+})
+
+test('another try takes the picture that could not be cut out, and a new one is ordered where that is no use', async () => {
+  let complaint = 'Vision-Helfer fehlt'
+  const { jobs, pictures, becomes } = setUp(async () => Promise.reject(new Error(complaint)))
+  const fail = async () => {
+    const { id } = jobs.start('Hund', 'main')
+    const tries = pictures.length
+    await vi.waitFor(() => pictures[tries]!.give('opaque'))
+    await becomes(id, { status: 'failed' })
+    return pictures[tries]!.orderId
+  }
+  const first = await fail()
+  expect(await fail()).toBe(first)
+  const second = await fail()
+  expect(second).not.toBe(first)
+  complaint = 'Vision found no foreground in this picture.'
+  expect(await fail()).toBe(second)
+  expect(await fail()).not.toBe(second)
 })
 
 test('a cancel stops the picture, but never tears a sticker that is being saved', async () => {

@@ -15,6 +15,8 @@ const maxWaiting = 8
 /** How soon a sticker that waits for a creation looks again. */
 const waitMs = 2000
 const dayMs = 24 * 60 * 60 * 1000
+/** What the cut-out program says of a picture without one. */
+const NO_SUBJECT = 'found no foreground'
 
 type StickerStatus = 'pending' | 'running' | 'completed' | 'failed' | 'cancelled'
 
@@ -29,6 +31,8 @@ export interface StickerJob {
   draftId?: string
   createdAt: string
   updatedAt: string
+  /** Names its picture. Another try has the same one, unless that is of no use. */
+  orderId?: string
   /** Names the run that works on it; a run that was overtaken finds another one. */
   token?: string | null
   asset?: Pick<StickerAsset, 'id' | 'url' | 'name' | 'width' | 'height'>
@@ -53,6 +57,8 @@ export interface GeneratedSticker {
 export type GenerateSticker = (request: {
   prompt: string
   workspaceId: string
+  /** A picture that was paid for and never became a sticker is found again. */
+  orderId: string
   signal: AbortSignal
 }) => Promise<GeneratedSticker>
 
@@ -149,8 +155,8 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
   }
 
   async function run(job: StickerJob, signal: AbortSignal): Promise<void> {
-    const { prompt, name, workspaceId } = job
-    const picture = await generateImage({ prompt, workspaceId, signal })
+    const { prompt, name, workspaceId, orderId = job.id } = job
+    const picture = await generateImage({ prompt, workspaceId, orderId, signal })
     if (!current(job)) return
     const sticker = await isolate(picture.path, signal)
     if ('refusal' in sticker) {
@@ -208,6 +214,18 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
     }
   }
 
+  /** Of the last try, whose picture may be there already: it ended early, or could not be cut out on this computer. */
+  function unusedOrder(prompt: string, workspaceId: string): string | undefined {
+    const last = store
+      .cachedList<StickerJob>('sticker-job')
+      .filter((job) => job.workspaceId === workspaceId && job.prompt === prompt)
+      .reduce<StickerJob | null>((a, b) => (a && a.createdAt > b.createdAt ? a : b), null)
+    if (!last || last.status === 'completed') return undefined
+    const { id, orderId, error, cutoutPath, errorDetail } = last
+    const wasTriedAgain = error === 'invalid-sticker-alpha' && orderId !== id
+    return cutoutPath || errorDetail?.includes(NO_SUBJECT) || wasTriedAgain ? undefined : orderId
+  }
+
   function endLeft(isLeft: (job: StickerJob) => boolean): void {
     for (const job of store.list<StickerJob>('sticker-job').filter(isLeft)) {
       save(job, {
@@ -234,8 +252,10 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       }
       if (open.length >= maxWaiting) throw new AppError('Zu viele Sticker-Aufträge warten bereits.')
       const createdAt = now()
+      const id = randomUUID()
       const job = store.put<StickerJob>('sticker-job', {
-        id: randomUUID(),
+        id,
+        orderId: unusedOrder(prompt, workspaceId) ?? id,
         status: 'pending',
         workspaceId,
         name: clipText(prompt, 80),

@@ -1,5 +1,13 @@
-import { expect, test } from 'vitest'
-import { applyReview, brandFromState, brandSubLabel, changeCount, reviewFields } from './brand-profile.ts'
+import { expect, test, vi } from 'vitest'
+import {
+  analyzeWebsite,
+  applyReview,
+  brandFromState,
+  brandSubLabel,
+  changeCount,
+  reviewFields,
+  settleAnalysis,
+} from './brand-profile.ts'
 
 const review = (brand: object, proposal: object) =>
   reviewFields({ ...brand }, { ...proposal }).map(({ key, changed, include }) => ({ key, changed, include }))
@@ -62,4 +70,20 @@ test('the form stays the same object until the brand is saved differently, and c
     benefit: 'Calm',
     workspaceId: 'b2',
   })
+})
+
+test('what was found on a website is paid for once until it is used, unless the AI had failed', async () => {
+  const answers = ['failed', 'ok', 'ok'].map((status) => Response.json({ ai: { status } }))
+  const ask = vi.fn(async () => answers.shift())
+  vi.stubGlobal('fetch', ask)
+  const url = 'https://loma.example'
+  await analyzeWebsite(url)
+  // Whoever looked elsewhere, or closed it by mistake, asks again.
+  await Promise.all([analyzeWebsite(url), analyzeWebsite(url)])
+  await analyzeWebsite(url)
+  expect(ask).toHaveBeenCalledTimes(2)
+  settleAnalysis(url)
+  await analyzeWebsite(url)
+  expect(ask).toHaveBeenCalledTimes(3)
+  vi.unstubAllGlobals()
 })

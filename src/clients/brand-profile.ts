@@ -1,8 +1,9 @@
-import type { JsonRecord } from '../models/core/json.ts'
+import { type JsonRecord, recordOf } from '../models/core/json.ts'
 import { oneLine } from '../models/core/text.ts'
 import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
+import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
 
 export const REVIEW_KEYS = Object.freeze([
   'name',
@@ -129,16 +130,25 @@ export function changeCount(patch: JsonRecord): number {
   return Object.keys(patch).filter((key) => key !== 'name' || !('brand' in patch)).length
 }
 
-export function analyzeWebsite(
-  url: string,
-  { signal }: { signal?: AbortSignal } = {},
-): Promise<WebsiteAnalysis> {
-  return askOnce<WebsiteAnalysis>(
-    'brand/analyze',
-    { url },
-    { signal, failure: 'Die Website ist gerade nicht erreichbar.' },
-  )
+/** By brand and address. Each is paid for, so it goes on while its person looks elsewhere, and waits until it is used. */
+const analyses = new Map<string, Promise<WebsiteAnalysis>>()
+const analysisOf = (url: string) => `${activeWorkspaceId()} ${url}`
+
+export function analyzeWebsite(url: string): Promise<WebsiteAnalysis> {
+  const key = analysisOf(url)
+  const known = analyses.get(key)
+  if (known) return known
+  const failure = 'Die Website ist gerade nicht erreichbar.'
+  const analysis = askOnce<WebsiteAnalysis>('brand/analyze', { url }, { failure, fetchImpl: lastingFetch })
+  const forget = () => void analyses.delete(key)
+  analyses.set(key, analysis)
+  // Another try may bring what is missing.
+  analysis.then(({ ai }) => recordOf(ai).status === 'failed' && forget(), forget)
+  return analysis
 }
+
+/** From here on, the website is read anew. */
+export const settleAnalysis = (url: string): void => void analyses.delete(analysisOf(url))
 
 /** The second line under a brand's name: its website, else how many channels it has. */
 export function brandSubLabel(

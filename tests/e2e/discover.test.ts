@@ -259,12 +259,16 @@ test('a post that is read anew shows so while its person looks at it', async () 
   await worker.ask('progress', { id, status: 'done', message: 'Fertig.' })
 
   // Where the platform doesn't let anybody in, its pictures never come by themselves.
+  await page.setViewportSize({ width: 390, height: 700 })
   await post.getByRole('button', { name: 'Refresh images' }).click()
   await expect.poll(claim).toMatchObject({ postUrls })
   const message = 'TikTok-Login nötig. Bitte selbst im sichtbaren Tab anmelden.'
   const stuck = { id: (await claim()).id, status: 'paused', pauseReason: 'login', message }
   await worker.ask('progress', stuck)
-  await post.getByRole('alert').filter({ hasText: 'Continue in the research browser' }).waitFor()
+  const reason = post.getByRole('alert').filter({ hasText: 'Continue in the research browser' })
+  await expect
+    .poll(() => reason.evaluate((banner) => banner.getBoundingClientRect().bottom, null, { timeout: 60_000 }))
+    .toBeLessThan(700)
   await service.request(`/api/jobs/${stuck.id}/cancel`, { body: {} })
 })
 

@@ -269,6 +269,8 @@ test('an idea from the way waits on the computer, with all that was chosen for i
   await idea(page).fill('My own words')
   await page.getByRole('button', { name: 'Owls' }).click()
   expect(await idea(page).inputValue()).toBe('Owls')
+  await page.getByRole('button', { name: 'Remove idea' }).click()
+  await page.getByRole('button', { name: 'Undo', exact: true }).click()
   await page.getByRole('region', { name: 'Ideas from your phone' }).getByText('Five bird calls').click()
   expect(await idea(page).inputValue()).toBe('Five bird calls')
   await page.getByRole('region', { name: 'Ideas from your phone' }).waitFor({ state: 'detached' })

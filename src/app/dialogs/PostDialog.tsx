@@ -54,7 +54,12 @@ export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) 
           <Spinner /> {t('Originale und Details werden geladen …')}
         </p>
       )}
-      {error && <ErrorBanner title={t(error)} />}
+      {error && (
+        // On a phone, the button that was pressed stands far above it.
+        <div ref={(banner) => banner?.scrollIntoView({ block: 'nearest' })}>
+          <ErrorBanner title={t(error)} />
+        </div>
+      )}
       {!runsOnPhone() && <AiKeyNotice images compact />}
       <Fold title={t('Beschreibung & Details')} className="original-more">
         <div>

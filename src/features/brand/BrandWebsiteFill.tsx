@@ -2,7 +2,7 @@ import './BrandWebsite.css'
 import { Globe } from 'lucide'
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
-import { analyzeWebsite, type WebsiteAnalysis } from '../../clients/brand-profile.ts'
+import { analyzeWebsite, settleAnalysis, type WebsiteAnalysis } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Field } from '../../kit/Field.tsx'
@@ -35,10 +35,7 @@ export function BrandWebsiteFill({
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const [analysis, setAnalysis] = useState<WebsiteAnalysis | null>(null)
-  const reading = useRef<AbortController>(null)
   const row = useRef<HTMLDivElement>(null)
-  // Nobody would see what it has found.
-  useEffect(() => () => reading.current?.abort(), [])
   // In a small window, what went wrong would stand below the dialog's edge.
   useEffect(() => {
     if (error) row.current?.parentElement?.scrollIntoView({ block: 'nearest' })
@@ -46,15 +43,12 @@ export function BrandWebsiteFill({
 
   const read = async () => {
     if (!address.trim() || busy) return
-    const own = new AbortController()
-    reading.current = own
     setBusy(true)
     setError('')
     try {
-      const found = await analyzeWebsite(address.trim(), own)
-      if (!own.signal.aborted) setAnalysis(found)
+      setAnalysis(await analyzeWebsite(address.trim()))
     } catch (reason) {
-      if (!own.signal.aborted) setError(messageOf(reason))
+      setError(messageOf(reason))
     }
     setBusy(false)
   }
@@ -99,6 +93,7 @@ export function BrandWebsiteFill({
           onClose={() => setAnalysis(null)}
           onApply={async (patch) => {
             await onApply(patch)
+            settleAnalysis(address.trim())
             setAnalysis(null)
             if (typeof patch.website === 'string') setAddress(patch.website)
           }}

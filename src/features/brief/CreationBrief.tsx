@@ -218,7 +218,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
               <WaitingIdeas
                 ideas={waiting.ideas}
                 onTake={(waits) => void takeWaiting(waits)}
-                onRemove={(waits) => void waiting.take(waits)}
+                onRemove={(waits) => void waiting.remove(waits)}
               />
             )}
             {ai && !onPhone && <AiKeyNotice images={state.makesImages} />}

@@ -69,6 +69,8 @@ export interface Storyboard {
   draftId?: string
   /** The creation that builds it. */
   jobId?: string | null
+  /** Some were on their way when its creation ended: built again, they may be charged again. */
+  droppedPictures?: boolean
   approvedAt?: string | null
   createdAt: string
   updatedAt: string

@@ -31,6 +31,7 @@ import { matchStylePreset } from '../../models/creator/style-presets.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
 import { closeTexts } from '../../models/remix/remix-labels.ts'
+import { DROPPED_PICTURES } from '../../models/status/status.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import {
   MIN_CARDS,
@@ -107,7 +108,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
     if (busy === 'plan') return t('Das Storyboard wird gerade geschrieben.')
     if (!record || isDiscarded) return t('Plane zuerst das Storyboard.')
     if (isChanged) return t('Der Brief hat sich geändert. Plane neu oder setze ihn zurück.')
-    return t('Bilder entstehen erst nach deiner Freigabe.')
+    return t(record.droppedPictures ? DROPPED_PICTURES : 'Bilder entstehen erst nach deiner Freigabe.')
   })()
   const preview = textForm(source?.preview)
   const handle = textForm(source?.handle).replace(/^@/, '')

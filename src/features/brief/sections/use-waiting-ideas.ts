@@ -1,7 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
+import { type BrandRoad, roadToBrand } from '../../../clients/workspace-scope.ts'
+import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
+import { clipAtSentence } from '../../../models/core/clip-at-sentence.ts'
 import { randomUuid } from '../../../models/core/random-uuid.ts'
 import type { WaitingIdea } from '../../../models/creator/waiting-idea.ts'
 
@@ -17,9 +20,9 @@ export function useWaitingIdeas(isNeeded: boolean) {
   /** What is sent once more after a lost answer is the same idea. */
   const sent = useRef({ key: '', id: '' })
 
-  const ask = async (body?: object): Promise<boolean> => {
+  const ask = async (body?: object, road?: BrandRoad): Promise<boolean> => {
     try {
-      const answer = await apiRequest<IdeasAnswer>('waiting-ideas', body)
+      const answer = await apiRequest<IdeasAnswer>('waiting-ideas', body, road)
       setIdeas(answer.ideas)
       setError('')
       return true
@@ -49,5 +52,15 @@ export function useWaitingIdeas(isNeeded: boolean) {
       return isDone
     },
     take: ({ id }: WaitingIdea) => ask({ taken: id }),
+    /** Nobody else may have its words. */
+    async remove(idea: WaitingIdea): Promise<void> {
+      const road = roadToBrand()
+      if (!(await ask({ taken: idea.id }))) return
+      showToast({
+        message: 'Idee „{topic}“ entfernt.',
+        values: { topic: clipAtSentence(idea.topic, 60) },
+        action: { label: 'Rückgängig', onClick: () => void ask({ idea }, road) },
+      })
+    },
   }
 }
