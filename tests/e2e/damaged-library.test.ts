@@ -236,7 +236,8 @@ test.each([
       delivery: 'autopilot',
       autopilotConsent: true,
     }
-    expect((await first.request('/api/automations', { body: automation })).status).toBe(201)
+    const { body: made } = await first.request('/api/automations', { body: automation })
+    expect((await first.request(`/api/automations/${made.id}/run`, { body: {} })).status).toBe(202)
     const idea = { idea: 'Tides', generateImages: true, slideCount: 4 }
     const begun = await first.request('/api/public-adapt', { body: idea, headers: { Origin: first.url } })
     await end(first)
@@ -263,7 +264,9 @@ test.each([
       errorDetail: expect.stringContaining('vielleicht eine Kopie'),
     })
     const { automations } = (await third.request('/api/automations')).body
-    expect(automations).toMatchObject([{ status: 'paused', delivery: 'approval', autopilot: null }])
+    expect(automations).toMatchObject([
+      { status: 'paused', delivery: 'approval', autopilot: null, counts: { queued: 0, generating: 0 } },
+    ])
     const { page, complaints } = await openPage(`${third.url}/#plan`)
     await page.getByRole('alert').filter({ hasText: 'not be the latest state of your library' }).waitFor()
     expect(complaints).toEqual([])

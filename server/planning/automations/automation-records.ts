@@ -284,6 +284,7 @@ export function createAutomationRecords({
 
     /** They make nothing more until they are switched on, and their drafts then ask for approval. Returns how many did. */
     holdBack(): number {
+      runs.holdBack()
       const active = all().filter(({ status }) => status === 'active')
       for (const { id, workspaceId } of all().filter(autopilotActive)) {
         this.setAutopilot(id, workspaceId, { enabled: false })

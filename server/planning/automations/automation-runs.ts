@@ -233,6 +233,15 @@ export function createRuns({ store, now }: RunsOptions) {
       return move(run, 'cancelled', { reason: 'user', retryAt: null })
     },
 
+    /** In a copy of the library, what their owner asked for may be made and paid for elsewhere. A creation waits itself. */
+    holdBack(): void {
+      for (const run of [...all()]) {
+        if ((run.state !== 'queued' && run.state !== 'generating') || run.pendingJobId) continue
+        if (run.trigger === 'manual') this.cancel(run.id, run.workspaceId)
+        else if (run.isWanted) this.note(run, { isWanted: false })
+      }
+    },
+
     /** Their work ended with the service. Those in a creation of their own go on there. */
     recover(): void {
       for (const { id, state, pendingJobId } of [...all()]) {
