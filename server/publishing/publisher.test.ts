@@ -144,6 +144,30 @@ test('a new version that is planned for one channel leaves the others to the pla
   expect(Object.keys(left?.channels ?? {})).toEqual(['instagram'])
 })
 
+test.each([
+  { left: 'instagram', sent: 'tiktok' },
+  { left: 'tiktok', sent: 'instagram' },
+] as const)(
+  'what is planned for $left stays when another account gets what the one before has on $sent',
+  async ({ left, sent }) => {
+    const stopped = await prepare()
+    const claim = room.claim(stopped)
+    report(claim, left, 'blocked', { error: 'Nicht alle Slides.' })
+    post(claim, sent)
+    const stored = () => room.store.get<StoredPublication>('publication', stopped.id) as StoredPublication
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(stopped.id, { reviewToken: stored().reviewToken, scheduledAt })
+    const { id, reviewToken } = await prepare({
+      channels: [sent],
+      accountTargets: { [sent]: { profileId: 'new-1', expectedHandle: 'other.shop' } },
+      connectedAccounts: { [sent]: ['other.shop'] },
+    })
+    room.publisher.schedule(id, { reviewToken, scheduledAt })
+    expect(stored()).toMatchObject({ status: 'scheduled', scheduledAt, resumeChannels: [left] })
+    expect(stored().channels[sent]?.status).toBe('published')
+  },
+)
+
 test('a planned post waits for its owner while others take its slides to its channels, and is done after the last', async () => {
   const planned = await prepare()
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
