@@ -1,9 +1,13 @@
 import type { DesktopBridge } from '../models/bridge/desktop-bridge.ts'
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
+import { IS_PUBLISHING } from '../models/publishing/desktop-run.ts'
 
 type Answer = Awaited<ReturnType<DesktopBridge['publishPublication']>>
 export type PublishNative = (request: JsonRecord) => Promise<Answer>
+
+const PUBLISHING_EXPLAINED =
+  'Gerade wird noch ein Beitrag gesendet. Bis die Plattform ihn bestätigt, kann es etwa drei Minuten dauern. Sende diesen danach.'
 
 /** Hands a reviewed publication to the desktop program. Its refusal is thrown with the code that it came with. */
 export async function startPublication(
@@ -12,5 +16,6 @@ export async function startPublication(
 ): Promise<Exclude<Answer, { status: 'refused' }>> {
   const answer = await publish(request)
   if (answer?.status !== 'refused') return answer
-  throw new AppError(answer.error, { code: answer.code ?? undefined })
+  const message = answer.error === IS_PUBLISHING ? PUBLISHING_EXPLAINED : answer.error
+  throw new AppError(message, { code: answer.code ?? undefined })
 }
