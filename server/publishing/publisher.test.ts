@@ -168,6 +168,30 @@ test.each([
   },
 )
 
+test('what repeats a prepared post on one channel takes no plan for another', async () => {
+  const planned = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt })
+  const handle = 'other.shop'
+  const accountTargets = {
+    tiktok: { profileId: 'new-1', expectedHandle: handle },
+    instagram: { profileId: 'new-2', expectedHandle: handle },
+  }
+  const connectedAccounts = { tiktok: [handle], instagram: [handle] }
+  const { id, fingerprint } = await prepare({ accountTargets, connectedAccounts, wantedAt: scheduledAt })
+  const again = await room.publisher.republish(id, {
+    fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['instagram'],
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+  })
+  expect(again.wantedAt).toBeUndefined()
+  room.publisher.schedule(again.id, { reviewToken: again.reviewToken, scheduledAt })
+  const left = room.store.get<StoredPublication>('publication', planned.id)
+  expect([left?.status, Object.keys(left?.channels ?? {})]).toEqual(['scheduled', ['tiktok']])
+})
+
 test('a planned post waits for its owner while others take its slides to its channels, and is done after the last', async () => {
   const planned = await prepare()
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
