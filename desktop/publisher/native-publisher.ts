@@ -6,13 +6,14 @@ import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.
 import { textForm } from '../../src/models/core/text.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
-import type {
-  DesktopClaim,
-  DesktopManifest,
-  PhotoManifest,
-  PlatformReceipt,
-  ProgressEvent,
-  ReelManifest,
+import {
+  type DesktopClaim,
+  type DesktopManifest,
+  IS_PUBLISHING,
+  type PhotoManifest,
+  type PlatformReceipt,
+  type ProgressEvent,
+  type ReelManifest,
 } from '../../src/models/publishing/desktop-run.ts'
 import { withinTime } from '../bounded.ts'
 import type { AccountViews, NativePublisher } from '../parts.ts'
@@ -261,7 +262,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
   async function publishPublication(request: JsonRecord) {
     await ready
     if (active !== undefined) {
-      throw new AppError('Eine native Veröffentlichung läuft bereits.', { code: 'publisher-busy' })
+      throw new AppError(IS_PUBLISHING, { code: 'publisher-busy' })
     }
     if (!outbox.isEmpty()) {
       throw new AppError(

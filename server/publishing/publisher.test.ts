@@ -144,6 +144,54 @@ test('a new version that is planned for one channel leaves the others to the pla
   expect(Object.keys(left?.channels ?? {})).toEqual(['instagram'])
 })
 
+test.each([
+  { left: 'instagram', sent: 'tiktok' },
+  { left: 'tiktok', sent: 'instagram' },
+] as const)(
+  'what is planned for $left stays when another account gets what the one before has on $sent',
+  async ({ left, sent }) => {
+    const stopped = await prepare()
+    const claim = room.claim(stopped)
+    report(claim, left, 'blocked', { error: 'Nicht alle Slides.' })
+    post(claim, sent)
+    const stored = () => room.store.get<StoredPublication>('publication', stopped.id) as StoredPublication
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(stopped.id, { reviewToken: stored().reviewToken, scheduledAt })
+    const { id, reviewToken } = await prepare({
+      channels: [sent],
+      accountTargets: { [sent]: { profileId: 'new-1', expectedHandle: 'other.shop' } },
+      connectedAccounts: { [sent]: ['other.shop'] },
+    })
+    room.publisher.schedule(id, { reviewToken, scheduledAt })
+    expect(stored()).toMatchObject({ status: 'scheduled', scheduledAt, resumeChannels: [left] })
+    expect(stored().channels[sent]?.status).toBe('published')
+  },
+)
+
+test('what repeats a prepared post on one channel takes no plan for another', async () => {
+  const planned = await prepare()
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  room.publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt })
+  const handle = 'other.shop'
+  const accountTargets = {
+    tiktok: { profileId: 'new-1', expectedHandle: handle },
+    instagram: { profileId: 'new-2', expectedHandle: handle },
+  }
+  const connectedAccounts = { tiktok: [handle], instagram: [handle] }
+  const { id, fingerprint } = await prepare({ accountTargets, connectedAccounts, wantedAt: scheduledAt })
+  const again = await room.publisher.republish(id, {
+    fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['instagram'],
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+  })
+  expect(again.wantedAt).toBeUndefined()
+  room.publisher.schedule(again.id, { reviewToken: again.reviewToken, scheduledAt })
+  const left = room.store.get<StoredPublication>('publication', planned.id)
+  expect([left?.status, Object.keys(left?.channels ?? {})]).toEqual(['scheduled', ['tiktok']])
+})
+
 test('a planned post waits for its owner while others take its slides to its channels, and is done after the last', async () => {
   const planned = await prepare()
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()

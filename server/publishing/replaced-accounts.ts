@@ -2,7 +2,7 @@ import { listOf, recordOf } from '../../src/models/core/json.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
-import { isSlideshowChannel } from './channels/registry.ts'
+import { claimedChannels } from './desktop-claim.ts'
 
 // Only the desktop program knows which accounts are connected. Whoever reviews a post names them, so what was planned
 // for one that has left the brand gives way in the very step that plans or sends the new post.
@@ -29,7 +29,10 @@ export function plansInTheWay(
       return handle !== '' && today.length > 0 && !today.includes(handle)
     }
     const ids = posts
-      .filter((post) => isWaiting(post) && post.scheduledAt && post.channels[channel] && isGone(post))
+      .filter(
+        (post) =>
+          isWaiting(post) && post.scheduledAt && claimedChannels(post).includes(channel) && isGone(post),
+      )
       .map(({ id }) => id)
     return ids.length > 0 ? [[channel, ids] as const] : []
   })
@@ -45,11 +48,11 @@ export function placesTakenBy(
   { inPlaceOf = {} }: StoredPublication,
   find: (id: string) => StoredPublication | null,
 ): { earlier: StoredPublication; taken: SlideshowChannelId[] }[] {
-  const channels = Object.keys(inPlaceOf).filter(isSlideshowChannel)
   return [...new Set(Object.values(inPlaceOf).flat())].flatMap((id) => {
     const earlier = find(id)
     if (!earlier || !isWaiting(earlier)) return []
-    const taken = channels.filter((channel) => earlier.channels[channel] && inPlaceOf[channel]?.includes(id))
+    // What it has brought elsewhere already is no part of its plan.
+    const taken = claimedChannels(earlier).filter((channel) => inPlaceOf[channel]?.includes(id))
     return taken.length > 0 ? [{ earlier, taken }] : []
   })
 }

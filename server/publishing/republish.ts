@@ -261,6 +261,8 @@ function republished(
     replacedBy,
     cancelledAt,
     automationRunId,
+    wantedAt,
+    inPlaceOf = {},
     ...copied
   } = source
   const rebound = social.filter(
@@ -298,6 +300,7 @@ function republished(
     republishSourceFingerprint: source.fingerprint,
     republishChannels: channels,
     republishAvailableChannels: availableChannels(source),
+    inPlaceOf: Object.fromEntries(channels.map((channel) => [channel, inPlaceOf[channel] ?? []])),
     ...(rebound.length ? { republishReboundChannels: rebound } : {}),
     ...(youtubeChannelId ? { youtubeChannelId } : {}),
     accountTargets,

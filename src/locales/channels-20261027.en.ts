@@ -51,6 +51,7 @@ export default {
   'Verbunden ist jetzt ein anderer YouTube-Kanal als bei der Freigabe. Es wurde nichts hochgeladen. Sende den Short noch einmal, dann geht er an den jetzigen Kanal.': 'Another YouTube channel is connected now than when you reviewed this. Nothing was uploaded. Send the Short again, and it goes to the current channel.',
   'Es wurde noch nichts vorbereitet. Versuche es noch einmal.': 'Nothing was prepared yet. Try again.',
   'Der Short geht an den jetzt verbundenen Kanal: {channel}': 'The Short goes to the channel that is connected now: {channel}',
+  'Gerade wird noch ein Beitrag gesendet. Bis die Plattform ihn bestätigt, kann es etwa drei Minuten dauern. Sende diesen danach.': 'A post is still being sent. It can take about three minutes until its platform confirms it. Send this one after that.',
   'YouTube ist wieder verbunden. Es wurde noch nichts hochgeladen: Sende den Short noch einmal.': 'YouTube is connected again. Nothing was uploaded yet: send the Short again.',
   'YouTube hat das Upload-Limit für heute erreicht. Starte YouTube später einzeln neu.': "YouTube has reached today's upload limit. Restart YouTube separately later.",
   'YouTube hat Titel oder Beschreibung nicht angenommen. Kürze den Text und starte YouTube neu.': "YouTube didn't accept the title or the description. Shorten the text and restart YouTube.",

@@ -6,6 +6,9 @@ import type { AccountTarget, PostVerification } from './publication-types.ts'
 // What the service and the desktop program tell each other while a publication is sent. The desktop program posts
 // to `/api/publications/{id}/desktop-start`, then per channel to `desktop-manifest` and `desktop-progress`.
 
+/** So the desktop program refuses whoever sends a second post meanwhile. German. */
+export const IS_PUBLISHING = 'Eine native Veröffentlichung läuft bereits.'
+
 /**
  * Answer of `desktop-start`. A claimed channel whose final click may have happened in an earlier run is reported as
  * `uncertain` with this token and not sent: left alone, it could neither be sent nor checked.

@@ -4,6 +4,10 @@ import type { ChannelRecord } from './publication-types.ts'
 export const PICTURES_GONE =
   'Die gespeicherten Bilder dieses Beitrags fehlen. Es wurde nichts gesendet. Öffne den Entwurf und veröffentliche ihn von dort.'
 
+/** The desktop program sends one post after the other. */
+export const ANOTHER_IS_SENT =
+  'Gerade wird noch ein Beitrag gesendet. Bis die Plattform ihn bestätigt, kann es etwa drei Minuten dauern. Sende diesen danach.'
+
 // Plain sentences for raw error texts. The first pattern that fits wins.
 
 type Sentence = readonly [pattern: RegExp, sentence: string]
@@ -49,6 +53,7 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 }
 
 const knownIssues: readonly Sentence[] = [
+  [/^gerade wird noch ein beitrag gesendet/i, ANOTHER_IS_SENT],
   [/^der lokale dienst antwortet nicht/i, 'Der lokale Dienst antwortet nicht.'],
   [
     /^öffne radarez auf deinem mac, um deine konten/i,
