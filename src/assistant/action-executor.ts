@@ -479,7 +479,9 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
   const kept = { ...wished.schedule, source: schedule.source }
-  const keepsTimes = ['times', 'weekdays', 'channels'].every((field) => args[field] === undefined)
+  const keepsTimes =
+    args.times === undefined &&
+    deepEqual([wished.channels, kept.weekdays], [stored.channels, schedule.weekdays])
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const { workspaceId } = automation
   const input = {
