@@ -75,6 +75,7 @@ export const openSlideKeys = (): readonly number[] => agentSurface('editor')?.sl
 
 const ANOTHER_BRAND = 'Eine andere Marke ist offen.'
 const STOPPED = 'Von dir gestoppt'
+const AUTOPILOT_OFF = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
 const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
@@ -451,7 +452,7 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
     await findUnchanged(automation)
   }
   await resumeAutomation(id)
-  return done()
+  return done(automation.postedAlone ? ui.t(AUTOPILOT_OFF) : '')
 }
 
 async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone> {
@@ -479,7 +480,9 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   // What wasn't asked for stays, whatever the defaults would say. Automatic posting is the service's to keep.
   const { delivery: _delivery, autopilot: _autopilot, ...changed } = wished
   const kept = { ...wished.schedule, source: schedule.source }
-  const keepsTimes = ['times', 'weekdays', 'channels'].every((field) => args[field] === undefined)
+  const keepsTimes =
+    args.times === undefined &&
+    deepEqual([wished.channels, kept.weekdays], [stored.channels, schedule.weekdays])
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const { workspaceId } = automation
   const input = {
@@ -506,8 +509,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
   const name = `${updated.name || wished.name}${before}`
   if (isEnded) {
-    const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
-    return done(`${name} · ${ui.t(text)}`, id)
+    return done(`${name} · ${ui.t(AUTOPILOT_OFF)}`, id)
   }
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'

@@ -224,7 +224,12 @@ export function createAutomationRecords({
       const at = runs.time()
       const fields = readAutomation(withOthersChanges(input, previous), { known, previous, at })
       const isMoved = JSON.stringify(previous.schedule) !== JSON.stringify(fields.schedule)
-      const next = { ...previous, ...fields, updatedAt: at }
+      const next = {
+        ...previous,
+        ...fields,
+        updatedAt: at,
+        ...(fields.autopilot && { postedAlone: undefined }),
+      }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
         const changed = save({
@@ -256,7 +261,7 @@ export function createAutomationRecords({
           ...automation,
           status,
           pausedReason: null,
-          ...(resumes ? { checkedAt: at } : {}),
+          ...(resumes ? { checkedAt: at, postedAlone: undefined } : {}),
           updatedAt: at,
         })
       })
@@ -264,7 +269,7 @@ export function createAutomationRecords({
 
     /** Posts that were planned by themselves stay planned when it is switched off. */
     setAutopilot(id: string, workspaceId: string, input: JsonRecord): Automation {
-      const automation = owned(id, workspaceId)
+      const { postedAlone: _told, ...automation } = owned(id, workspaceId)
       const updatedAt = runs.time()
       if (input.enabled !== true) {
         return save({ ...automation, delivery: 'approval', autopilot: null, updatedAt })
@@ -287,7 +292,7 @@ export function createAutomationRecords({
       runs.holdBack()
       const active = all().filter(({ status }) => status === 'active')
       for (const { id, workspaceId } of all().filter(autopilotActive)) {
-        this.setAutopilot(id, workspaceId, { enabled: false })
+        save({ ...this.setAutopilot(id, workspaceId, { enabled: false }), postedAlone: true })
       }
       for (const { id, workspaceId } of active) this.setStatus(id, workspaceId, 'paused')
       return active.length
