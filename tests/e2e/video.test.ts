@@ -243,8 +243,11 @@ test('a caption that is still being typed is kept by "Back" and by a reload', as
   await caption.fill('Von Hand')
   await page.getByRole('button', { name: 'Neu erzeugen' }).click()
   await expect.poll(() => caption.inputValue()).not.toBe('Von Hand')
+  const neon = page.getByRole('button', { name: 'Neon', exact: true })
+  await neon.click()
   await page.getByRole('status').getByRole('button', { name: 'Rückgängig' }).click()
   await expect.poll(() => caption.inputValue()).toBe('Von Hand')
+  expect(await neon.getAttribute('aria-pressed')).toBe('true')
 
   // Nor does a new text of its slide, written in another window, take its place.
   await caption.fill('Mitten im')

@@ -69,10 +69,12 @@ export function CaptionsInspector({
     set({ enabled: true, source: 'slides', wordsPerLine, items })
     const unedited = captionsFromSlides(project, slides, { wordsPerLine: captions.wordsPerLine })
     if (captions.items.length === 0 || saysSame(captions.items, unedited)) return
+    // Not their look, which may be chosen anew meanwhile.
+    const { styleId, mode, animation, highlightKeywords, ...before } = captions
     showToast({
       id: 'replaced-captions',
       message: 'Deine eigenen Untertitel wurden ersetzt.',
-      action: { label: 'Rückgängig', onClick: () => change((now) => withCaptions(now, captions)) },
+      action: { label: 'Rückgängig', onClick: () => change((now) => withCaptions(now, before)) },
     })
   }
 

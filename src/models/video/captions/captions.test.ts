@@ -142,6 +142,8 @@ describe('after a slide was corrected', () => {
     expect(times(followed)[0]).toEqual([0, 1000])
     const anew = reconcileWithSlides(video, [aSlide({ title: 'Zwei schnelle Tipps' }), slides[1]!])
     expect(lines(anew.captions.items)).toEqual(['Zwei schnelle Tipps', 'Licht aus'])
+    // Somebody may be writing on one right now.
+    expect(anew.captions.items.map(({ id }) => id)).toEqual([items[0]!.id, items[2]!.id])
   })
   test('a new slide is captioned like the others, and so is one that was taken back', () => {
     const source = { ...video, captions: { ...video.captions, source: 'slides' as const } }

@@ -90,9 +90,11 @@ function anew(
 ): CaptionItem[] {
   const shotIds = items.map(({ shotId }) => shotId)
   const run = shotRuns(project).find((shots) => shots.some(({ id }) => shotIds.includes(id)))
-  return captionsFromSlides(project, slides as Slide[]).filter(
+  const made = captionsFromSlides(project, slides as Slide[]).filter(
     (item) => item.anchor === 'shot' && item.shotId === run?.[0]?.id,
   )
+  // Whoever has one selected, or is writing on it, still has it.
+  return made.map((item, index) => ({ ...item, id: items[index]?.id ?? item.id }))
 }
 
 /** The slides that say something else now than the captions that somebody wrote for them. */
