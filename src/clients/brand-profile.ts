@@ -3,7 +3,7 @@ import { oneLine } from '../models/core/text.ts'
 import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import type { WorkspaceChannels } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
-import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
+import { lastingFetch } from './workspace-scope.ts'
 
 export const REVIEW_KEYS = Object.freeze([
   'name',
@@ -130,25 +130,23 @@ export function changeCount(patch: JsonRecord): number {
   return Object.keys(patch).filter((key) => key !== 'name' || !('brand' in patch)).length
 }
 
-/** By brand and address. Each is paid for, so it goes on while its person looks elsewhere, and waits until it is used. */
+/** By address: its brand may just be set up. Each is paid for, so it goes on without its person, and waits until it is used. */
 const analyses = new Map<string, Promise<WebsiteAnalysis>>()
-const analysisOf = (url: string) => `${activeWorkspaceId()} ${url}`
 
 export function analyzeWebsite(url: string): Promise<WebsiteAnalysis> {
-  const key = analysisOf(url)
-  const known = analyses.get(key)
+  const known = analyses.get(url)
   if (known) return known
   const failure = 'Die Website ist gerade nicht erreichbar.'
   const analysis = askOnce<WebsiteAnalysis>('brand/analyze', { url }, { failure, fetchImpl: lastingFetch })
-  const forget = () => void analyses.delete(key)
-  analyses.set(key, analysis)
+  const forget = () => settleAnalysis(url)
+  analyses.set(url, analysis)
   // Another try may bring what is missing.
   analysis.then(({ ai }) => recordOf(ai).status === 'failed' && forget(), forget)
   return analysis
 }
 
 /** From here on, the website is read anew. */
-export const settleAnalysis = (url: string): void => void analyses.delete(analysisOf(url))
+export const settleAnalysis = (url: string): void => void analyses.delete(url)
 
 /** The second line under a brand's name: its website, else how many channels it has. */
 export function brandSubLabel(

@@ -103,6 +103,14 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   }
   expect(await title.inputValue()).toBe('Von mir')
   expect(plans).toHaveLength(3)
+
+  // Far down on a phone, a refusal is told where its person looks.
+  await page.setViewportSize({ width: 390, height: 700 })
+  await page.route('**/card', (route) => route.fulfill({ status: 503, json: { error: 'Gerade nicht.' } }))
+  await page.getByRole('button', { name: 'Slide 6 neu schreiben' }).click()
+  await expect
+    .poll(() => page.getByRole('alert').evaluate((banner) => banner.getBoundingClientRect().top))
+    .toBeGreaterThanOrEqual(0)
 })
 
 test('whoever looks elsewhere or reloads while AI writes a storyboard comes back to it, and pays once', async () => {

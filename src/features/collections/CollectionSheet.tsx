@@ -160,7 +160,7 @@ export function CollectionSheet({
             </FileDrop>
           </>
         )}
-        {problem && <ErrorBanner title={problem} />}
+        {problem && <ErrorBanner className="banner-in-sight" title={problem} />}
         {asksToDelete && (
           <AffectedAutomations
             title={t(

@@ -164,6 +164,7 @@ export default function RemixCompare(props: RemixCompareProps): JSX.Element {
       )}
       {comparison.problem && (
         <ErrorBanner
+          className="banner-in-sight"
           title={t(comparison.problem.errorDetail)}
           action={<RecoveryButton recovery={comparison.problem.recovery} size="compact" />}
         />

@@ -177,7 +177,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
             </Popover>
             {error && (
               <ErrorBanner
-                className="storyboard-problem"
+                className="storyboard-problem banner-in-sight"
                 title={t(error)}
                 action={<RecoveryButton recovery={recovery} size="compact" />}
               />
