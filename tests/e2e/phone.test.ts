@@ -480,6 +480,8 @@ test.for([
     await button('Discard').click()
     await phone.getByRole('dialog').waitFor({ state: 'detached' })
     if (isCutOff) {
+      // It can't promise what it can't tell the computer.
+      await phone.getByText('If it already has the discarded post, that may still be sent.').waitFor()
       await phone.close()
       await other.context().setOffline(false)
       await other.reload()
