@@ -18,6 +18,7 @@ import { prefetchWorkspaces, readOpenWorkspaces } from './brand-registry.ts'
 import { initMobileAccess } from './mobile/mobile-bridge.ts'
 import { loadPage, startPage } from './navigation/pages.ts'
 import { StartScreen } from './StartScreen.tsx'
+import { tellOfUpdates } from './updated-notice.ts'
 
 /** A shorter wait shows nothing: a frame that is gone at once only flickers, and delays what comes after it. */
 const SHORT_WAIT_MS = 100
@@ -29,6 +30,7 @@ export async function start(texts: Promise<unknown>): Promise<void> {
   keepFocusInPlace()
   endLostDrags()
   ignoreStrayPresses()
+  tellOfUpdates()
   // Before anybody saves what there is.
   window.addEventListener('pagehide', finishTyping)
   const isDesktop = desktopBridge() !== undefined

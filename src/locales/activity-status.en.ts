@@ -52,6 +52,7 @@ export default {
   'Der Sticker konnte nicht erstellt werden.': "The sticker couldn't be created.",
   'Der Auftrag vom Handy wurde nicht ausgeführt.': "The phone request wasn't carried out.",
   'Dein Mac ist gerade nicht erreichbar. Was aus dem Beitrag wurde, steht hier, sobald er es wieder ist.': "Your Mac can't be reached right now. What became of the post shows here once it's back.",
+  'Dein Mac ist gerade nicht erreichbar. Hat er den verworfenen Beitrag schon, wird dieser vielleicht noch gesendet.': "Your Mac can't be reached right now. If it already has the discarded post, that may still be sent.",
   'Erneut senden': 'Send again',
   'Das Video konnte nicht erstellt werden.': "The video couldn't be created.",
   'Fertig · Video bereit': 'Done · video ready',

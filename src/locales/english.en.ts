@@ -18,6 +18,7 @@ export default {
   'Deine gespeicherten Beiträge und Entwürfe bleiben erhalten. Ungespeicherte Änderungen dieser Ansicht können verloren gehen. Du kannst zuerst erneut versuchen oder die App ausdrücklich neu laden.':
     'Your saved posts and drafts are kept. Unsaved changes in this view may be lost. You can try again first or reload the app yourself.',
   'App neu laden': 'Reload app',
+  'Radarez wurde aktualisiert. Lade die App neu, damit du weitermachen kannst.': 'Radarez was updated. Reload the app to go on.',
   'Zum Inhalt springen': 'Skip to content',
   'Navigation schließen': 'Close navigation',
   'Navigation öffnen': 'Open navigation',

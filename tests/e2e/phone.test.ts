@@ -191,6 +191,13 @@ test('what an automation made is looked at, described and planned on the phone',
 
   await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
   const times = phone.getByTestId('publish-plan-panel')
+  await button('Other time').click()
+  const time = times.getByLabel('Date and time')
+  const suggested = await time.inputValue()
+  await time.fill('2026-01-05T09:00')
+  await times.getByText('must be 1 minute to 30 days in the future').waitFor()
+  await time.fill(suggested)
+  await times.getByRole('button', { name: 'Cancel' }).click()
   // Without a connection, the reason comes into sight.
   for (const isOffline of [true, false]) {
     await button('Other time').click()
@@ -480,6 +487,8 @@ test.for([
     await button('Discard').click()
     await phone.getByRole('dialog').waitFor({ state: 'detached' })
     if (isCutOff) {
+      // It can't promise what it can't tell the computer.
+      await phone.getByText('If it already has the discarded post, that may still be sent.').waitFor()
       await phone.close()
       await other.context().setOffline(false)
       await other.reload()

@@ -1,7 +1,9 @@
 import { Suspense, useState } from 'react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { ToastHost } from '../../kit/toasts.tsx'
+import { tellOfUpdates } from '../updated-notice.ts'
 import { lazyScreen } from './lazy-screen.ts'
 
 function Greeting({ name }: { name: string }) {
@@ -49,4 +51,18 @@ test('a screen that could not be loaded comes as soon as it can be', async () =>
   )
   await expect.element(page.getByText('Loading')).toBeVisible()
   await expect.element(page.getByText('Hello again')).toBeVisible()
+})
+
+test('whoever presses what an update has taken away is asked to load the app anew', async () => {
+  tellOfUpdates()
+  await render(<ToastHost />)
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  vi.stubGlobal('fetch', async () => new Response())
+  const gone = lazyScreen<object>(() => Promise.reject(new TypeError('Failed to fetch')))
+  const load = expect(gone.load()).rejects.toThrow()
+  await vi.advanceTimersByTimeAsync(20_000)
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+  await load
+  await expect.element(page.getByRole('button', { name: 'App neu laden' })).toBeVisible()
 })

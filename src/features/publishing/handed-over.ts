@@ -5,6 +5,8 @@ import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ActivityFeedItem } from '../../kit/status/activity-rows.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
+import { isUnreachable } from '../../models/core/unreachable.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 
@@ -16,6 +18,8 @@ export function standing(list: readonly ListedPublication[], draftId: unknown): 
 /** What had left the phone completely is taken in by then. */
 const ARRIVING_MS = 1500
 const LOOKS = 3
+const MAY_GO_OUT =
+  'Dein Mac ist gerade nicht erreichbar. Hat er den verworfenen Beitrag schon, wird dieser vielleicht noch gesendet.'
 
 const readActivity = async (workspaceId: string) =>
   (
@@ -40,8 +44,19 @@ export const waitsForPress = (post: ListedPublication): boolean =>
  * window goes on with it should this one go first.
  */
 export async function callOff(workspaceId: string, post: Unsent): Promise<void> {
+  const notice = `called-off-${post.calledOff}`
+  let isTold = false
+  const tellAway = (error: unknown) => {
+    if (!isTold && isUnreachable(error)) {
+      const duration = Number.POSITIVE_INFINITY
+      showToast({ id: notice, name: post.title, message: MAY_GO_OUT, tone: 'warn', duration })
+      isTold = true
+    }
+    throw error
+  }
   const look = async () => {
-    const items = await readActivity(workspaceId)
+    const items = await readActivity(workspaceId).catch(tellAway)
+    closeToast(notice)
     const own = items.find((item) => isWaitingCommand(item) && item.requestId === post.calledOff)
     if (!own) return
     const stop = { kind: 'mobile-command', id: own.objectId }

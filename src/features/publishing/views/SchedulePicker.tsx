@@ -110,6 +110,8 @@ export function SchedulePicker({
           label={t('Datum und Uhrzeit')}
           value={custom}
           min={localValue(new Date(Date.now() + 2 * MINUTE_MS))}
+          // It may also have passed while the dialog stood open.
+          error={typed && !isAhead(typed) ? t('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.') : ''}
           onChange={setCustom}
         />
       )}
