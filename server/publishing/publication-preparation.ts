@@ -147,9 +147,13 @@ export function createPreparation(parts: PublisherParts) {
     const ofSlideshow = publications
       .all()
       .filter((post) => post.draftId === draft.id && belongsToWorkspace(post, workspaceId))
+    const accountTargets = normalizeAccountTargets(input.accountTargets, channels, {
+      allowMissing: youtubeOnly,
+    })
     const inPlaceOf = plansInTheWay(ofSlideshow, {
       channels,
       connected: input.connectedAccounts,
+      accountTargets,
       isShortExchanged: (post) =>
         youtubeEnabled &&
         post.youtubeEnabled === true &&
@@ -157,9 +161,6 @@ export function createPreparation(parts: PublisherParts) {
     })
     const wantedAt = Number.isNaN(Date.parse(textForm(input.wantedAt))) ? null : textForm(input.wantedAt)
     const state = { ...drawn, inPlaceOf, wantedAt }
-    const accountTargets = normalizeAccountTargets(input.accountTargets, channels, {
-      allowMissing: youtubeOnly,
-    })
     const videoRequest = await readVideoRequest({
       input,
       slides: draft.slides,

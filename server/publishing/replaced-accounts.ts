@@ -1,7 +1,7 @@
 import { listOf, recordOf } from '../../src/models/core/json.ts'
 import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
-import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { AccountTargets, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { claimedChannels } from './desktop-claim.ts'
 
 // Only the desktop program knows which accounts are connected. Whoever reviews a post names them, so what was planned
@@ -13,6 +13,8 @@ interface Review {
   channels: readonly SlideshowChannelId[]
   /** As the page names them: handles, by channel. */
   connected: unknown
+  /** Where the new post goes. */
+  accountTargets: AccountTargets | undefined
   /** Whether another YouTube channel was connected in the place of its own, and gets the new Short. */
   isShortExchanged: (post: StoredPublication) => boolean
 }
@@ -20,20 +22,24 @@ interface Review {
 /** The planned posts of a slideshow in whose place a newer one goes to the accounts of today. */
 export function plansInTheWay(
   posts: readonly StoredPublication[],
-  { channels, connected, isShortExchanged }: Review,
+  { channels, connected, accountTargets, isShortExchanged }: Review,
 ): StoredPublication['inPlaceOf'] {
   const places = channels.flatMap((channel) => {
     const today = listOf(recordOf(connected)[channel]).map(accountHandle).filter(Boolean)
-    const isGone = ({ accountTargets }: StoredPublication) => {
-      const handle = accountHandle(accountTargets?.[channel]?.expectedHandle)
+    const handleIn = (targets: AccountTargets | undefined) =>
+      accountHandle(targets?.[channel]?.expectedHandle)
+    const planned = posts.filter(
+      (post) => isWaiting(post) && post.scheduledAt && claimedChannels(post).includes(channel),
+    )
+    const isGone = (post: StoredPublication) => {
+      const handle = handleIn(post.accountTargets)
       return handle !== '' && today.length > 0 && !today.includes(handle)
     }
-    const ids = posts
-      .filter(
-        (post) =>
-          isWaiting(post) && post.scheduledAt && claimedChannels(post).includes(channel) && isGone(post),
-      )
-      .map(({ id }) => id)
+    // Whoever planned it for both accounts has put neither in the place of the other.
+    const isBeside = planned.some(
+      (post) => !post.automationRunId && handleIn(post.accountTargets) === handleIn(accountTargets),
+    )
+    const ids = isBeside ? [] : planned.filter(isGone).map(({ id }) => id)
     return ids.length > 0 ? [[channel, ids] as const] : []
   })
   const shorts = posts
