@@ -58,8 +58,10 @@ test('the chosen channel of an account is connected, and its sign-in renewed unt
   })
   const account = room.accounts.resolve('', owner)
   expect(await room.signIn.tokenProvider(account)).toMatch(/^ya29\./)
-  youtube.treatment.mood = () => ({ status: 502 })
-  await expect(room.signIn.tokenProvider(account)).rejects.toMatchObject({ code: 'YOUTUBE_NETWORK' })
+  for (const answer of [{ status: 502 }, { status: 429 }, { status: 200, body: '<html>' }]) {
+    youtube.treatment.mood = () => answer
+    await expect(room.signIn.tokenProvider(account)).rejects.toMatchObject({ code: 'YOUTUBE_NETWORK' })
+  }
   youtube.treatment.mood = () => undefined
   youtube.revoke()
   await expect(room.signIn.tokenProvider(account)).rejects.toMatchObject({

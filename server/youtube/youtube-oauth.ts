@@ -361,8 +361,8 @@ export function createYoutubeOAuth({
     const { ok, status, json } = await requestToken(tokenEndpoint, grant, owner, limits)
     const accessToken = textForm(json.access_token)
     if (ok && accessToken) return accessToken
-    // Whoever is out of order has refused nothing: signing in again wouldn't help.
-    if (status >= 500) {
+    // Whoever is out of order, or asked too often, has refused nothing: signing in again wouldn't help.
+    if (ok || status >= 500 || status === 429) {
       throw new AppError(`YouTube OAuth network error (${status}).`, { code: 'YOUTUBE_NETWORK' })
     }
     const isRevoked = json.error === 'invalid_grant' || json.code === 'invalid_grant'

@@ -177,6 +177,10 @@ export function createApiClient({
       const message = `${channel} ${step} ${status} ${platformCode}`.trimEnd()
       throw new ApiError(message, { channel, step, status, platformCode })
     }
+    // A proxy's page, or an answer that broke off, says nothing about whom or what was asked for.
+    if (accept === 'json' && !final && !isRecord(json)) {
+      throw new ApiError(`${channel} ${step}: network error (no answer)`, { channel, step, network: true })
+    }
     return { status, headers: (name) => response.headers.get(name), json: recordOf(json) }
   }
 
