@@ -75,7 +75,6 @@ export const openSlideKeys = (): readonly number[] => agentSurface('editor')?.sl
 
 const ANOTHER_BRAND = 'Eine andere Marke ist offen.'
 const STOPPED = 'Von dir gestoppt'
-const AUTOPILOT_OFF = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
 const ANOTHER_SLIDESHOW = 'Eine andere Slideshow ist offen.'
 /** After these the editor shows another slideshow, or none yet. */
 const leadsOn: ReadonlySet<string> = new Set(['brand.switch', 'slideshow.create', 'results.makeMore'])
@@ -452,7 +451,7 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
     await findUnchanged(automation)
   }
   await resumeAutomation(id)
-  return done(automation.postedAlone ? ui.t(AUTOPILOT_OFF) : '')
+  return done()
 }
 
 async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone> {
@@ -509,7 +508,8 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
   const name = `${updated.name || wished.name}${before}`
   if (isEnded) {
-    return done(`${name} · ${ui.t(AUTOPILOT_OFF)}`, id)
+    const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
+    return done(`${name} · ${ui.t(text)}`, id)
   }
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'

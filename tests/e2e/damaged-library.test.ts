@@ -265,7 +265,7 @@ test.each([
     })
     const { automations } = (await third.request('/api/automations')).body
     expect(automations).toMatchObject([
-      { status: 'paused', delivery: 'approval', autopilot: null, counts: { queued: 0, generating: 0 } },
+      { status: 'paused', delivery: 'autopilot', counts: { queued: 0, generating: 0 } },
     ])
     const { page, complaints } = await openPage(`${third.url}/#plan`)
     await page.getByRole('alert').filter({ hasText: 'not be the latest state of your library' }).waitFor()

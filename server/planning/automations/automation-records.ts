@@ -5,7 +5,6 @@ import {
   type Automation,
   type AutomationRun,
   type AutomationSchedule,
-  autopilotActive,
   MAX_PER_DAY,
 } from '../../../src/models/planning/automation.ts'
 import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.ts'
@@ -224,12 +223,7 @@ export function createAutomationRecords({
       const at = runs.time()
       const fields = readAutomation(withOthersChanges(input, previous), { known, previous, at })
       const isMoved = JSON.stringify(previous.schedule) !== JSON.stringify(fields.schedule)
-      const next = {
-        ...previous,
-        ...fields,
-        updatedAt: at,
-        ...(fields.autopilot && { postedAlone: undefined }),
-      }
+      const next = { ...previous, ...fields, updatedAt: at }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
         const changed = save({
@@ -261,7 +255,7 @@ export function createAutomationRecords({
           ...automation,
           status,
           pausedReason: null,
-          ...(resumes ? { checkedAt: at, postedAlone: undefined } : {}),
+          ...(resumes ? { checkedAt: at } : {}),
           updatedAt: at,
         })
       })
@@ -269,7 +263,7 @@ export function createAutomationRecords({
 
     /** Posts that were planned by themselves stay planned when it is switched off. */
     setAutopilot(id: string, workspaceId: string, input: JsonRecord): Automation {
-      const { postedAlone: _told, ...automation } = owned(id, workspaceId)
+      const automation = owned(id, workspaceId)
       const updatedAt = runs.time()
       if (input.enabled !== true) {
         return save({ ...automation, delivery: 'approval', autopilot: null, updatedAt })
@@ -287,13 +281,10 @@ export function createAutomationRecords({
       return save({ ...automation, delivery: 'autopilot', autopilot, updatedAt })
     },
 
-    /** They make nothing more until they are switched on, and their drafts then ask for approval. Returns how many did. */
+    /** They make and post nothing more until their owner switches them on, and then go on as before. Returns how many did. */
     holdBack(): number {
       runs.holdBack()
       const active = all().filter(({ status }) => status === 'active')
-      for (const { id, workspaceId } of all().filter(autopilotActive)) {
-        save({ ...this.setAutopilot(id, workspaceId, { enabled: false }), postedAlone: true })
-      }
       for (const { id, workspaceId } of active) this.setStatus(id, workspaceId, 'paused')
       return active.length
     },

@@ -564,16 +564,6 @@ test('templates that were deleted since are passed over', async () => {
   expect(compose.mock.lastCall?.[0].template).toEqual({ kind: 'format', id: 'sf-there' })
 })
 
-test('in a copy of the library, whoever switches an automation on can hear that it no longer posts by itself', async () => {
-  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
-  saveAutomation({ delivery: 'autopilot', autopilot: consent })
-  server.holdBack()
-  const listed = async () => (await ask('GET', '')).body.automations as JsonRecord[]
-  expect(await listed()).toMatchObject([{ status: 'paused', delivery: 'approval', postedAlone: true }])
-  await ask('POST', '/au-1/resume')
-  expect((await listed())[0]?.postedAlone).toBeUndefined()
-})
-
 test('automatic posting covers only channels that its owner has seen', async () => {
   saveAutomation({ channels: ['tiktok', 'instagram'] })
   const consent = { enabled: true, autopilotConsent: true, accounts: {} }

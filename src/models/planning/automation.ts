@@ -77,8 +77,6 @@ export type Automation = AutomationFields & {
   scheduleKey?: string
   scheduleHistory?: { at: string; times: string[]; timezone: string }[]
   lastDraftAt?: string
-  /** It posted by itself until a copy of the library held it back. Whoever switches it on hears so. */
-  postedAlone?: true
   createdAt: string
   updatedAt: string
   deletedAt?: string

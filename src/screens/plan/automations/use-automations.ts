@@ -27,8 +27,6 @@ import { isActiveRun } from './AutomationCard.tsx'
 const WORKING_MS = 4000
 const IDLE_MS = 20_000
 
-const AUTOPILOT_OFF = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
-
 interface AutomationsOptions {
   rhythms: readonly PostingRhythm[]
   /** The brand's calendar, in which automations plan posts by themselves. */
@@ -124,8 +122,8 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     runNow: ({ id }: ListedAutomation) =>
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
     toggle: (automation: ListedAutomation) => {
-      const { id, status, postedAlone } = automation
-      if (status !== 'active') return run(id, () => resumeAutomation(id), postedAlone ? AUTOPILOT_OFF : '')
+      const { id, status } = automation
+      if (status !== 'active') return run(id, () => resumeAutomation(id))
       const notice = 'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.'
       return run(id, () => pauseAutomation(id), hasPlannedPosts(automation) ? notice : '')
     },
@@ -146,7 +144,7 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
           await setAutomationAutopilot(id, { enabled, channels, accounts })
           if (enabled) requestAutopilotCheck()
         },
-        enabled ? AUTOPILOT_ON : AUTOPILOT_OFF,
+        enabled ? AUTOPILOT_ON : 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.',
       ),
   }
 }
