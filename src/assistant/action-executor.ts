@@ -482,7 +482,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const kept = { ...wished.schedule, source: schedule.source }
   const keepsTimes =
     args.times === undefined &&
-    deepEqual([wished.channels, kept.weekdays], [stored.channels, schedule.weekdays])
+    deepEqual([wished.channels.toSorted(), kept.weekdays], [stored.channels.toSorted(), schedule.weekdays])
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const { workspaceId } = automation
   const input = {
