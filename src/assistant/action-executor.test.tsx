@@ -56,10 +56,12 @@ function run(
   isStopped = () => false,
   step: ActionUi['step'] = () => {},
   t: ActionUi['t'] = (text) => text,
+  meant: Partial<TriedAction> = {},
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
     {
+      ...meant,
       slideKeys,
       ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
@@ -311,6 +313,20 @@ test('an automation whose answer got lost posts by itself no longer after a no',
   // Whoever asks for one more gets one more.
   await create(false)
   expect(bodies[2]?.idempotencyKey).not.toBe(bodies[0]?.idempotencyKey)
+})
+
+test('whoever tries again after a lost answer has agreed already: a no would leave it running', async () => {
+  answers['/api/automations'] = () => {
+    throw new AppError('Kaputt.', { status: 500, details: { recovery: 'retry' } })
+  }
+  const step = vi.fn<ActionUi['step']>()
+  await run([['automation.create', { images: 'ai' }]], () => true, undefined, undefined, step)
+  const { action, ...meant } = step.mock.lastCall![1].again as TriedAction
+  answers['/api/automations'] = () => ({})
+  const consent = vi.fn(() => false)
+  await run([[action.type, action.args]], consent, undefined, undefined, undefined, undefined, meant)
+  expect(consent).not.toHaveBeenCalled()
+  expect(new Set(bodies.map(({ idempotencyKey }) => idempotencyKey)).size).toBe(1)
 })
 
 test('whoever opens another brand instead of an answer gets no automation', async () => {

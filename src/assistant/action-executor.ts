@@ -58,7 +58,7 @@ export type RunActions = (
   actions: readonly AssistantAction[],
   ui: ActionUi,
   /** What they were meant for, unless it is what the last question was about. */
-  meant?: Pick<RunOptions, 'slideshow' | 'slideKeys'>,
+  meant?: Pick<RunOptions, 'slideshow' | 'slideKeys' | 'isAgreed'>,
 ) => Promise<ActionResult[]>
 
 const CHANNEL_NAMES: Record<AutomationChannel, string> = {
@@ -94,12 +94,13 @@ interface RunOptions {
   slideshow?: string | null
   /** Its slides then. */
   slideKeys?: readonly number[]
+  isAgreed?: boolean
 }
 
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
   wishes: readonly AssistantAction[],
-  { ui, context, slideshow = openSlideshow(), slideKeys = openSlideKeys() }: RunOptions,
+  { ui, context, slideshow = openSlideshow(), slideKeys = openSlideKeys(), isAgreed = false }: RunOptions,
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
   const present = openSlideshow() === slideshow ? openSlideKeys() : slideKeys
@@ -132,7 +133,7 @@ export async function runAgentActions(
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
       if (isForGoneSlides(action)) throw changedMeanwhile()
-      const mayRun = await isAllowed({ type, args })
+      const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })
       requirePlace(type)
       if (ui.isStopped() && asksAi.has(type)) throw new AppError(STOPPED)
@@ -140,7 +141,12 @@ export async function runAgentActions(
       const isForSlides = type.startsWith('editor.') && before.length > 0
       const wish = isForSlides ? withPresentNumbers(action, numbered, before) : action
       if (isForGoneSlides(wish)) throw changedMeanwhile()
-      again = { action: wish, slideshow: openSlideshow(), slideKeys: before }
+      again = {
+        action: wish,
+        slideshow: openSlideshow(),
+        slideKeys: before,
+        isAgreed: type === 'automation.create',
+      }
       const {
         isDeclined,
         slideshow: saved,
@@ -481,7 +487,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const kept = { ...wished.schedule, source: schedule.source }
   const keepsTimes =
     args.times === undefined &&
-    deepEqual([wished.channels, kept.weekdays], [stored.channels, schedule.weekdays])
+    deepEqual([wished.channels.toSorted(), kept.weekdays], [stored.channels.toSorted(), schedule.weekdays])
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
   const { workspaceId } = automation
   const input = {

@@ -55,6 +55,8 @@ export interface TriedAction {
   action: AssistantAction
   slideshow: string | null
   slideKeys: readonly number[]
+  /** It may have been done: whoever tries again is not asked whether it should be. */
+  isAgreed?: boolean
 }
 
 export interface RunStep {
