@@ -30,7 +30,7 @@ export interface Visit {
 /** At these addresses several things are asked for: a phone's wishes to the computer, and a search's end and beginning. */
 function wishIn(request: Request): string {
   if (!/\/(mobile-commands|public-research)$/.test(request.url())) return ''
-  return /"(?:method|action)":"\w+"/.exec(request.postData() ?? '')?.[0] ?? ''
+  return ` ${(request.postData() ?? '').replace(/"(requestId|ageMs)":[^,}]*,?/g, '').slice(0, 160)}`
 }
 
 /** Lists what goes wrong and what is asked for in a page. */
