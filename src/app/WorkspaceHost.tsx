@@ -66,7 +66,11 @@ export function WorkspaceHost() {
           <WorkspaceSetup
             key={setup?.id ?? 'new'}
             workspace={setup}
-            onSave={async (fields) => setSetup(await host.create(fields))}
+            onSave={async (fields) => {
+              const created = await host.create(fields)
+              // Whoever closed it meanwhile is busy with something else.
+              setSetup((open) => (open === null ? created : open))
+            }}
             onUpdate={async (changes) => {
               const changed = await host.change(setup?.id ?? activeId, changes)
               setSetup((open) => (open?.id === changed.id ? changed : open))

@@ -1,6 +1,7 @@
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import {
   clearYouTubeAccountsClient,
+  confirmYouTubeChannel,
   readYouTubeAccounts,
   readYouTubeOAuth,
   updateYouTubeAccounts,
@@ -75,10 +76,15 @@ test('changes go one after the other, and readings wait for them', async () => {
 })
 
 test('a sign-in that the service no longer knows is over, also for whoever hears so through the desktop program', async () => {
-  const said = "Error invoking remote method 'getYouTubeOAuthStatus': Error: OAuth flow not found."
-  vi.stubGlobal('window', {
-    vazuvedDesktop: { getYouTubeOAuthStatus: async () => Promise.reject(new Error(said)) },
-  })
+  const refusal = (words: string) => async () => {
+    throw new Error(`Error invoking remote method 'oauth': Error: OAuth flow ${words}.`)
+  }
+  const vazuvedDesktop = {
+    getYouTubeOAuthStatus: refusal('not found'),
+    confirmYouTubeOAuth: refusal('expired'),
+  }
+  vi.stubGlobal('window', { vazuvedDesktop })
   onTestFinished(() => void vi.unstubAllGlobals())
   await expect(readYouTubeOAuth(brand, 'flow')).rejects.toMatchObject({ status: 404 })
+  await expect(confirmYouTubeChannel(brand, 'flow', 'UC1')).rejects.toMatchObject({ status: 404 })
 })

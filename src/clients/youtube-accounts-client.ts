@@ -210,6 +210,12 @@ export async function updateYouTubeAccounts(
 
 // Steps of a sign-in. The desktop program asks for the page, since the service listens to nobody else.
 
+/** The service forgets a sign-in after a while, and when it is started anew. The bridge hands on its words alone. */
+function tellEnd(error: unknown): never {
+  const isOver = /OAuth flow (not found|expired|is no longer active)\./.test(messageOf(error))
+  throw isOver ? new AppError(NOT_CONNECTED, { status: 404, cause: error }) : error
+}
+
 export async function readYouTubeOAuth(
   workspaceId: string,
   flowId = '',
@@ -218,11 +224,7 @@ export async function readYouTubeOAuth(
   signal?.throwIfAborted()
   const desktop = desktopBridge()
   if (desktop?.getYouTubeOAuthStatus) {
-    const reading = desktop.getYouTubeOAuthStatus({ workspaceId, flowId }).catch((error: unknown) => {
-      // The bridge hands on the words alone. A service that was started anew knows no earlier sign-in.
-      const isForgotten = messageOf(error).includes('OAuth flow not found.')
-      throw isForgotten ? new AppError(NOT_CONNECTED, { status: 404, cause: error }) : error
-    })
+    const reading = desktop.getYouTubeOAuthStatus({ workspaceId, flowId }).catch(tellEnd)
     return untilAborted(reading, signal)
   }
   const query = flowId && `?flowId=${encodeURIComponent(flowId)}`
@@ -238,7 +240,8 @@ export async function confirmYouTubeChannel(
   signal?.throwIfAborted()
   const desktop = desktopBridge()
   if (desktop?.confirmYouTubeOAuth) {
-    return untilAborted(desktop.confirmYouTubeOAuth({ workspaceId, flowId, channelId }), signal)
+    const confirming = desktop.confirmYouTubeOAuth({ workspaceId, flowId, channelId }).catch(tellEnd)
+    return untilAborted(confirming, signal)
   }
   return ask('youtube-oauth', workspaceId, { action: 'confirm', flowId, channelId }, signal)
 }

@@ -239,6 +239,21 @@ test('a new brand is named, may connect its channels, and comes to the front', a
   await page.getByRole('button', { name: 'Done' }).click()
   await page.getByRole('button', { name: 'Morgenrot' }).waitFor()
   await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+
+  // One that arrives after its dialog was closed opens none over what its person does now.
+  const answer = Promise.withResolvers<void>()
+  await page.route('**/api/workspaces', (route) => answer.promise.then(() => route.continue()), { times: 1 })
+  const brands = page.getByRole('navigation', { name: 'Brands' }).getByRole('button')
+  await brands.click()
+  await page.getByRole('menuitem', { name: 'New brand' }).click()
+  await page.getByRole('textbox', { name: 'Name' }).fill('Abendrot')
+  await page.getByRole('button', { name: 'Create brand' }).click()
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.getByRole('dialog').count()).toBe(0)
+  answer.resolve()
+  await brands.click()
+  await page.getByRole('menuitemradio', { name: 'Abendrot' }).waitFor()
+  expect(await page.getByRole('dialog').count()).toBe(0)
 })
 
 test('the palette finds slideshows and pages by keyboard, and gives the focus back', async () => {

@@ -84,6 +84,23 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   await wizard.getByRole('heading', { name: "You're set, Loma Garden." }).waitFor()
   const { body } = await service.request('/api/workspaces')
   expect(body.workspaces[0].name).toBe('Loma Garden')
+
+  // Nor is what the service refuses only after the setup was closed.
+  const refusal = Promise.withResolvers<void>()
+  await page.route('**/api/settings', async (route) => {
+    await refusal.promise
+    await route.fulfill({ status: 507, json: { error: 'Full' } })
+  })
+  await wizard.getByRole('button', { name: 'Brand' }).click()
+  await wizard.getByLabel('Brand name').fill('Loma Orchard')
+  await wizard.getByRole('button', { name: 'Continue' }).click()
+  await page.keyboard.press('Escape')
+  await wizard.waitFor({ state: 'detached' })
+  refusal.resolve()
+  await page.goto(`${service.url}/#settings?section=about`)
+  await page.getByRole('button', { name: 'Open setup' }).click()
+  await wizard.getByRole('button', { name: 'Brand' }).click()
+  await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Orchard')
 })
 
 test('a brand that changes elsewhere keeps what is being typed', async () => {

@@ -3,7 +3,7 @@ import { CircleAlert, Play } from 'lucide'
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
-import { endOfWork } from '../../clients/follow-work.ts'
+import { endOfWork, isGone as isOver } from '../../clients/follow-work.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
 import { useYouTubeNews } from '../../clients/use-youtube-accounts.ts'
@@ -27,6 +27,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { OutsideLink } from '../../kit/TextLink.tsx'
+import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { PRODUCT_LINKS } from '../../models/product/product-info.ts'
 import { makeStatus } from '../../models/status/status.ts'
@@ -195,7 +196,13 @@ function Connection({
   }
   const confirm = (flowId: string, channelId: string) =>
     act(channelId, 'YouTube-Kanal konnte nicht verbunden werden.', async () => {
-      await confirmYouTubeChannel(workspaceId, flowId, channelId)
+      try {
+        await confirmYouTubeChannel(workspaceId, flowId, channelId)
+      } catch (reason) {
+        // None of its channels can be chosen any more.
+        if (isOver(reason)) return fail(flowId, messageOf(reason))
+        throw reason
+      }
       await finish()
     })
   const cancel = () => {

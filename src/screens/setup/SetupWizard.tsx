@@ -5,7 +5,7 @@ import { hasAnyAiKey, useAiSetup } from '../../clients/ai-setup.ts'
 import { useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { SETUP_KEY, type SetupStep, writeStored } from '../../clients/setup-marks.ts'
-import { getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
 import { ChannelsHub } from '../../features/channels/ChannelsHub.tsx'
 import type { SetupWizardProps } from '../../features/frame/screen-props.ts'
 import { StarterStack } from '../../features/starter/StarterStack.tsx'
@@ -60,12 +60,12 @@ function typedBefore(): Partial<SetupBrand> {
   }
 }
 
-function keepTyped(form: SetupBrand, saved: SetupBrand): void {
+function keepTyped(form: SetupBrand, saved: SetupBrand, brandId: string): void {
   const isTyped = ([name, value]: [string, unknown]) =>
     JSON.stringify(value) !== JSON.stringify(saved[name as keyof SetupBrand])
   const typed = Object.entries(form).filter(isTyped)
   try {
-    const storage = scopedStorage(localStorage)
+    const storage = scopedStorage(localStorage, brandId)
     if (typed.length > 0) storage.setItem(TYPED_KEY, JSON.stringify(Object.fromEntries(typed)))
     else storage.removeItem(TYPED_KEY)
   } catch {
@@ -82,6 +82,7 @@ export default function SetupWizard({
   onClose,
 }: SetupWizardProps): JSX.Element {
   const { t } = useLocale()
+  const [brandId] = useState(() => activeWorkspaceId())
   const [initial] = useState<SetupBrand>(() => ({
     brand: isPlaceholderBrandName(brand.brand) ? '' : (brand.brand ?? ''),
     benefit: brand.benefit ?? '',
@@ -102,7 +103,7 @@ export default function SetupWizard({
   const [isNameless, setNameless] = useState(false)
   const isDone = at === DONE
   const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
-  useEffect(() => keepTyped(form, saved), [form, saved])
+  useEffect(() => keepTyped(form, saved, brandId), [form, saved, brandId])
   const channels = useChannelReadiness(getActiveWorkspace().channels ?? {})
   const complete: Record<SetupStep, boolean> = {
     brand: form.brand.trim() !== '',
@@ -132,6 +133,7 @@ export default function SetupWizard({
         ...(contentLanguage !== saved.contentLanguage && { contentLanguage }),
       })
       setSaved(form)
+      keepTyped(form, form, brandId)
       show(next)
     } catch (reason) {
       setError(messageOf(reason) || 'Die Einstellungen konnten nicht gespeichert werden.')
@@ -143,7 +145,8 @@ export default function SetupWizard({
   const finish = () => void saveBrand(DONE)
   const close = () => {
     if (!isDone) writeStored(SETUP_KEY, 'skipped')
-    keepTyped(saved, saved)
+    // What is still being saved may be refused yet.
+    if (!saving) keepTyped(saved, saved, brandId)
     onClose()
   }
 

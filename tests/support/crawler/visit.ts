@@ -27,10 +27,10 @@ export interface Visit {
   pending: Map<Request, number>
 }
 
-/** At these addresses several things are asked for: a phone's wishes to the computer, and a search's end and beginning. */
+/** At these addresses several things are asked for, or handed over. */
 function wishIn(request: Request): string {
-  if (!/\/(mobile-commands|public-research)$/.test(request.url())) return ''
-  return /"(?:method|action)":"\w+"/.exec(request.postData() ?? '')?.[0] ?? ''
+  if (!/\/(mobile-commands|public-research|file)$/.test(request.url())) return ''
+  return ` ${(request.postData() ?? '').slice(0, 250).replace(/"(requestId|ageMs)":[^,}]*,?/g, '')}`
 }
 
 /** Lists what goes wrong and what is asked for in a page. */
