@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
 import { cardsFromCreatorPlan, type Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
@@ -47,7 +48,10 @@ function setUp({ answer = async (): Promise<JsonRecord> => cardAnswer } = {}) {
 const endings = [
   { job: { status: 'running', draftId: 'early' }, becomes: { status: 'building', jobId: 'job' } },
   { job: { status: 'completed', draftId: 'd' }, becomes: { status: 'built', draftId: 'd' } },
-  { job: { status: 'blocked' }, becomes: { status: 'approved', jobId: null } },
+  {
+    job: { status: 'blocked', error: DRAWING_CUT_OFF },
+    becomes: { status: 'approved', jobId: null, droppedPictures: true },
+  },
   {
     job: { status: 'cancelled', droppedPictures: true },
     becomes: { status: 'approved', jobId: null, droppedPictures: true },

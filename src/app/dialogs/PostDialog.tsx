@@ -30,6 +30,9 @@ interface PostDialogProps {
   dialog: Extract<AppDialog, { kind: 'post' }>
 }
 
+/** On a phone, the button that was pressed stands far above it. */
+const showOnce = (banner: HTMLElement | null) => banner?.scrollIntoView({ block: 'nearest' })
+
 /** A captured post, large, with what the brand has noted about it. */
 export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) {
   const { t } = useLocale()
@@ -55,8 +58,7 @@ export function PostDialog({ app, dialog: { post, loading } }: PostDialogProps) 
         </p>
       )}
       {error && (
-        // On a phone, the button that was pressed stands far above it.
-        <div ref={(banner) => banner?.scrollIntoView({ block: 'nearest' })}>
+        <div ref={showOnce}>
           <ErrorBanner title={t(error)} />
         </div>
       )}
