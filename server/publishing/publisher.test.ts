@@ -194,24 +194,26 @@ test('what repeats a prepared post on one channel takes no plan for another', as
 
 test.each([
   { plannedFor: ['old.shop'], left: [] },
+  { plannedFor: ['old.shop'], isTimed: false, left: [] },
   { plannedFor: ['old.shop', 'my.shop'], left: ['old.shop'] },
 ])(
-  'after an account has left the brand, what is planned for $plannedFor gives way to a new post, but $left',
-  async ({ plannedFor, left }) => {
+  'after an account has left the brand, what is planned for $plannedFor (timed: $isTimed) gives way to a new post, but $left',
+  async ({ plannedFor, isTimed = true, left }) => {
     const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
-    const planFor = async (handle: string, request: object) => {
+    const planFor = async (handle: string, request: object, hasTime = true) => {
       const accountTargets = { tiktok: { profileId: `of-${handle.length}`, expectedHandle: handle } }
       const { id, reviewToken } = await prepare({ channels: ['tiktok'], accountTargets, ...request })
-      room.publisher.schedule(id, { reviewToken, scheduledAt })
+      if (hasTime) room.publisher.schedule(id, { reviewToken, scheduledAt })
       return id
     }
-    for (const handle of plannedFor) await planFor(handle, { connectedAccounts: { tiktok: plannedFor } })
+    const connectedAccounts = { tiktok: plannedFor }
+    for (const handle of plannedFor) await planFor(handle, { connectedAccounts }, isTimed)
     room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
     const images = [await aSlidePicture(3), await aSlidePicture(4)]
     const newest = await planFor('my.shop', { images, connectedAccounts: { tiktok: ['my.shop'] } })
     const planned = room.publisher
       .history()
-      .filter(({ id, status }) => id !== newest && status === 'scheduled')
+      .filter(({ id, status }) => id !== newest && (status === 'scheduled' || status === 'ready'))
     expect(planned.map(({ accountTargets }) => accountTargets?.tiktok?.expectedHandle)).toEqual(left)
   },
 )

@@ -19,7 +19,7 @@ interface Review {
   isShortExchanged: (post: StoredPublication) => boolean
 }
 
-/** The planned posts of a slideshow in whose place a newer one goes to the accounts of today. */
+/** The waiting posts of a slideshow in whose place a newer one goes to the accounts of today. */
 export function plansInTheWay(
   posts: readonly StoredPublication[],
   { channels, connected, accountTargets, isShortExchanged }: Review,
@@ -28,18 +28,19 @@ export function plansInTheWay(
     const today = listOf(recordOf(connected)[channel]).map(accountHandle).filter(Boolean)
     const handleIn = (targets: AccountTargets | undefined) =>
       accountHandle(targets?.[channel]?.expectedHandle)
-    const planned = posts.filter(
-      (post) => isWaiting(post) && post.scheduledAt && claimedChannels(post).includes(channel),
-    )
+    const waiting = posts.filter((post) => isWaiting(post) && claimedChannels(post).includes(channel))
     const isGone = (post: StoredPublication) => {
       const handle = handleIn(post.accountTargets)
       return handle !== '' && today.length > 0 && !today.includes(handle)
     }
     // Whoever planned it for both accounts has put neither in the place of the other.
-    const isBeside = planned.some(
-      (post) => !post.automationRunId && handleIn(post.accountTargets) === handleIn(accountTargets),
+    const isBeside = waiting.some(
+      (post) =>
+        post.scheduledAt &&
+        !post.automationRunId &&
+        handleIn(post.accountTargets) === handleIn(accountTargets),
     )
-    const ids = isBeside ? [] : planned.filter(isGone).map(({ id }) => id)
+    const ids = isBeside ? [] : waiting.filter(isGone).map(({ id }) => id)
     return ids.length > 0 ? [[channel, ids] as const] : []
   })
   const shorts = posts

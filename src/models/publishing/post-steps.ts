@@ -1,3 +1,4 @@
+import { accountHandle } from './account-handle.ts'
 import { publicationChannelDeletionState } from './deletion-state.ts'
 import type { ListedPublication } from './listed-publication.ts'
 import { channelsWithShort } from './publication-evidence.ts'
@@ -293,10 +294,24 @@ const takesItsPlace: readonly PostState[] = [
   'confirmed',
 ]
 
+/** The same slides may go to two accounts. Early records name none. */
+function mayShareAccount(post: ListedPost, other: ListedPost, channel: string): boolean {
+  const [one, two] = [post, other].map(({ accountTargets }) =>
+    accountHandle(accountTargets?.[channel]?.expectedHandle),
+  )
+  return !one || !two || one === two
+}
+
 /** Whether newer posts of its slideshow take the place of one on all its channels. It would double them, or lack what they correct. */
 export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boolean {
   const channels = channelsWithShort(post)
-  return channels.length > 0 && channels.every(([channel]) => hasNewer(post, channel, posts, takesItsPlace))
+  return (
+    channels.length > 0 &&
+    channels.every(([channel]) => {
+      const sameAccount = posts.filter((other) => mayShareAccount(post, other, channel))
+      return hasNewer(post, channel, sameAccount, takesItsPlace)
+    })
+  )
 }
 
 /** Whether all that a post left open has gone out since, with a newer one of its slideshow. */

@@ -71,7 +71,7 @@ export interface LicensedMusic {
 
 export interface StoredPublication extends Omit<Publication, 'accountTargets' | 'channels'> {
   accountTargets?: AccountTargets
-  /** By channel, the planned posts whose account another one had replaced when this one was reviewed for it. */
+  /** By channel, the waiting posts whose account another one had replaced when this one was reviewed for it. */
   inPlaceOf?: Partial<Record<ChannelId, string[]>>
   /** The time for which it was prepared, until it has got one. */
   wantedAt?: string | null

@@ -97,12 +97,34 @@ test('ready to plan is what was reviewed for this program and has no time yet', 
     },
     { ...ready, id: 'first text', draftId: 'd2', createdAt: '2026-12-21T08:00:00.000Z' },
     { ...ready, id: 'corrected text', draftId: 'd2', createdAt: '2026-12-21T09:00:00.000Z' },
+    ...['first', 'second'].map((expectedHandle, index) => ({
+      ...ready,
+      id: `${expectedHandle} account`,
+      draftId: 'd3',
+      createdAt: `2026-12-21T0${index}:00:00.000Z`,
+      accountTargets: { tiktok: { profileId: expectedHandle, expectedHandle } },
+    })),
+    {
+      ...ready,
+      id: 'planned for a third account',
+      draftId: 'd3',
+      status: 'scheduled',
+      reviewToken: null,
+      createdAt: '2026-12-21T02:00:00.000Z',
+      accountTargets: { tiktok: { profileId: 'third', expectedHandle: 'third' } },
+    },
   ] as unknown as ListedPublication[]
   const jobs = [
     job({ publicationId: 'missed', state: 'missed' }),
     job({ publicationId: 'lifted', state: 'cancelled' }),
   ]
-  expect(readyToPlan(publications, jobs).map(({ id }) => id)).toEqual(['free', 'lifted', 'corrected text'])
+  expect(readyToPlan(publications, jobs).map(({ id }) => id)).toEqual([
+    'free',
+    'lifted',
+    'corrected text',
+    'first account',
+    'second account',
+  ])
 })
 
 test('the next post may be a little late, but not lost', () => {
