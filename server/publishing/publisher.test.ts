@@ -616,6 +616,32 @@ test('a republish takes the approved files to the account that is chosen now', a
   await expect(room.publisher.republish(publication.id, later)).rejects.toThrow('Öffne den Entwurf')
 })
 
+test('two windows that send a Short anew at once make one attempt', async () => {
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const { id, fingerprint } = await prepare()
+  const alone = { channels: {}, status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true }
+  room.store.put('publication', { ...room.store.get('publication', id), id, ...alone })
+  const unsent = { status: 'failed', failurePhase: 'before-upload' }
+  works.push({ publicationId: id, ...unsent })
+  const sendAnew = async () =>
+    room.publisher.republish(id, {
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['youtube'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+    })
+  const [first, second] = await Promise.allSettled([sendAnew(), sendAnew()])
+  expect(second).toMatchObject({ reason: { message: expect.stringContaining('läuft bereits') } })
+  const publicationId = first.status === 'fulfilled' ? first.value.id : ''
+  works[1] = { publicationId, status: 'waiting-social' }
+  await expect(sendAnew()).rejects.toMatchObject({ details: { publicationId, isUnsent: true } })
+  works[1] = { publicationId, ...unsent }
+  await expect(sendAnew()).resolves.toMatchObject({ republishOf: id })
+})
+
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []
   await room.close()

@@ -142,11 +142,17 @@ export function createRepublish({ data, publications, video, preparations }: Pub
       social.some((channel) => publication.channels?.[channel]) ||
       (channels.includes('youtube') && publication.youtubeEnabled === true)
     const deliveries = publications.deliveries()
+    /** A Short alone that was prepared a moment ago: its start follows, or its owner's word. */
+    const isShortUnsent = ({ id, status, trashedAt, cancelledAt, youtubeError }: StoredPublication) => {
+      const work = history.find(({ publicationId }) => publicationId === id)
+      const isWaiting = work ? work.status === 'waiting-social' : !youtubeError
+      return status === 'youtube-only' && !trashedAt && !cancelledAt && isWaiting
+    }
     // One that can't be claimed any more must not stand in the way of the next.
     const isOpen = (other: StoredPublication) =>
       other.status === 'ready'
         ? !other.trashedAt && !isOvertaken(deliveries, other, social)
-        : ['scheduled', 'preparing', 'publishing'].includes(other.status)
+        : ['scheduled', 'preparing', 'publishing'].includes(other.status) || isShortUnsent(other)
     const running = publications
       .all()
       .find(
@@ -159,7 +165,12 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     if (running) {
       throw new AppError(
         'Für diese Veröffentlichung läuft bereits ein neuer Versuch. Öffne den gespeicherten Versuch.',
-        { details: { publicationId: running.id, isUnsent: running.status === 'ready' } },
+        {
+          details: {
+            publicationId: running.id,
+            isUnsent: running.status === 'ready' || isShortUnsent(running),
+          },
+        },
       )
     }
     const isSending =
