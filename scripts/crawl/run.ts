@@ -34,7 +34,7 @@ const kept: Partial<Record<Screen, KeptTasks>> = JSON.parse(
 )
 
 const starts = STARTS.filter(({ route }) => !routes || routes.includes(route))
-const copies = await makeDemoCopies()
+const copies = await makeDemoCopies({ hasTroubles: true })
 const own = readOwnContent(copies.template)
 const findings = await createFindings(folder, own)
 const browser = await chromium.launch({

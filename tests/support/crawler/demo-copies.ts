@@ -21,7 +21,7 @@ export interface DemoCopies {
 }
 
 /** Demo data that may be changed and deleted at will, with AI providers that answer from here. */
-export async function makeDemoCopies(): Promise<DemoCopies> {
+export async function makeDemoCopies({ hasTroubles = false } = {}): Promise<DemoCopies> {
   const fakes = await startFakeProviders()
   const env = {
     FAKE_PROVIDERS: fakes.url,
@@ -37,7 +37,7 @@ export async function makeDemoCopies(): Promise<DemoCopies> {
   const first = await startService({ data: template, env })
   await fillWithDemoData({ url: first.url, data: template, root })
   await first.kill()
-  storeTroubles(template)
+  if (hasTroubles) storeTroubles(template)
 
   let copies = 0
   return {
