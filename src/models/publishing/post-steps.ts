@@ -267,13 +267,15 @@ const hasNewer = (
   channel: string,
   posts: readonly ListedPost[],
   states: readonly PostState[],
+  counts: (other: ListedPost) => boolean = () => true,
 ): boolean =>
   Boolean(post.draftId) &&
   posts.some(
     (other) =>
       other.draftId === post.draftId &&
       (other.createdAt ?? '') > (post.createdAt ?? '') &&
-      states.includes(postState(other, channel)),
+      states.includes(postState(other, channel)) &&
+      counts(other),
   )
 
 const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
@@ -307,10 +309,9 @@ export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boo
   const channels = channelsWithShort(post)
   return (
     channels.length > 0 &&
-    channels.every(([channel]) => {
-      const sameAccount = posts.filter((other) => mayShareAccount(post, other, channel))
-      return hasNewer(post, channel, sameAccount, takesItsPlace)
-    })
+    channels.every(([channel]) =>
+      hasNewer(post, channel, posts, takesItsPlace, (other) => mayShareAccount(post, other, channel)),
+    )
   )
 }
 
