@@ -427,5 +427,5 @@ test('once another channel is connected in its place, a Short goes there, planne
     .poll(planned, { timeout: 60_000 })
     .toEqual([[slotAt, expect.objectContaining({ youtube: 'youtube:UCother12345' })]])
   // No Short is left over for the channel before.
-  expect(await find(publicationId)).toMatchObject({ status: 'ready', scheduledAt: null })
+  expect(await find(publicationId)).toMatchObject({ replacedBy: expect.any(String), scheduledAt: null })
 }, 300_000)
