@@ -137,6 +137,13 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   expect(plan('newest', 50).state).toBe('scheduled')
   expect(planned.map((job) => jobOf(job).state)).toEqual(earlier.map(({ becomes }) => becomes))
   expect(store.get('publication', 'own')).toMatchObject({ status: 'ready', scheduledAt: null })
+  // Also with a post that an automation had made, but not where that plans by itself.
+  publication('of-automation', { draftId: 'both', automationRunId: 'run' })
+  const byItself = plan('of-automation', 60, { automationRunId: 'run' })
+  expect(jobOf(plan('newest', 50)).state).toBe('scheduled')
+  scheduler.cancel(byItself.id, brand)
+  plan('of-automation', 70)
+  expect(jobOf(plan('newest', 50)).state).toBe('cancelled')
 })
 
 test.each([

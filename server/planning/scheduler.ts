@@ -139,8 +139,8 @@ export function createScheduler({
    * another one has replaced since counts as that.
    */
   function replacedBy(publication: StoredPublication): { job: StoredJob; taken: AutomationChannel[] }[] {
-    const { id, draftId, automationRunId, inPlaceOf = {} } = publication
-    if (automationRunId || !draftId) return []
+    const { id, draftId, inPlaceOf = {} } = publication
+    if (!draftId) return []
     const channels = timedChannels(publication, shortOf(id))
     return jobs().flatMap((job) => {
       if (!hasOpenTime(job) || job.draftId !== draftId || job.publicationId === id) return []
@@ -213,7 +213,8 @@ export function createScheduler({
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
     const timezone = validTimeZone(input.timezone) ? input.timezone : 'UTC'
-    const replaced = replacedBy(publication)
+    // Its owner may also plan what an automation had made, and what then stopped.
+    const replaced = runId ? [] : replacedBy(publication)
     const without = replaced.map(({ job }) => job.id)
     const { hint, usage } = requireRoom(publication, { workspaceId, at: slot, zone: timezone, without })
     const channels = timedChannels(publication, shortOf(publication.id))
