@@ -23,6 +23,8 @@ export interface ServiceStart {
   action: 'reused' | 'started' | 'timeout'
   /** What a person can mend, in the service's own words. */
   reason?: string
+  /** Something else still holds the place of the service, and may give it up by itself. */
+  isTaken?: true
 }
 
 export interface LocalService {
@@ -192,7 +194,9 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
       const deadline = Date.now() + startLimitMs
       for (let place = await takeOver(); place !== 'free'; place = await takeOver()) {
         if (place === 'reused') return { healthy: true, action: 'reused' }
-        if (Date.now() > deadline) return { healthy: false, action: 'timeout', reason: place.taken }
+        if (Date.now() > deadline) {
+          return { healthy: false, action: 'timeout', reason: place.taken, isTaken: true }
+        }
         await wait(POLL_MS)
       }
       if (isLibraryGone(dataDir)) {

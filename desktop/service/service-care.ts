@@ -11,12 +11,17 @@ interface ServiceCareOptions {
 
 const LOOK_MS = 500
 
-/** A slow computer may need longer than its user was asked to wait. */
+/**
+ * A slow computer may need longer than its user was asked to wait. What holds the place of the service, such as the one
+ * from before an update that still posts, may end meanwhile.
+ */
 async function comesLate(
-  { isHealthy, isStarting }: ServiceCareOptions['service'],
+  { ensure, isHealthy, isStarting }: ServiceCareOptions['service'],
+  isTaken: boolean,
   signal: AbortSignal,
 ): Promise<'late'> {
-  while (!isStarting() || !(await isHealthy())) await wait(LOOK_MS, undefined, { signal })
+  const mayCome = async () => (isTaken ? !(await ensure()).isTaken : isStarting() && (await isHealthy()))
+  while (!(await mayCome())) await wait(LOOK_MS, undefined, { signal })
   return 'late'
 }
 
@@ -24,16 +29,17 @@ async function comesLate(
 export async function bringServiceUp(options: ServiceCareOptions): Promise<boolean> {
   const { service, askUser, onRetry } = options
   for (;;) {
-    const { healthy, reason } = await service.ensure()
+    const { healthy, reason, isTaken = false } = await service.ensure()
     if (healthy) return true
     const answered = new AbortController()
-    const late = comesLate(service, answered.signal)
+    const late = comesLate(service, isTaken, answered.signal)
     late.catch(() => {})
     const choice = await Promise.race([askUser(reason), late])
     answered.abort()
     if (choice === 'quit') return false
     onRetry()
-    if (choice === 'retry') service.stop()
+    // What begins as soon as the place is free is what its user asks for.
+    if (choice === 'retry' && !isTaken) service.stop()
   }
 }
 

@@ -1,4 +1,4 @@
-import { cp, mkdtemp, rename, rm } from 'node:fs/promises'
+import { cp, mkdtemp, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
@@ -68,9 +68,15 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   expect(whileOpen(change)).toBe(true)
   expect(whileOpen((age) => age.accept())).toBe(true)
   expect(whileOpen(change)).toBe(false)
+  // An external disk that is plugged in again has other numbers for its files.
+  await writeFile(join(home, 'first.fresh'), await readFile(join(home, 'first.json')))
+  await rename(join(home, 'first.fresh'), join(home, 'first.json'))
+  expect(whileOpen(change)).toBe(false)
   // Everything on the disk is put back, the other file with it.
   await cp(file, backup)
   await cp(join(home, 'first.json'), join(home, 'first.backup'))
+  const yesterday = new Date(Date.now() - 86_400_000)
+  await utimes(join(home, 'first.backup'), yesterday, yesterday)
   expect(whileOpen(change)).toBe(false)
   await cp(backup, file)
   await rename(join(home, 'first.backup'), join(home, 'first.json'))

@@ -23,6 +23,18 @@ export interface LibraryAge {
   keep(): void
 }
 
+/** Far longer than from the last word in a file to its place on the slowest disk. */
+const COPIED_AFTER_MS = 60_000
+
+/**
+ * A copy takes over when its file was written, but not when it came to its disk. Many external disks number their files
+ * anew each time they are plugged in, so another number alone would hold back everything planned, again and again.
+ */
+function wasCopied(file: string): boolean {
+  const { ctimeMs, mtimeMs } = statSync(file)
+  return ctimeMs - mtimeMs > COPIED_AFTER_MS
+}
+
 /**
  * Counts the changes of the plan in the library, and in a file that isn't copied with it. A library that counts less
  * than its file is an older copy.
@@ -49,7 +61,7 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
     if (!library) return Object.keys(libraries).length > 0
     // Put back with everything else, the file tells nothing of what went out since. Earlier versions count on without it.
     const written = recordOf(number)[String(libraries[library.id])]
-    if (written !== undefined && written !== statSync(file).ino) return true
+    if (written !== undefined && written !== statSync(file).ino && wasCopied(file)) return true
     // One that isn't known here comes from another computer, which may still send what is planned.
     return !(Number(libraries[library.id]) <= library.age)
   }
