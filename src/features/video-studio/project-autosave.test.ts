@@ -2,7 +2,9 @@ import { expect, test, vi } from 'vitest'
 import { aSlide } from '../../../tests/support/video-projects.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { projectFromSlides } from '../../models/video/project-reconcile.ts'
+import { editCaptionText } from '../../models/video/captions/caption-edits.ts'
+import { captionsFromSlides } from '../../models/video/captions/caption-sources.ts'
+import { projectFromSlides, reconcileWithSlides } from '../../models/video/project-reconcile.ts'
 import { rippleResize } from '../../models/video/timeline-operations.ts'
 import { commit, type VideoProject } from '../../models/video/video-project.ts'
 import { createProjectSession } from './project-autosave.ts'
@@ -152,6 +154,25 @@ test('two windows that changed two slides have both', async () => {
   await passed(1800)
   expect(told).toEqual(['In einem anderen Fenster geändert. Neuester Stand geladen.'])
   expect(service.stored?.shots).toMatchObject([{ durationMs: 3200 }, { durationMs: 5000 }])
+})
+
+test('a slide that is new in the film is the same one for every window, with its captions', async () => {
+  const texts = ['Eins', 'Zwei', 'Drei ganz neue Worte für alle'].map((title) => aSlide({ title }))
+  const film = projectFromSlides(texts.slice(0, 2))
+  const captioned = commit(film, {
+    captions: { ...film.captions, source: 'slides', items: captionsFromSlides(film, texts) },
+  })
+  const { session, service, told, edit } = openSession({ stored: captioned })
+  edit(texts)
+  await passed(0)
+  session.change((now) => editCaptionText(now, now.captions.items[0]!.id, 'Von mir'))
+  // Meanwhile another window has written on a caption of the new slide.
+  const theirs = reconcileWithSlides(captioned, texts)
+  service.stored = editCaptionText(theirs, theirs.captions.items.at(-1)!.id, 'Von Hand')
+  await passed(1800)
+  expect(told).toEqual(['In einem anderen Fenster geändert. Neuester Stand geladen.'])
+  const said = service.stored.captions.items.map(({ text }) => text)
+  expect([said[0], said.at(-1)]).toEqual(['Von mir', 'Von Hand'])
 })
 
 test('where two windows changed the same, the own version is one step away', async () => {

@@ -19,8 +19,8 @@ import {
   DEFAULT_SLIDE_MS,
   emptyProject,
   endingWithCut,
+  freeId,
   type KnownSlide,
-  makeId,
   SHOT_MAX_MS,
   SHOT_MIN_MS,
   type Shot,
@@ -58,7 +58,7 @@ export function projectFromSlides(
     const { videoTransition, videoDurationSeconds } = recordOf(slide)
     const transition = videoTransition ?? (isTimed ? 'cut' : DEFAULT_TRANSITION)
     return {
-      id: makeId('shot'),
+      id: `shot-${keys[index]}`,
       slideIndex: index,
       slideKey: keys[index] ?? '',
       durationMs: isTimed
@@ -187,7 +187,7 @@ function withShotFor(
   const before = shots.findLastIndex((shot) => shot.slideIndex < slideIndex)
   const slide = slides[slideIndex]
   return shots.toSpliced(before + 1, 0, {
-    id: makeId('shot'),
+    id: freeId(`shot-${slideKey}`, new Set(shots.map(({ id }) => id))),
     slideIndex,
     slideKey,
     durationMs: hasStoredDuration(slide) ? legacyDurationMs(slide, slideIndex) : DEFAULT_SLIDE_MS,

@@ -269,3 +269,14 @@ export function makeId(prefix = 'id'): string {
   const random = Math.floor(Math.random() * 1296)
   return `${prefix}-${[Date.now(), madeIds, random].map((part) => part.toString(36)).join('')}`
 }
+
+/**
+ * For what a film takes over from its slides by itself: every window that does so gives it the same id, by which their
+ * edits meet again.
+ */
+export function freeId(wanted: string, taken: Set<string>): string {
+  let id = wanted
+  for (let copy = 2; taken.has(id); copy++) id = `${wanted}-${copy}`
+  taken.add(id)
+  return id
+}

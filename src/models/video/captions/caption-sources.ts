@@ -25,7 +25,7 @@ export function captionsFromSlides(
     return lines.map((words, i): CaptionItem => {
       const { startMs, endMs } = times[i]!
       return {
-        id: makeId('cap'),
+        id: `cap-${first!.id}-${i}`,
         anchor: 'shot',
         shotId: first!.id,
         spanMs,

@@ -2,6 +2,7 @@ import type { Slide } from '../../slide/slide-types.ts'
 import {
   type CaptionItem,
   commit,
+  freeId,
   type Shot,
   type ShotCaption,
   textKey,
@@ -32,6 +33,8 @@ function captionsBySlide(project: VideoProject, slides: readonly unknown[]): Sli
     return items.length > 0 ? [{ slideIndex, items, text: joinWords(items), said }] : []
   })
 }
+
+const takenIds = ({ captions }: VideoProject) => new Set(captions.items.map(({ id }) => id))
 
 const knownKey = ({ items }: SlideCaptions) => items.find(({ saidKey }) => saidKey)?.saidKey
 
@@ -78,8 +81,10 @@ export function withNewCaptions(
   const added = captionsFromSlides(project, slides as Slide[]).filter(
     (item) => item.anchor === 'shot' && !known.has(item.shotId),
   )
+  const taken = takenIds(project)
+  const named = added.map((item) => ({ ...item, id: freeId(item.id, taken) }))
   return added.length > 0
-    ? { ...project, captions: { ...project.captions, items: [...items, ...added] } }
+    ? { ...project, captions: { ...project.captions, items: [...items, ...named] } }
     : project
 }
 
@@ -93,8 +98,9 @@ function anew(
   const made = captionsFromSlides(project, slides as Slide[]).filter(
     (item) => item.anchor === 'shot' && item.shotId === run?.[0]?.id,
   )
+  const taken = takenIds(project)
   // Whoever has one selected, or is writing on it, still has it.
-  return made.map((item, index) => ({ ...item, id: items[index]?.id ?? item.id }))
+  return made.map((item, index) => ({ ...item, id: items[index]?.id ?? freeId(item.id, taken) }))
 }
 
 /** The slides that say something else now than the captions that somebody wrote for them. */
