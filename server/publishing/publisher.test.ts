@@ -247,6 +247,29 @@ test('once others have taken the slides of a planned post to its channels, its S
   })
 })
 
+test('a new version that was reviewed waits on while an earlier one is sent again, and refused', async () => {
+  const toTiktok = { channels: ['tiktok'], accountTargets: { tiktok: accounts.tiktok } }
+  const first = await prepare(toTiktok)
+  const refuse = ({ id, reviewToken }: { id: string; reviewToken?: string | null }) => {
+    const wish = { workspaceId: 'main', reviewToken, confirm: 'XAEGTKV_HHSDAHNN_BAIU' }
+    const claim = room.publisher.desktopStart(id, { ...wish, accountTargets: toTiktok.accountTargets })
+    report(claim, 'tiktok', 'blocked', { error: 'Abgemeldet.' })
+  }
+  refuse(first)
+  room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+  const second = await prepare({ ...toTiktok, images: [await aSlidePicture(3), await aSlidePicture(4)] })
+  const again = await room.publisher.republish(first.id, {
+    fingerprint: first.fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['tiktok'],
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+  })
+  refuse(again)
+  const left = room.publisher.history().find(({ id }) => id === second.id)
+  expect(left?.status).toBe('ready')
+})
+
 test('a channel that stopped does not go on after another post took its place', async () => {
   const stopped = await prepare()
   const claim = room.claim(stopped)

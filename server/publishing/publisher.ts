@@ -171,6 +171,8 @@ export function createPublisher({
 
   /** Those without a time look the same, and none of them is to go out in its place. */
   function versionsBefore(newer: StoredPublication) {
+    // Made later, but of what was reviewed earlier.
+    if (newer.republishOf || newer.recreateOf) return []
     const due = claimedChannels(newer)
     return publications.all().flatMap((earlier) => {
       const isWaiting = earlier.status === 'ready' && !earlier.scheduledAt

@@ -120,17 +120,18 @@ test('a post whose account was removed asks for it only until another one is con
     status: 'blocked',
     channels: { tiktok: { status: 'blocked', updatedAt: '2026-12-31T10:00:00.000Z', issue } },
   }
-  const firstSteps = () => withAccounts([planned, stopped]).map((own) => postSteps(own)[0])
+  const refused = { ...stopped, channels: { tiktok: { ...stopped.channels.tiktok, issue: undefined } } }
+  const firstSteps = () => withAccounts([planned, stopped, refused]).map((own) => postSteps(own)[0])
 
   const [gone] = profiles as [(typeof profiles)[number]]
   // Nobody has signed in to the new one yet: it may become the same again.
   profiles = [login('tt-2', null)]
   await tell(newsOf(gone, { status: 'disconnected', handle: null }))
-  expect(firstSteps()).toEqual(['reconnect', 'reconnect'])
+  expect(firstSteps()).toEqual(['reconnect', 'reconnect', 'continue'])
   profiles = [login('tt-2', 'new.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'new.shop' }))
-  expect(firstSteps()).toEqual(['renew', 'look'])
+  expect(firstSteps()).toEqual(['renew', 'look', 'look'])
   profiles = [login('tt-2', 'old.shop')]
   await tell(newsOf(profiles[0]!, { status: 'connected', handle: 'old.shop' }))
-  expect(firstSteps()).toEqual(['plan', 'continue'])
+  expect(firstSteps()).toEqual(['plan', 'continue', 'continue'])
 })

@@ -126,7 +126,7 @@ function withAccounts(post: ListedPublication): ListedPublication {
     withAccount.get(brand)?.has(channel) === true
   // One that stopped for want of its account no longer asks for it once that is signed in again.
   const news = channels
-    .filter(({ state }) => lacksAccount(state))
+    .filter((own) => lacksAccount(own.state) || (own.state.status === 'blocked' && isReplaced(own)))
     .flatMap((own) => {
       const { channel, state, key } = own
       if (isReplaced(own)) return [[channel, { ...state, issue: ACCOUNT_REPLACED }]]

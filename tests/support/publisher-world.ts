@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
+import { claimedChannels } from '../../server/publishing/desktop-claim.ts'
 import type { Publisher } from '../../server/publishing/publisher.ts'
 import {
   channelsWithSlides,
@@ -20,7 +21,8 @@ import {
   type PostStep,
   postSteps,
 } from '../../src/models/publishing/post-steps.ts'
-import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { AccountTargets, StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import type { AccountTarget } from '../../src/models/publishing/publication-types.ts'
 import { type Answer, type Door, PostingService } from './posting-service.ts'
 import { accounts, aDraft, aReviewedRequest, aSlidePicture } from './publishing.ts'
 
@@ -88,6 +90,7 @@ const versions = [aDraft(), aDraft({ slides: [...aDraft().slides].reverse() })]
 
 interface Post {
   channel: SlideshowChannelId
+  account: string
   /** Names the slides that it shows. */
   slides: string
   url: string
@@ -128,8 +131,17 @@ export class PublisherWorld {
   private isClosed = false
   private readonly signedOut = new Set<SlideshowChannelId>()
   private signedInAt: string | undefined
-  /** The accounts as they are connected now. */
-  private targets = accounts
+  /** The accounts as they are connected now. New posts go to the first of each channel. */
+  private connected: Readonly<Record<SlideshowChannelId, readonly AccountTarget[]>> = {
+    instagram: [accounts.instagram],
+    tiktok: [accounts.tiktok],
+  }
+  /** They had left the brand for a while. */
+  private readonly gone = new Set<string>()
+  /** Where each post was to go at first, by its id. */
+  private readonly reviewed = new Map<string, Partial<Record<string, string>>>()
+  /** Posts with a time, and the channels that they had then. */
+  private plans = new Map<string, readonly SlideshowChannelId[]>()
   /** Posts whose time was taken back. */
   private readonly lifted = new Set<string>()
   /** Posts that were stopped on their way. */
@@ -257,22 +269,30 @@ export class PublisherWorld {
 
   // The platforms
 
-  private existing(channel: SlideshowChannelId, slides: string): Post | undefined {
+  /** The post that an account got with the slides of a publication. */
+  private existing(channel: SlideshowChannelId, id: string): Post | undefined {
+    const slides = this.slidesOf(id)
+    const account = this.accountOf(id, channel)
     return this.posts.find(
-      (post) => post.channel === channel && post.slides === slides && post.visible !== 'never',
+      (post) =>
+        post.channel === channel &&
+        post.account === account &&
+        post.slides === slides &&
+        post.visible !== 'never',
     )
   }
 
   private receive(channel: SlideshowChannelId, from: string, visible: Post['visible']): Post {
     const slides = this.slidesOf(from)
-    if (this.existing(channel, slides)) throw new Wrong(`${channel} got the slides twice`)
+    const account = this.accountOf(from, channel)
+    if (this.existing(channel, from)) throw new Wrong(`${channel} got the slides twice`)
     const number = this.posts.length + 1
     const id = (BigInt(Math.floor(this.clock / 1000)) << 32n) + BigInt(number)
     const url =
       channel === 'tiktok'
-        ? `https://www.tiktok.com/@my.shop/photo/${id}`
+        ? `https://www.tiktok.com/@${account}/photo/${id}`
         : `https://www.instagram.com/p/C${number}/`
-    const post: Post = { channel, slides, from, url, postedAt: this.clock, visible }
+    const post: Post = { channel, account, slides, from, url, postedAt: this.clock, visible }
     this.posts.push(post)
     this.say(`  > ${channel} has the post (${visible})`)
     return post
@@ -281,7 +301,7 @@ export class PublisherWorld {
   private receipt(post: Post, signal: PlatformReceipt['signal'], id: string): PlatformReceipt {
     return {
       confirmed: true,
-      account: 'my.shop',
+      account: post.account,
       profileId: this.approvedProfile(id, post.channel),
       signal,
       url: post.url,
@@ -291,6 +311,17 @@ export class PublisherWorld {
           ? { source: 'tiktok-studio-row', captionMatched: true, public: false, underReview: true }
           : null,
     }
+  }
+
+  private accountOf(id: string, channel: SlideshowChannelId): string {
+    const publication = this.store.get<StoredPublication>('publication', id)
+    return String(publication?.accountTargets?.[channel]?.expectedHandle)
+  }
+
+  private isSignedIn(id: string, channel: SlideshowChannelId): boolean {
+    const account = this.accountOf(id, channel)
+    const isThere = this.connected[channel].some(({ expectedHandle }) => expectedHandle === account)
+    return isThere && !this.signedOut.has(channel)
   }
 
   /** Its account may have been connected anew since. */
@@ -363,7 +394,11 @@ export class PublisherWorld {
       }
       return
     }
-    const step = this.pick([...offered, 'edit', 'prepare'] as const)
+    const step = this.pick([...offered, 'edit', 'prepare', 'connect'] as const)
+    if (step === 'connect') {
+      this.signIn(this.pick(['tiktok', 'instagram'] as const), this.pick(['my.shop', 'second.shop']))
+      return
+    }
     if (step === 'edit') {
       this.edit(this.version === 0 ? 1 : 0)
       this.say('  ~ the slideshow is edited')
@@ -456,6 +491,7 @@ export class PublisherWorld {
           if (channels.length === 0) return nothing
           const requestId = randomUUID()
           const input = {
+            ...(!isPhone && { accountTargets: this.targetsAgain(publication, channels) }),
             fingerprint,
             requestId,
             channels,
@@ -494,10 +530,13 @@ export class PublisherWorld {
         case 'renew':
           return this.renew(door)
         case 'look':
-          return isPhone ? send('openAccountProfile', { platform, ...accounts[platform] }) : nothing
+          return isPhone
+            ? send('openAccountProfile', { platform, ...publication.accountTargets?.[platform] })
+            : nothing
         case 'reconnect':
-          if (isPhone) return send('openAccountProfile', { platform, ...accounts[platform] })
-          this.signIn(platform)
+          if (isPhone)
+            return send('openAccountProfile', { platform, ...publication.accountTargets?.[platform] })
+          this.signIn(platform, publication.accountTargets?.[platform]?.expectedHandle)
           return nothing
         case 'link':
           return this.link(publication, platform, door)
@@ -519,7 +558,7 @@ export class PublisherWorld {
   /** Publishes the slideshow as it is, on the channels that don't have it. */
   private async renew(door: Door): Promise<Answer> {
     const draft = this.store.get<Draft>('draft', 'deck') as Draft
-    const present = { draftId: draft.id, drawnHash: drawnContentHash(draft), accountTargets: this.targets }
+    const present = { draftId: draft.id, drawnHash: drawnContentHash(draft), accountTargets: this.targets() }
     const taken = channelsWithSlides(present, await this.listed())
     const channels = (['tiktok', 'instagram'] as const).filter((channel) => !taken.includes(channel))
     return channels.length > 0 ? this.prepare({ door, channels }) : { ok: true, body: {} }
@@ -527,7 +566,7 @@ export class PublisherWorld {
 
   /** The person names the post, and the desktop program has read it. */
   private async link(publication: Listed, platform: SlideshowChannelId, door: Door): Promise<Answer> {
-    const post = this.existing(platform, String(publication.imageHashes))
+    const post = this.existing(platform, publication.id)
     // Nothing to name.
     const isNamed = this.look().some(({ channels }) => channels[platform]?.url === post?.url)
     if (post?.visible !== 'public' || post.from !== publication.id || isNamed) return { ok: true, body: {} }
@@ -545,14 +584,40 @@ export class PublisherWorld {
     })
   }
 
-  private signIn(channel: SlideshowChannelId): void {
+  private signIn(
+    channel: SlideshowChannelId,
+    expectedHandle = String(this.connected[channel][0]?.expectedHandle),
+  ): void {
     this.signedOut.delete(channel)
     this.signedInAt = new Date(this.clock).toISOString()
+    const others = this.connected[channel].filter((own) => own.expectedHandle !== expectedHandle)
+    const known = this.connected[channel].find((own) => own.expectedHandle === expectedHandle)
     // The account may have been removed and connected again.
-    if (this.chance(0.5)) {
-      const profileId = `${channel}-${this.clock}`
-      this.targets = { ...this.targets, [channel]: { ...this.targets[channel], profileId } }
-    }
+    const account =
+      known && this.chance(0.5) ? known : { profileId: `${channel}-${this.clock}`, expectedHandle }
+    // A new one takes the place of the others, or stands beside them.
+    const left = known || this.chance(0.5) ? others : []
+    for (const other of others) if (!left.includes(other)) this.gone.add(`${channel} ${other.expectedHandle}`)
+    this.connected = { ...this.connected, [channel]: [account, ...left] }
+    this.say(`  . ${channel} has ${this.connected[channel].map((own) => own.expectedHandle).join(' and ')}`)
+  }
+
+  private targets(): Record<SlideshowChannelId, AccountTarget> {
+    const [instagram = accounts.instagram] = this.connected.instagram
+    const [tiktok = accounts.tiktok] = this.connected.tiktok
+    return { instagram, tiktok }
+  }
+
+  /** What is sent again goes where it went, if that account is still there. */
+  private targetsAgain({ id }: Listed, channels: readonly string[]): AccountTargets | undefined {
+    const targets = (['tiktok', 'instagram'] as const)
+      .filter((channel) => channels.includes(channel))
+      .map((channel) => {
+        const own = this.accountOf(id, channel)
+        const same = this.connected[channel].find(({ expectedHandle }) => expectedHandle === own)
+        return [channel, same ?? this.targets()[channel]]
+      })
+    return targets.length > 0 ? Object.fromEntries(targets) : undefined
   }
 
   private slidesOf(id: string): string {
@@ -636,7 +701,7 @@ export class PublisherWorld {
     }
     await progress('preparing')
     if (this.fault(0.05, `${platform} is signed out`)) this.signedOut.add(platform)
-    if (this.signedOut.has(platform)) throw new Stopped('login-required')
+    if (!this.isSignedIn(id, platform)) throw new Stopped('login-required')
     await this.step()
     await this.ask('manifest', (publisher) =>
       publisher.desktopManifest(id, {
@@ -749,9 +814,8 @@ export class PublisherWorld {
         this.service.claims.report(job.id, { workspaceId: 'main', claimToken, ...outcome })
       let claim: DesktopClaim
       try {
-        if (job.channels.some((channel) => this.signedOut.has(channel as SlideshowChannelId))) {
-          throw new AppError('login-required', { code: 'reauth' })
-        }
+        const away = job.channels.find((channel) => !this.isSignedIn(id, channel as SlideshowChannelId))
+        if (away) throw new AppError(away, { code: 'reauth' })
         claim = await this.claim(id, send)
       } catch (error) {
         if (error instanceof Wrong) throw error
@@ -783,11 +847,12 @@ export class PublisherWorld {
     const { body } = await this.request('computer', 'mobile-commands/claim', { instanceId })
     if (!body.command) return
     const { id, method, payload, leaseToken } = recordOf(body.command)
-    const { publicationId, platform } = recordOf(payload)
+    const { publicationId, platform, expectedHandle } = recordOf(payload)
     let claim: DesktopClaim | undefined
     let outcome: JsonRecord = { result: null }
-    if (method === 'openAccountProfile') this.signIn(platform as SlideshowChannelId)
-    else {
+    if (method === 'openAccountProfile') {
+      this.signIn(platform as SlideshowChannelId, expectedHandle as string | undefined)
+    } else {
       try {
         claim = await this.claim(String(publicationId), recordOf(payload))
       } catch (error) {
@@ -817,7 +882,10 @@ export class PublisherWorld {
       musicQuery: `Jazz ${this.captions}`,
       images: await Promise.all(pictures.map((number) => aSlidePicture(number))),
       channels,
-      accountTargets: Object.fromEntries(channels.map((channel) => [channel, this.targets[channel]])),
+      accountTargets: Object.fromEntries(channels.map((channel) => [channel, this.targets()[channel]])),
+      connectedAccounts: Object.fromEntries(
+        channels.map((channel) => [channel, this.connected[channel].map((own) => own.expectedHandle)]),
+      ),
     })
     if (door === 'computer') return this.request(door, 'publications', request)
     const method = 'prepareAndPublishPublication'
@@ -863,7 +931,7 @@ export class PublisherWorld {
     }
     const planned = publications.find(({ status }) => status === 'scheduled')
     if (planned) return this.chance(0.5) && this.takeOffered(planned, 'cancel')
-    const postOf = (publication: Listed) => this.existing(channel, String(publication.imageHashes))
+    const postOf = (publication: Listed) => this.existing(channel, publication.id)
     const stateIn = ({ channels }: Listed) => channels[channel]?.status
     // Whoever was told that the app looks for the post doesn't report it.
     const isReported = this.outbox.some(({ body }) => body.platform === channel)
@@ -899,7 +967,7 @@ export class PublisherWorld {
         this.say(`${channel}: nothing there, post ${id.slice(0, 4)} again`)
         if (await this.takeOffered(publication, 'again', { channel })) return
       }
-      if (offered.includes('reconnect') && this.signedOut.has(channel)) {
+      if (offered.includes('reconnect') && !this.isSignedIn(publication.id, channel)) {
         this.say(`${channel}: sign in`)
         await this.takeOffered(publication, 'reconnect', { channel })
       }
@@ -948,8 +1016,36 @@ export class PublisherWorld {
     if (open().length) throw new Error(`no way on for ${open().join(' and ')}`)
   }
 
+  /** What has a time keeps it, unless its owner wants otherwise, or plans or sends another post to the same account. */
+  private assertPlansKept(): void {
+    const publications = this.store.list<StoredPublication>('publication')
+    for (const { id, accountTargets } of publications) {
+      const targets = Object.entries(accountTargets ?? {})
+      if (this.reviewed.has(id)) continue
+      this.reviewed.set(id, Object.fromEntries(targets.map(([name, own]) => [name, own?.expectedHandle])))
+    }
+    for (const { id, channels, replacedBy, trashedAt } of publications) {
+      const lost = this.plans.get(id)?.filter((channel) => replacedBy || !channels[channel]) ?? []
+      for (const channel of trashedAt || this.lifted.has(id) ? [] : lost) {
+        const account = this.reviewed.get(id)?.[channel]
+        const hasOther = publications.some(
+          (other) =>
+            other.id !== id &&
+            !other.replacedBy &&
+            other.channels[channel] &&
+            this.reviewed.get(other.id)?.[channel] === account,
+        )
+        if (hasOther || this.gone.has(`${channel} ${account}`)) continue
+        throw new Wrong(`the plan of ${id.slice(0, 4)} for ${channel} ${account} is lost`)
+      }
+    }
+    const planned = publications.filter(({ status }) => status === 'scheduled')
+    this.plans = new Map(planned.map((post) => [post.id, claimedChannels(post)]))
+  }
+
   /** Nothing may be called sent that isn't there. */
   private assertHonest(): void {
+    this.assertPlansKept()
     for (const { channels } of this.look()) {
       for (const [channel, { status, url }] of Object.entries(channels)) {
         if (status !== 'published' && status !== 'pending-review') continue

@@ -77,3 +77,37 @@ test('a wish of a phone that ended without it leads to its post, and is not repe
   await expect.poll(() => show.mock.calls).toEqual([[{ id: 'p2' }]])
   expect(new Set(asked.mock.calls.flat()).size).toBe(2)
 })
+
+test.each([
+  { had: 'one account of two', handle: 'second.shop', goesTo: 'tt-second' },
+  { had: 'an account that has left the brand', handle: 'gone.shop', goesTo: 'tt-first' },
+])('what $had got is sent there again, or else to that of the brand', async ({ handle, goesTo }) => {
+  const profiles = ['first', 'second'].map((name) => ({
+    id: `tt-${name}`,
+    platform: 'tiktok',
+    workspaceId: 'main',
+    expectedHandle: `${name}.shop`,
+  }))
+  Object.assign(window, {
+    vazuvedDesktop: {
+      listAccountProfiles: async () => ({ profiles }),
+      async inspectAccountProfile({ profileId }: { profileId: string }) {
+        const profile = profiles.find(({ id }) => id === profileId)
+        return { status: 'connected', profileId, handle: profile?.expectedHandle }
+      },
+    },
+  })
+  const asked = vi.fn()
+  vi.spyOn(window, 'fetch').mockImplementation(async (path, init) => {
+    if (String(path).endsWith('workspaces')) {
+      return Response.json({ workspaces: [{ id: 'main', channels: { tiktok: 'tt-first' } }] })
+    }
+    asked(JSON.parse(String(init?.body)).accountTargets.tiktok.profileId)
+    return Response.json({ error: 'Später.' }, { status: 400 })
+  })
+  const accountTargets = { tiktok: { profileId: 'tt-earlier', expectedHandle: handle } }
+  const sent = { ...job, accountTargets }
+  await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
+  await page.getByRole('button').click()
+  await expect.poll(() => asked.mock.calls).toEqual([[goesTo]])
+})

@@ -122,7 +122,7 @@ export function RepublishAction({
     const wish = pending ?? { id: requestId(), format }
     keepWish(key, wish)
     try {
-      const accountTargets = await republishAccountTargets(channels, workspaceId)
+      const accountTargets = await republishAccountTargets(job, channels, workspaceId)
       const shorts = hasShort && (known ?? (await readYouTubeAccounts({ workspaceId })))
       const result = await dispatchRepublish({
         source: job,

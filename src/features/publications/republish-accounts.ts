@@ -1,10 +1,11 @@
-import { resolveAutopilotAccounts } from '../../clients/autopilot-accounts.ts'
+import { idOfAgreed, resolveAutopilotAccounts } from '../../clients/autopilot-accounts.ts'
 import { readWorkspaceChannels } from '../../clients/brand-channels.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import type { AccountTargets } from '../../clients/publication-recovery.ts'
 import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { YouTubeAccount, YouTubeAccounts } from '../../clients/youtube-accounts-client.ts'
 import { t } from '../../locales/translate.ts'
+import type { AccountProfile } from '../../models/bridge/account-types.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -26,8 +27,22 @@ export function exchangedChannel(
   return isThere ? undefined : accounts.find(({ selected }) => selected)
 }
 
+/** Where a post went, as far as that is still there. A brand may have a second account, with a post of its own. */
+function sameAccounts(
+  { accountTargets }: ListedPublication,
+  profiles: readonly AccountProfile[],
+): Record<string, string> {
+  const entries = Object.entries(accountTargets ?? {}).flatMap(([channel, target]) => {
+    const own = profiles.filter(({ platform }) => platform === channel)
+    const id = target && idOfAgreed(own, target)
+    return id && own.some((profile) => profile.id === id) ? [[channel, id]] : []
+  })
+  return Object.fromEntries(entries)
+}
+
 /** The accounts of a new attempt, looked at again. Null leaves those of the earlier one. */
 export async function republishAccountTargets(
+  job: ListedPublication,
   channels: readonly string[],
   workspaceId: string,
 ): Promise<AccountTargets | null> {
@@ -36,14 +51,15 @@ export async function republishAccountTargets(
   if (social.length === 0 || !desktop?.listAccountProfiles || runsOnPhone()) return null
   const brandAccounts = (await readWorkspaceChannels(workspaceId)) ?? getActiveWorkspace().channels
   try {
+    const { profiles } = await desktop.listAccountProfiles({ workspaceId })
     return await resolveAutopilotAccounts({
       channels: social,
       workspaceId,
       desktop,
-      brandAccounts: brandAccounts && { ...brandAccounts },
+      brandAccounts: { ...brandAccounts, ...sameAccounts(job, profiles) },
     })
   } catch (cause) {
-    const { code = '', channel = null } = cause instanceof AutopilotPause ? cause : {}
+    const { code = '', channel = social[0] } = cause instanceof AutopilotPause ? cause : {}
     const text = reasons.get(code) ?? 'Das Konto für {channel} konnte nicht geprüft werden.'
     throw new AppError(t(text, { channel: channel ? platformName(channel) : '' }), { cause })
   }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ListedPublication } from './listed-publication.ts'
-import { channelSteps, postState, postSteps, stillWaits, whyNot } from './post-steps.ts'
+import { channelSteps, isSettledSince, postState, postSteps, stillWaits, whyNot } from './post-steps.ts'
 
 const live = {
   status: 'published',
@@ -175,4 +175,36 @@ test('a post waits for the account of a channel that it has not reached, until a
     true,
     false,
   ])
+})
+
+test.each([
+  { newer: 'went to the same account', to: 'my.shop', isSettled: true },
+  { newer: 'went to the second account', to: 'second.shop', isSettled: false },
+  {
+    newer: 'took it to another account',
+    to: 'second.shop',
+    more: { republishSourceFingerprint: 'f1' },
+    isSettled: true,
+  },
+  {
+    newer: 'went to the account that replaced its own',
+    to: 'second.shop',
+    issue: { code: 'account-replaced' },
+    isSettled: true,
+  },
+])('what was refused is settled once a post $newer: $isSettled', ({ to, more, issue, isSettled }) => {
+  const toAccount = (expectedHandle: string) => ({ accountTargets: { tiktok: { expectedHandle } } })
+  const channels = { tiktok: { status: 'blocked', ...(issue && { issue }) } }
+  const refused = aPost({ ...stopped, ...toAccount('my.shop'), draftId: 'd', createdAt: at, channels })
+  const newer = aPost({
+    ...toAccount(to),
+    ...more,
+    id: 'p2',
+    draftId: 'd',
+    createdAt: '2026-12-03T10:00:00Z',
+    status: 'published',
+    channels: { tiktok: live },
+  })
+  expect(isSettledSince(refused, [newer, refused])).toBe(isSettled)
+  expect(stillWaits(refused, 'tiktok', [newer, refused])).toBe(!isSettled)
 })

@@ -278,8 +278,26 @@ const hasNewer = (
       counts(other),
   )
 
+/** The account of its review isn't there any more. */
+const accountIssues: readonly unknown[] = ['account-renamed', 'account-replaced']
+
+/** The same slides may go to two accounts. Early records name none. */
+function mayShareAccount(post: ListedPost, other: ListedPost, channel: string): boolean {
+  const [one, two] = [post, other].map(({ accountTargets }) =>
+    accountHandle(accountTargets?.[channel]?.expectedHandle),
+  )
+  return !one || !two || one === two
+}
+
+/** What a newer post brings to a second account doesn't make up for what the first lacks. */
+function makesUpFor(post: ListedPost, other: ListedPost, channel: string): boolean {
+  const isAccountGone = accountIssues.includes(stateIn(post, channel)?.issue?.code)
+  const isSentFromIt = Boolean(post.fingerprint) && other.republishSourceFingerprint === post.fingerprint
+  return isAccountGone || isSentFromIt || mayShareAccount(post, other, channel)
+}
+
 const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
-  hasNewer(post, channel, posts, ['confirmed'])
+  hasNewer(post, channel, posts, ['confirmed'], (other) => makesUpFor(post, other, channel))
 
 /** It goes out, is out, or may be; or its owner has reviewed it since. */
 const takesItsPlace: readonly PostState[] = [
@@ -295,14 +313,6 @@ const takesItsPlace: readonly PostState[] = [
   'manual',
   'confirmed',
 ]
-
-/** The same slides may go to two accounts. Early records name none. */
-function mayShareAccount(post: ListedPost, other: ListedPost, channel: string): boolean {
-  const [one, two] = [post, other].map(({ accountTargets }) =>
-    accountHandle(accountTargets?.[channel]?.expectedHandle),
-  )
-  return !one || !two || one === two
-}
 
 /** Whether newer posts of its slideshow take the place of one on all its channels. It would double them, or lack what they correct. */
 export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boolean {
@@ -331,7 +341,7 @@ export function stillWaits(post: ListedPost, channel: string, posts: readonly Li
 }
 
 /** What was approved for one name never goes to another, and pictures that are gone don't come back. */
-const NO_WAY_ON: readonly unknown[] = ['account-renamed', 'account-replaced', 'slides-missing']
+const NO_WAY_ON: readonly unknown[] = [...accountIssues, 'slides-missing']
 
 /** What can be done about one channel of a post. */
 export function channelSteps(post: ListedPost, channel: string): readonly PostStep[] {
