@@ -374,7 +374,11 @@ export function createApiChannelConnections({
 
   async function boards(workspaceId: string): Promise<unknown> {
     const { token } = await access(workspaceId, 'pinterest')
-    return adapterOf('pinterest').listBoards?.({ token, fetchImpl: answeredSoon() })
+    const adapter = adapterOf('pinterest')
+    const reading = adapter.listBoards?.({ token, fetchImpl: answeredSoon() })
+    return reading?.catch((error) => {
+      throw signInError(adapter, error)
+    })
   }
 
   function setBoard(input: JsonRecord & { workspaceId: string }): JsonRecord {
