@@ -127,6 +127,7 @@ export default {
   'Board für neue Pins': 'Board for new pins',
   'Boards werden geladen …': 'Loading boards …',
   'Board auswählen': 'Select board',
+  'Auf Pinterest gibt es noch kein Board. Lege dort eines an.': 'There is no board on Pinterest yet. Create one there.',
   'Kopiert': 'Copied',
   'Kopieren': 'Copy',
   // publishing panel, API channels

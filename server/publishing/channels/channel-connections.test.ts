@@ -134,8 +134,14 @@ test('an expired token is renewed once, however many ask', async () => {
   expect(platforms.calls.filter((call) => call.endsWith('/oauth/token'))).toHaveLength(2)
 
   clock += 3_600_000
-  platforms.disturb('/oauth/token', { status: 503 })
-  await expect(connections.access('main', 'pinterest')).rejects.toMatchObject({ code: 'reauth' })
+  for (const [trouble, said] of [
+    ['cut-before', 'Keine Verbindung zur Plattform'],
+    [{ status: 429 }, 'bremst gerade'],
+    [{ status: 503 }, 'gerade nicht erreichbar'],
+  ] as const) {
+    platforms.disturb('/oauth/token', trouble)
+    await expect(connections.access('main', 'pinterest')).rejects.toThrow(said)
+  }
   expect(pinterest()?.status).toBe('connected')
   platforms.disturb('/oauth/token', { status: 400, body: { error: 'invalid_grant' } })
   await expect(connections.access('main', 'pinterest')).rejects.toMatchObject({ code: 'reauth' })

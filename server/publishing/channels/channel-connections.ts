@@ -349,8 +349,12 @@ export function createApiChannelConnections({
     const grant = { grant_type: 'refresh_token', refresh_token: refreshToken }
     const answer = await requestToken(oauth, { channel, app: keysOf(credential), grant, fetchImpl }).catch(
       (error) => {
-        if (error instanceof ApiError && [400, 401].includes(error.status)) update({ status: 'reauth' })
-        throw failed(error)
+        if (!(error instanceof ApiError)) throw failed(error)
+        const { status, code, network } = error
+        if (status === 400 || status === 401) update({ status: 'reauth' })
+        // Whoever is out of reach, or asked too often, has refused nothing: signing in again wouldn't help.
+        if (!network && status < 500 && status !== 429) throw failed(error)
+        throw new AppError(classifyError(adapterOf(channel), error).message, { code, cause: error })
       },
     )
     if (!answer.access_token) throw failed()
@@ -370,7 +374,11 @@ export function createApiChannelConnections({
 
   async function boards(workspaceId: string): Promise<unknown> {
     const { token } = await access(workspaceId, 'pinterest')
-    return adapterOf('pinterest').listBoards?.({ token, fetchImpl: answeredSoon() })
+    const adapter = adapterOf('pinterest')
+    const reading = adapter.listBoards?.({ token, fetchImpl: answeredSoon() })
+    return reading?.catch((error) => {
+      throw signInError(adapter, error)
+    })
   }
 
   function setBoard(input: JsonRecord & { workspaceId: string }): JsonRecord {

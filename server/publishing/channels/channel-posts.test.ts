@@ -337,6 +337,13 @@ test('access to Pinterest that ends before its time is renewed, and the post goe
   const tokens = { access_token: 'pin-1', refresh_token: 'renew-1', expires_at: Date.now() + 3_600_000 }
   await keychain('pinterest-main').set(JSON.stringify({ ...app, ...tokens }))
   platforms.endAccess()
+  for (const trouble of ['cut-before', { status: 503 }] as const) {
+    platforms.disturb('/oauth/token', trouble)
+    const stopped = await service().start(aPost({ channel: 'pinterest' }))
+    expect(stopped).toMatchObject({ status: 'blocked', error: { kind: 'retry-safe' } })
+  }
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'connected' })
+  platforms.calm()
   expect(await service().start(aPost({ channel: 'pinterest' }))).toMatchObject({ status: 'published' })
   platforms.revoke('pinterest')
   const refused = await service().start(aPost({ channel: 'pinterest', images: others }))

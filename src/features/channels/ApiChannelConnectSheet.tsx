@@ -293,16 +293,27 @@ function BoardChoice({ info, onChosen }: { info: ApiChannelConnection; onChosen:
   const [picked, setPicked] = useState<string | null>(null)
   const chosen = picked ?? info.boardId ?? ''
   const [error, setError] = useState('')
+  const [tries, setTries] = useState(0)
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each try reads them anew
   useEffect(() => {
     let current = true
-    readPinterestBoards().then(
-      (answer) => current && setBoards(answer.boards ?? []),
-      () => current && setBoards([]),
-    )
+    setBoards(undefined)
+    setError('')
+    readPinterestBoards()
+      .then(({ boards: known = [] }) => {
+        if (!current) return
+        setBoards(known)
+        if (known.length === 0) setError('Auf Pinterest gibt es noch kein Board. Lege dort eines an.')
+      })
+      .catch((reason: unknown) => {
+        if (!current) return
+        setBoards([])
+        setError(messageOf(reason))
+      })
     return () => {
       current = false
     }
-  }, [])
+  }, [tries])
   const choose = async (id: string) => {
     const board = boards?.find((known) => known.id === id)
     if (!board) return
@@ -321,7 +332,16 @@ function BoardChoice({ info, onChosen }: { info: ApiChannelConnection; onChosen:
       label={t('Board für neue Pins')}
       value={chosen}
       disabled={!boards}
-      error={error && t(error)}
+      error={
+        error && (
+          <>
+            {t(error)}{' '}
+            {boards?.length === 0 && (
+              <LinkButton onClick={() => setTries(tries + 1)}>{t('Erneut versuchen')}</LinkButton>
+            )}
+          </>
+        )
+      }
       options={[
         { value: '', label: t(boards ? 'Board auswählen' : 'Boards werden geladen …') },
         ...(boards ?? []).map(({ id, name }) => ({ value: id, label: name })),

@@ -73,3 +73,25 @@ test('an own app that lacks a permission is named, and connects once it is allow
   await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
   expect(sent).toEqual([typed, typed, typed, expect.not.objectContaining({ clientId: '1498207' })])
 })
+
+test('whose boards could not be read hears why, and chooses one with the next try', async () => {
+  const answers = [
+    Response.json({ error: 'Pinterest ist gerade nicht erreichbar.' }, { status: 400 }),
+    Response.json({ boards: [] }),
+    Response.json({ boards: [{ id: '5', name: 'Herbst' }] }),
+  ]
+  const pinterest = { status: 'connected', handle: 'loma' }
+  vi.stubGlobal('fetch', async (address: string) =>
+    address.endsWith('/boards') ? answers.shift() : Response.json({ channels: { pinterest } }),
+  )
+  await render(<ApiChannelList active />)
+  await page.getByRole('button', { name: 'Weitere Aktionen für Pinterest' }).click()
+  await page.getByRole('menuitem', { name: 'Verwalten' }).click()
+  const again = page.getByRole('button', { name: 'Erneut versuchen' })
+  await expect.element(page.getByText(/^Pinterest ist gerade nicht erreichbar/)).toBeVisible()
+  await again.click()
+  await expect.element(page.getByText(/^Auf Pinterest gibt es noch kein Board/)).toBeVisible()
+  await again.click()
+  await page.getByLabelText('Board für neue Pins').selectOptions('Herbst')
+  await expect.element(again).not.toBeInTheDocument()
+})
