@@ -128,12 +128,15 @@ test.each([
 test('an automation whose topics are used up says so once, and nothing of it is left when it is deleted', () => {
   const run = { state: 'failed', automationId: 'tips', error: { code: 'topics-exhausted' } }
   const runs = [3, 2, 1].map((hours) => ({ id: `r${hours}`, ...run, updatedAt: minutesAgo(60 * hours) }))
-  const shown = (automation: JsonRecord, more: JsonRecord[] = []) =>
+  const items = (automation: JsonRecord, more: JsonRecord[] = []) =>
     feed({
       automation: [{ id: 'tips', name: 'Tipps', ...automation }],
       'automation-run': [...runs, ...more],
-    }).map(({ id }) => id)
-  expect(shown({})).toEqual(['automation-run:r1'])
+    })
+  const shown = (...records: Parameters<typeof items>) => items(...records).map(({ id }) => id)
+  expect(items({})).toMatchObject([
+    { id: 'automation-run:r1', unified: { state: 'needs-you', detail: 'Alle Themen verwendet' } },
+  ])
   // Somebody has written new ones.
   expect(shown({}, [{ ...run, id: 'r0', state: 'ready', updatedAt: minutesAgo(5) }])).toEqual([
     'automation-run:r0',

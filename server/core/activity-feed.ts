@@ -2,6 +2,7 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { type CreationStep, creationSteps } from '../../src/models/creation/creation-steps.ts'
+import { RUN_ERROR_LABELS } from '../../src/models/planning/automation.ts'
 import type { AutopilotReason } from '../../src/models/planning/autopilot-state.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { channelPostStatus } from '../../src/models/status/publication-status.ts'
@@ -339,6 +340,8 @@ function runStatus(state: string, errorCode: string): StatusRecord {
   if (state === 'ready') return makeStatus('succeeded', { label: 'Entwurf bereit' })
   if (state === 'generating') return makeStatus('running', { detail: 'Entwurf wird erstellt' })
   const needsPerson = ['ai-key', 'topics-exhausted', 'no-photos'].includes(errorCode)
-  const why = 'Automation konnte keinen Entwurf erstellen.'
-  return needsPerson ? makeStatus('needs-you', { detail: why }) : makeStatus('failed', { reason: why })
+  const reason = 'Automation konnte keinen Entwurf erstellen.'
+  return needsPerson
+    ? makeStatus('needs-you', { reason, detail: RUN_ERROR_LABELS[errorCode] })
+    : makeStatus('failed', { reason })
 }

@@ -139,13 +139,14 @@ export function restoreChat(brand: string, t: (german: string) => string): ChatM
 
 const CUT_OFF = 'Die Seite wurde neu geladen, bevor das fertig war. Sieh nach, was schon da ist.'
 
-function settled(message: ChatMessage, t: (german: string) => string): ChatMessage {
+/** As it stands once nobody goes on with it. */
+export function settled(message: ChatMessage, t: (german: string) => string, why = CUT_OFF): ChatMessage {
   if (message.role === 'consent' && message.answer === null) return { ...message, answer: false, stale: true }
   if (message.role !== 'run') return message
   const steps = message.steps.map((step): RunStep => {
     const { again: _ofThatPage, ...kept } = step
     const isOver = step.state !== 'pending' && step.state !== 'running'
-    return isOver ? kept : { ...kept, state: 'failed', detail: step.state === 'running' ? t(CUT_OFF) : '' }
+    return isOver ? kept : { ...kept, state: 'failed', detail: step.state === 'running' ? t(why) : '' }
   })
   return { ...message, steps }
 }

@@ -21,12 +21,15 @@ const pausing: AssistantTurn = {
 let ask: (messages: readonly ChatMessage[], signal: AbortSignal) => Promise<AssistantTurn>
 /** What the first action was told when it asked. */
 let answers: boolean[]
+/** What it then waits for. */
+let work: Promise<void> | undefined
 
 /** Two actions: the first asks the user, the second just runs. */
 async function runActions(_: unknown, ui: ActionUi) {
   ui.step(0, { state: 'running' })
   const details = { kind: 'autopilot', name: 'Tipps', channels: [], times: [], brand: '' } as const
   answers.push(await ui.consent({ ...details, channels: [], times: [] }))
+  await work
   ui.step(0, { state: 'done', detail: 'angelegt' })
   ui.step(1, { state: 'done' })
   return [
@@ -41,6 +44,7 @@ const asks = ({ role }: ChatMessage) => role === 'consent'
 beforeEach(() => {
   sessionStorage.clear()
   answers = []
+  work = undefined
   ask = async () => pausing
 })
 afterEach(() => {
@@ -124,6 +128,28 @@ test('a refusal shows in the chat, and the next message gets its answer', async 
   expect(chat.getState().messages.at(-1)).toMatchObject({ role: 'assistant', text: 'Ich lege sie an.' })
 })
 
+test('whoever goes to another brand instead of an answer finds the question in the chat of its own', async () => {
+  const chat = openChat()
+  const openBrand = (id: string) => {
+    setActiveWorkspace({ id, name: id })
+    chat.changeBrand()
+  }
+  chat.say('Automation bitte')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  openBrand('tee')
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(answers).toEqual([false])
+  expect(chat.getState().messages).toEqual([])
+  openBrand('main')
+  expect(chat.getState().messages).toMatchObject([
+    { role: 'user', text: 'Automation bitte' },
+    { role: 'assistant' },
+    { role: 'run', steps: [{ state: 'failed', detail: '' }, { state: 'failed' }] },
+    { role: 'consent', answer: false, stale: true },
+    { role: 'error', text: 'Abgebrochen, weil du die Marke gewechselt hast.' },
+  ])
+})
+
 test('a request that ends with its page is no failure on the way back', async () => {
   ask = () => Promise.reject(new AppError(UNREACHABLE))
   openChat().say('Hallo')
@@ -147,9 +173,13 @@ test('each brand has its chat, and a run that opens another brand goes on there'
   expect(said()).toEqual(['Über Suppen', 'Gern.'])
 
   ask = async () => pausing
+  const { promise, resolve: finish } = Promise.withResolvers<void>()
+  work = promise
   chat.say('Wechsle zu Tee')
   await vi.waitUntil(() => chat.getState().messages.some(asks))
+  chat.answer(chat.getState().messages.find(asks) as MessageOf<'consent'>, true)
   openBrand('tee')
+  finish()
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(said()).toEqual(['Wechsle zu Tee', 'Ich lege sie an.'])
   expect(chat.getState().messages.find(({ role }) => role === 'run')).toMatchObject({

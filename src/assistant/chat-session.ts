@@ -13,6 +13,7 @@ import {
   type RunStep,
   restoreChat,
   restoreTyped,
+  settled,
   storeChat,
   storeTyped,
   type TriedAction,
@@ -250,15 +251,18 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     changeBrand(): void {
       const isAsking = state.busy === 'thinking'
       const question = isAsking ? state.messages.findLast((message) => message.role === 'user') : undefined
-      if (isAsking) {
+      // No action opens a brand while one waits for its answer: its person has left.
+      const isLeft = questions.size > 0
+      if (isAsking || isLeft) {
         turn?.abort()
         add({ role: 'error', text: t('Abgebrochen, weil du die Marke gewechselt hast.') })
       }
       leaveQuestions()
       const { messages, busy } = state
       const isAsked = ({ role }: ChatMessage) => role === 'user'
-      const running = busy === 'working' ? messages.slice(messages.findLastIndex(isAsked)) : []
-      storeChat(messages.slice(0, messages.length - running.length), brand)
+      const running = busy === 'working' && !isLeft ? messages.slice(messages.findLastIndex(isAsked)) : []
+      const left = messages.slice(0, messages.length - running.length)
+      storeChat(isLeft ? left.map((message) => settled(message, t, '')) : left, brand)
       brand = activeWorkspaceId()
       update({ messages: [...restoreChat(brand, t), ...running] })
       // Perhaps it was meant for this one.

@@ -341,7 +341,8 @@ test('the new version of a planned post keeps its time, whatever is ticked first
     .getByRole('button', { name: 'Review new version' })
     .click()
   const choice = page.getByTestId('publish-plan-panel')
-  await choice.waitFor()
+  // It can't be planned yet, and says why.
+  await choice.getByText('Confirm the rights to the content').waitFor()
   await page.keyboard.press('Escape')
   await choice.waitFor({ state: 'hidden' })
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()

@@ -395,6 +395,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** Their results stand in the panel. */
   const isAllSent = isFurtherAlone && further.isOver && !busy
   const held = compose.held || isAllSent
+  const lacking = compose.checklist.find(({ tone }) => tone !== 'warning')
   const isOnItsWay = busy && !copy.writing
   return (
     <Modal
@@ -457,6 +458,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                         channels={[...compose.channels, ...(compose.video.youtube ? ['youtube'] : [])]}
                         busy={busy}
                         held={compose.held}
+                        lacks={lacking ? t(lacking.label, lacking.values) : ''}
                         initialSlotAt={keptTime}
                         onCancel={() => setPlanOpen(false)}
                         onWithout={

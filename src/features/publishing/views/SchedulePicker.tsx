@@ -32,6 +32,8 @@ interface SchedulePickerProps {
   busy: boolean
   /** The post itself still lacks something. */
   held: boolean
+  /** What that is, translated. */
+  lacks: string
   initialSlotAt: string | null
   onConfirm: (slotAt: string) => void
   onCancel: () => void
@@ -44,6 +46,7 @@ export function SchedulePicker({
   channels,
   busy,
   held,
+  lacks,
   initialSlotAt,
   onConfirm,
   onCancel,
@@ -115,6 +118,7 @@ export function SchedulePicker({
           onChange={setCustom}
         />
       )}
+      {held && !busy && lacks && <p role="status">{lacks}</p>}
       <div className="publish-schedule-actions">
         <Button look="plain" onClick={onCancel}>
           {t('Abbrechen')}
