@@ -45,9 +45,9 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
 
   'Bearbeitung läuft': 'Processing your post',
   'Dein Beitrag wird noch verarbeitet.': 'Your post is still processing.',
-  'In einer anderen Marke entsteht noch eine Slideshow.': 'A slideshow of another brand is still being made.',
-  'Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen.':
-    'Once it is done or you stop it, you can close the app.',
+  'Eine Slideshow entsteht noch.': 'A slideshow is still being made.',
+  'Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen. Vielleicht gehört sie zu einer anderen Marke.':
+    'Once it is done or you stop it, you can close the app. It may belong to another brand.',
   'Sobald Speichern, Erstellen oder Exportieren abgeschlossen ist, kannst du die App schließen oder neu laden.':
     'You can close or reload the app once saving, creating, or exporting has finished.',
   Weiterarbeiten: 'Continue working',

@@ -1,10 +1,11 @@
+import { spawn } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { readJson, saveJson } from '../files/saved-json.ts'
 import { createLocalService, type LocalService } from './local-service.ts'
 import { bringServiceUp } from './service-care.ts'
@@ -78,6 +79,14 @@ test('a service that was left running begins nothing more, and ends by itself on
   const { pid } = noted(place.dataDir)
   program.leaveRunning()
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 15_000)
+})
+
+test('a service whose program was killed while it started it ends by itself, and begins nothing', async () => {
+  const { port, dataDir } = await aPlace()
+  const env = { ...process.env, PORT: String(port), ZEVOZUDO_DATA: dataDir, RADAREZ_DESKTOP_PID: '1' }
+  const service = spawn(process.execPath, [entry], { env, stdio: 'ignore' })
+  onTestFinished(() => void service.kill('SIGKILL'))
+  await vi.waitFor(() => expect(service.exitCode).toBe(0), 30_000)
 })
 
 test('an idle service that would not trust this start is replaced', async () => {

@@ -141,7 +141,8 @@ export function createLocalService(options: LocalServiceOptions): LocalService {
     // A large young generation saves no time here and takes 80 MB more.
     const child = spawn(interpreter, ['--max-semi-space-size=16', entry], {
       cwd: dataDir,
-      env: environment(nonce),
+      // This program may be killed before it can note its service, which then has to find out itself.
+      env: { ...environment(nonce), RADAREZ_DESKTOP_PID: String(process.pid) },
       stdio: ['ignore', 'pipe', 'pipe'],
     })
     child.stdout.setEncoding('utf8').on('data', (text: string) => log('stdout', text))

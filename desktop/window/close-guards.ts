@@ -142,8 +142,10 @@ function busyNotice(): MessageBoxOptions {
 function creationNotice(): MessageBoxOptions {
   return {
     ...busyNotice(),
-    message: t('In einer anderen Marke entsteht noch eine Slideshow.'),
-    detail: t('Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen.'),
+    message: t('Eine Slideshow entsteht noch.'),
+    detail: t(
+      'Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen. Vielleicht gehört sie zu einer anderen Marke.',
+    ),
   }
 }
 

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { closeSync, fstatSync, openSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import type { CoreStore } from './document-store.ts'
 import { thisComputer } from './this-computer.ts'
 
@@ -23,6 +24,15 @@ export interface LibraryAge {
   keep(): void
 }
 
+/** The libraries that were open there, by their ids; the computer, the file's own number on its disk, and its place. */
+function known(file: string): JsonRecord {
+  try {
+    return recordOf(JSON.parse(readFileSync(file, 'utf8')))
+  } catch {
+    return {}
+  }
+}
+
 /** Far longer than from the last word in a file to its place on the slowest disk. */
 const COPIED_AFTER_MS = 60_000
 
@@ -42,26 +52,22 @@ function wasCopied(file: string): boolean {
 export function createLibraryAge(store: CoreStore, file: string, computer = thisComputer()): LibraryAge {
   let isNoted = false
 
-  /** The libraries that were open here, by their ids; the computer, and the file's own number on its disk. */
-  function known(): JsonRecord {
-    try {
-      return recordOf(JSON.parse(readFileSync(file, 'utf8')))
-    } catch {
-      return {}
-    }
-  }
   const own = () => store.list<{ id: string; age: number }>(KIND)[0]
 
   function looksOlder(): boolean {
     const library = own()
-    const { computer: last, number, ...libraries } = known()
+    const { computer: last, number, place, ...libraries } = known(file)
     // Whoever moves to a new computer takes all files along, and the old one may still send.
     if (computer && last && last !== computer) return true
     // Copies from before they were counted have no id.
     if (!library) return Object.keys(libraries).length > 0
     // Put back with everything else, the file tells nothing of what went out since. Earlier versions count on without it.
     const written = recordOf(number)[String(libraries[library.id])]
-    if (written !== undefined && written !== statSync(file).ino && wasCopied(file)) return true
+    if (written !== undefined && written !== statSync(file).ino && wasCopied(file)) {
+      // Whoever takes their data to another folder, as with a new version, may have left the old one where it was.
+      const isNewest = place !== file && Number(known(textForm(place))[library.id]) <= library.age
+      if (!isNewest) return true
+    }
     // One that isn't known here comes from another computer, which may still send what is planned.
     return !(Number(libraries[library.id]) <= library.age)
   }
@@ -71,7 +77,7 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
     if (!isNoted || isOlderCopy) return
     isNoted = false
     try {
-      const libraries = known()
+      const libraries = known(file)
       const { id, age } = own() ?? { id: randomUUID(), age: 0 }
       const next = Math.max(age, Number(libraries[id]) || 0) + 1
       // The library first: after a power cut it must not look older than it is.
@@ -80,7 +86,7 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
       const fresh = openSync(`${file}.new`, 'w', 0o600)
       try {
         const number = { [next]: fstatSync(fresh).ino }
-        const content = { ...libraries, ...(computer && { computer }), number, [id]: next }
+        const content = { ...libraries, ...(computer && { computer }), number, place: file, [id]: next }
         writeFileSync(fresh, JSON.stringify(content), { flush: true })
       } finally {
         closeSync(fresh)

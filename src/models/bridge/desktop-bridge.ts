@@ -29,7 +29,7 @@ export type AppCommand =
 export interface EditorState {
   dirty: boolean
   busy: boolean
-  /** A slideshow of another brand is being made. */
+  /** A slideshow is being made that the page doesn't follow: of another brand, or begun on a phone. */
   elsewhere?: boolean
   /** The brands for which the service sends a post or uploads a Short. */
   sends?: readonly string[]
