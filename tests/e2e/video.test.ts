@@ -5,6 +5,7 @@ import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath } from '../../server/video/media-tools.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { writeSound } from '../support/film.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -318,6 +319,27 @@ test('two windows show one film, and neither takes back the music of the other',
   })
   await one.getByRole('button', { name: 'Zur Aufnahme' }).click()
   await one.getByText('Voice-over fehlt.').waitFor()
+
+  // Whoever wants no music beside their voice has none after "Undo", nor beside the next recording.
+  const recording = await writeSound(service.data, 'Take.wav', new Float32Array(48_000))
+  const record = () => one.locator('input[type=file][accept^=audio]').setInputFiles(recording)
+  const heard = async () => {
+    const { music, voiceOver } = (await stored()).audio
+    return [music?.trackId ?? null, voiceOver?.name ?? null]
+  }
+  await record()
+  await expect.poll(heard).toEqual([chosen, 'Take.wav'])
+  await one.getByRole('switch', { name: 'Nur die Stimme, ohne Musik' }).press('Space')
+  await expect.poll(heard).toEqual([null, 'Take.wav'])
+  const remove = one.getByRole('button', { name: 'Voice-over entfernen' })
+  await remove.click()
+  await expect.poll(heard).toEqual([chosen, null])
+  await one.getByRole('button', { name: 'Rückgängig' }).click()
+  await expect.poll(heard).toEqual([null, 'Take.wav'])
+  await remove.click()
+  await expect.poll(heard).toEqual([chosen, null])
+  await record()
+  await expect.poll(heard).toEqual([null, 'Take.wav'])
 }, 120_000)
 
 test('no video is exported without a sticker whose file is gone', async () => {

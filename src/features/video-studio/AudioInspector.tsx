@@ -25,7 +25,7 @@ import {
   type VideoProject,
 } from '../../models/video/video-project.ts'
 import type { ReadingPace } from '../../models/video/video-suggestion.ts'
-import { isVoiceAlone, withVoiceAlone } from '../../models/video/voice-alone.ts'
+import { isVoiceAlone, withVoiceAlone, withVoiceOver } from '../../models/video/voice-alone.ts'
 import { useStudio } from './studio-context.ts'
 
 const PACES = [
@@ -190,7 +190,7 @@ function VoiceOverDrop(): JSX.Element {
       change((now) => {
         // It takes the place of one that was lost.
         const offsetMs = now.audio.voiceOver?.offsetMs ?? 0
-        return withAudio(now, { voiceOver: { fileId, name, durationMs, media, offsetMs } })
+        return withVoiceOver(now, { fileId, name, durationMs, media, offsetMs })
       })
     } catch (error) {
       showToast({ message: messageOf(error), tone: 'warn' })

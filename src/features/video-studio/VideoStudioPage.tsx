@@ -318,6 +318,8 @@ function usePickedMusic(
   useEffect(() => {
     if (!trackId || isTaken || isUnwanted) return
     session.silent((now) => {
+      // An earlier step may have had a voice alone.
+      if (isVoiceAlone(now)) return now
       const { beats } = now.audio
       const kept = beats?.sourceKey.startsWith(`${trackId}:`) ? beats : null
       return commit(now, {
