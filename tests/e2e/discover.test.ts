@@ -210,6 +210,53 @@ test('whoever changes over to another topic gets its search, though a further on
   for (const { id } of searches) await service.request(`/api/jobs/${id}/cancel`, { body: {} })
 })
 
+test('what the page learns late neither joins what its person writes nor takes the place of their search', async () => {
+  const own = await startService()
+  for (const keyword of ['old lamps', 'blue doors']) await own.request('/api/jobs', { body: { keyword } })
+  const { searches } = (await own.request('/api/research/searches')).body
+  const [paused, ended] = searches
+  await own.request(`/api/jobs/${ended.id}/cancel`, { body: {} })
+  const store = openDocumentStore({ file: join(own.data, 'library.sqlite') })
+  const job = { ...store.get('job', paused.id), id: paused.id, status: 'paused', pauseReason: 'captcha' }
+  store.put('job', job)
+  store.close()
+
+  const { page } = await openPage('about:blank')
+  const release: Record<string, () => void> = {}
+  const held = async (name: string, address: string) => {
+    const released = new Promise<void>((resolve) => {
+      release[name] = resolve
+    })
+    await page.route(address, (route) => released.then(() => route.continue()))
+  }
+  await held('searches', '**/api/research/searches')
+  await held('paused', `**/api/public-research?jobId=${paused.id}`)
+  await held('start', '**/api/public-research')
+  const isAsked = page.waitForRequest((request) => request.url().includes(paused.id))
+  await page.goto(`${own.url}/#discover`)
+  const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  await field.click()
+  release.searches?.()
+  await page.getByRole('tab', { name: 'blue doors' }).waitFor()
+  await page.keyboard.type('green tiles')
+  expect(await field.inputValue()).toBe('green tiles')
+
+  await isAsked
+  await page.keyboard.press('Enter')
+  const isAnswered = page.waitForResponse((response) => response.url().includes(paused.id))
+  release.paused?.()
+  await (await isAnswered).finished()
+  release.start?.()
+  const progress = page.getByRole('status').filter({ hasText: 'Searching TikTok for “green tiles”' })
+  await progress.getByRole('button', { name: 'Stop' }).click()
+  await page.getByText('Search stopped').waitFor()
+  expect((await own.request('/api/research/searches')).body.searches[0]).toMatchObject({
+    query: 'green tiles',
+    status: 'cancelled',
+  })
+  await own.stop()
+})
+
 test('a link that leads to no post is refused, until something else is typed', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
   const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })

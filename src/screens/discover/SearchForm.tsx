@@ -34,6 +34,8 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
           placeholder={t(
             isSaved ? 'Gemerkte Slideshows durchsuchen …' : 'Nische, Thema oder TikTok-Link einfügen',
           )}
+          onFocus={research.enterField}
+          onBlur={research.leaveField}
           onChange={({ target }) =>
             isSaved ? page.change({ bookmarkFilter: target.value }) : research.type(target.value)
           }

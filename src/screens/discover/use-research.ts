@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { type LocalJob, localRequest } from '../../clients/local-jobs.ts'
@@ -36,6 +36,9 @@ interface LinkFailure {
 const noFailure: LinkFailure = { text: '', link: '', isBusy: false }
 const BUSY = { text: 'Gerade läuft schon eine Suche. Stoppe sie oder warte kurz.', isBusy: true }
 
+/** Whether somebody has gone into the field, or has written in it since. */
+type Writing = '' | 'entered' | 'writing'
+
 export interface Research {
   task: LocalJobTask
   job: LocalJob | null
@@ -70,6 +73,8 @@ export interface Research {
   showWindow: (() => void) | undefined
   /** Follows the typing: what is stored is narrowed, nothing is started. */
   type: (text: string) => void
+  enterField: () => void
+  leaveField: () => void
   /** Shows what is stored for a topic, or the latest search for null. */
   apply: (text: string, presetQuery: string | null) => void
 }
@@ -90,8 +95,10 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   /** A refused start that its person has gone on from. */
   const [leftFailure, setLeftFailure] = useState('')
   const typing = useRef(0)
-  /** What somebody is writing in the field stays there, whatever the service answers meanwhile. */
-  const isWriting = useRef(false)
+  /** The field is its person's, whatever the service answers meanwhile: a text that came late would join what they type. */
+  const isWriting = useRef<Writing>('')
+  /** How often its person has asked for something new: it outweighs what the page was about to take over. */
+  const begun = useRef(0)
   const stopTyping = () => clearTimeout(typing.current)
 
   // Of a remembered job, only its id is known until the service answers: it may have read a single post.
@@ -120,13 +127,14 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   /** False when another search is in its way. */
   async function startFresh(text: string): Promise<boolean> {
+    begun.current++
     setKeyword(text)
     apply(text, null)
     const answer = await task.start(wishOf(text))
     if (answer) return true
     // One that runs shows with its "Stop"; the topic stays in the field.
     if (task.isFollowing()) {
-      isWriting.current = true
+      isWriting.current = 'writing'
       change({ searchValue: text })
       return false
     }
@@ -149,13 +157,14 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   /** One that waits for its person may be out of view: here it can be helped, or stopped. The link stays in the field. */
   function showInTheWay(other: LinkResearchAnswer): void {
-    isWriting.current = true
+    isWriting.current = 'writing'
     task.adopt(other)
     if (other.postId) showLink(other.postId)
     else if (other.job) tabs.select(other.job.id)
   }
 
   async function readLink(text: string): Promise<void> {
+    begun.current++
     setLinkFailure(noFailure)
     const answer = await requestLinkResearch(text)
     const { value } = answer
@@ -172,7 +181,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   const start: Research['start'] = async (given) => {
     const text = given.trim()
-    isWriting.current = false
+    isWriting.current = ''
     setLeftFailure('')
     const canStart = !task.submitting && !isTopicActive
     const isLink = looksLikeLink(text)
@@ -191,7 +200,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   const switchTo: Research['switchTo'] = async (given) => {
     const text = given.trim()
     if (!text || task.submitting) return
-    isWriting.current = false
+    isWriting.current = ''
     await task.start({ keyword: jobKeyword || keyword, jobId: job?.id, action: 'cancel' })
     if (await startFresh(text)) return
     // More than one was waiting: this one joins them.
@@ -202,7 +211,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
   }
 
   const type: Research['type'] = (text) => {
-    isWriting.current = text !== ''
+    isWriting.current = text ? 'writing' : 'entered'
     change({ searchValue: text })
     stopTyping()
     if (!task.job) setLeftFailure(task.error)
@@ -217,7 +226,7 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
 
   useFollowing({
     ...{ page, task, job, isTopic, isCapture, jobKeyword, keyword, tabs, earlierTab, openedJobId },
-    ...{ isTopicActive, start, queue, apply, showLink, isWriting },
+    ...{ isTopicActive, start, queue, apply, showLink, isWriting, begun },
   })
 
   useChangesOf([], () => setLinkFailure(noFailure), linkFailure.isAway === true)
@@ -261,6 +270,12 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     steer,
     showWindow: hasWindow ? () => void showResearchWindow(jobKeyword) : undefined,
     type,
+    enterField() {
+      isWriting.current ||= 'entered'
+    },
+    leaveField() {
+      if (isWriting.current === 'entered') isWriting.current = ''
+    },
     apply,
   }
 }
@@ -290,7 +305,8 @@ interface Followed
   /** Begins a search as soon as the one that runs has ended; answers with its id. */
   queue: (text: string) => Promise<string>
   showLink: (postId: string) => void
-  isWriting: RefObject<boolean>
+  isWriting: RefObject<Writing>
+  begun: RefObject<number>
   page: DiscoverPage
   isTopic: boolean
   isCapture: boolean
@@ -317,13 +333,16 @@ function useFollowing(followed: Followed): void {
     if (keepsText || followed.isWriting.current || task.submitting || page.state.presetQuery !== null) return
     if (!job || isCapture) change({ searchValue: earlierTab?.query ?? keyword })
   })
+  // At once: whoever went into the field in between would write behind it.
   // biome-ignore lint/correctness/useExhaustiveDependencies: the topic, and whose it is
-  useEffect(followTopicShown, [keyword, earlierTab?.id, jobId, isCapture])
+  useLayoutEffect(followTopicShown, [keyword, earlierTab?.id, jobId, isCapture])
 
   /** Another job that the brand has, unless this page has one by then. */
   const adopt = useEffectEvent(async (id: string, fits: (job: LocalJob) => boolean, signal: AbortSignal) => {
+    const { begun } = followed
+    const before = begun.current
     const answer = await localRequest('public-research', null, id).catch(() => null)
-    if (!answer?.job || !fits(answer.job) || signal.aborted) return
+    if (!answer?.job || !fits(answer.job) || signal.aborted || begun.current !== before) return
     task.adopt(answer)
     return answer.job
   })
@@ -401,7 +420,7 @@ function useFollowing(followed: Followed): void {
       if (wish.postId) {
         linkJobId.current = wish.follow
         if (wish.link) {
-          followed.isWriting.current = true
+          followed.isWriting.current = 'writing'
           change({ searchValue: wish.link })
         }
         followed.showLink(wish.postId)
