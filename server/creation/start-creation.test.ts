@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
+import { withItsDraft } from './public-creation.ts'
 import { createStarts } from './start-creation.ts'
 
 const sourceId = '7301234567890123456'
@@ -18,7 +20,7 @@ function aVersion(remix: object, since: Partial<CreationJob> = finished) {
     store,
     records: createCreationRecords({ store, now }),
     storyboards,
-    readWithDraft: (job: CreationJob) => ({ job, draft: null, gaps: null }),
+    readWithDraft: (job: CreationJob) => withItsDraft(job, (id) => store.get<Draft>('draft', id)),
     enqueue: () => {},
   }
   const continueCreation = createContinueCreation({ ...begins, awaitRunAgain: () => {} })
@@ -33,7 +35,7 @@ function aVersion(remix: object, since: Partial<CreationJob> = finished) {
   })
   const url = `https://www.tiktok.com/@maker/photo/${sourceId}`
   store.put('post', { id: sourceId, workspaceId: 'main', type: 'photo', url })
-  store.put('draft', { id: 'draft' })
+  store.put('draft', { id: 'draft', slides: [{ image: '/media/own.jpg' }] })
   const ask = (wishes: object, language: 'de' | 'en' = 'de') =>
     starts.fromPost({ sourceId, ...wishes }, { workspace: { id: 'main' } as Workspace, language })
   const { job } = ask(remix)
@@ -57,4 +59,9 @@ test('a version that was thrown away is made anew', () => {
   const { ask, store } = aVersion(inItsLanguage)
   store.put('draft', { id: 'draft', trashedAt: new Date().toISOString() })
   expect(ask(inItsLanguage).isNew).toBe(true)
+})
+
+test('after one whose missing photos its person has chosen, the same wish makes another one', () => {
+  const { ask, version } = aVersion(inItsLanguage, { ...finished, status: 'needsReview' })
+  expect(ask(inItsLanguage).job.id).not.toBe(version.id)
 })

@@ -28,6 +28,7 @@ import type { DocumentStore } from '../core/document-store.ts'
 import { type ContinueCreation, takeBackPartial } from './continue-creation.ts'
 import { type CreationFields, type CreationRecords, withEvent } from './creation-records.ts'
 import { joinDirections, normalizeImageDirection } from './image-prompts.ts'
+import type { CreationAndDraft } from './public-creation.ts'
 import type { RemixServices } from './remix-services.ts'
 
 export interface StoryboardGate {
@@ -43,6 +44,7 @@ interface StartOptions {
   storyboards: StoryboardGate
   enqueue: (job: CreationJob) => void
   continueCreation: ContinueCreation
+  readWithDraft: (job: CreationJob) => CreationAndDraft
 }
 
 interface StartContext {
@@ -67,15 +69,20 @@ interface CreationOrder {
 
 /** Stores what was asked for once. Who asks for the same again goes on with what an earlier try has left. */
 export function createStarts(options: StartOptions) {
-  const { store, records, remix, storyboards, enqueue, continueCreation } = options
+  const { store, records, remix, storyboards, enqueue, continueCreation, readWithDraft } = options
   const newestOf = (fits: (job: CreationJob) => boolean) =>
     records
       .list()
       .filter(fits)
       .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))[0]
   /** An idea that was stopped is begun anew. A storyboard stays the same slideshow, however often it is built. */
-  const hasStopped = ({ status, storyboardId }: CreationJob) =>
-    status === 'blocked' || status === 'needsReview' || (status === 'cancelled' && Boolean(storyboardId))
+  function hasStopped(job: CreationJob): boolean {
+    // Photos that came another way have ended it: whoever asks for the same then wants another one.
+    const { status, storyboardId } = readWithDraft(job).job
+    return (
+      status === 'blocked' || status === 'needsReview' || (status === 'cancelled' && Boolean(storyboardId))
+    )
+  }
 
   function save(
     earlier: CreationJob | undefined,

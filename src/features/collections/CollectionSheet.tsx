@@ -15,8 +15,13 @@ import { Modal } from '../../kit/Modal.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { useProblem } from '../../kit/use-problem.ts'
-import type { ImageCollection, ItemOrigin } from '../../models/collections/image-collection.ts'
+import type {
+  CollectionItem,
+  ImageCollection,
+  ItemOrigin,
+} from '../../models/collections/image-collection.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { AffectedAutomations } from '../automations/AffectedAutomations.tsx'
 import {
@@ -96,6 +101,22 @@ export function CollectionSheet({
     })
   const remove = async () => {
     if (await run('delete', () => deleteCollection(id))) onClose()
+  }
+  const removePhoto = async ({ id: photo, url, source, alt }: CollectionItem) => {
+    const road = roadToBrand()
+    if (!(await run('remove', async () => void (await removeFromCollection(id, [photo]))))) return
+    const takeBack = async () => {
+      try {
+        await addToCollection(id, [{ url, source, alt }], road)
+        await onChanged()
+      } catch (error) {
+        showToast({ message: messageOf(error), tone: 'error' })
+      }
+    }
+    showToast({
+      message: 'Foto entfernt.',
+      action: { label: 'Rückgängig', onClick: () => void takeBack() },
+    })
   }
   return (
     <Modal
@@ -201,9 +222,7 @@ export function CollectionSheet({
                     onPicture
                     label={t('Entfernen')}
                     disabled={running !== ''}
-                    onClick={() =>
-                      void run('remove', async () => void (await removeFromCollection(id, [item.id])))
-                    }
+                    onClick={() => void removePhoto(item)}
                   />
                 </span>
               )}

@@ -34,7 +34,7 @@ export const deleteCollection = (id: string) => change<{ deleted: true }>(id, 'd
 /** Adds photos that are stored already. */
 export const addToCollection = (
   id: string,
-  items: Pick<CollectionItem, 'url' | 'source'>[],
+  items: (Pick<CollectionItem, 'url' | 'source'> & Partial<Pick<CollectionItem, 'alt'>>)[],
   road?: BrandRoad,
 ) => change(id, 'add', { items }, road)
 export const removeFromCollection = (id: string, itemIds: string[]) => change(id, 'remove', { itemIds })
