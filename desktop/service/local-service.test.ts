@@ -1,4 +1,5 @@
 import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -81,12 +82,20 @@ test('a service that was left running begins nothing more, and ends by itself on
   await vi.waitFor(() => expect(() => process.kill(pid, 0)).toThrow(), 15_000)
 })
 
-test('a service whose program was killed while it started it ends by itself, and begins nothing', async () => {
-  const { port, dataDir } = await aPlace()
-  const env = { ...process.env, PORT: String(port), ZEVOZUDO_DATA: dataDir, RADAREZ_DESKTOP_PID: '1' }
-  const service = spawn(process.execPath, [entry], { env, stdio: 'ignore' })
-  onTestFinished(() => void service.kill('SIGKILL'))
-  await vi.waitFor(() => expect(service.exitCode).toBe(0), 30_000)
+test('a service whose program was killed while it started it ends by itself, and makes room for the next start', async () => {
+  const place = await aPlace()
+  const env = {
+    ...process.env,
+    PORT: String(place.port),
+    ZEVOZUDO_DATA: place.dataDir,
+    RADAREZ_DESKTOP_PID: '1',
+  }
+  const left = spawn(process.execPath, [entry], { env, stdio: ['ignore', 'pipe', 'ignore'] })
+  onTestFinished(() => void left.kill('SIGKILL'))
+  await once(left.stdout, 'data')
+  const askUser = () => new Promise<never>(() => {})
+  expect(await bringServiceUp({ service: aProgram(place, 'next'), askUser, onRetry() {} })).toBe(true)
+  expect(left.exitCode).toBe(0)
 })
 
 test('an idle service that would not trust this start is replaced', async () => {
