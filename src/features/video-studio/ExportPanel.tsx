@@ -15,6 +15,7 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { percentText } from '../../models/core/display-values.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
+import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { outdatedCaptionSlides } from '../../models/video/captions/followed-captions.ts'
 import { captionWarnings, resolveCaptions } from '../../models/video/captions/resolved-captions.ts'
@@ -92,7 +93,9 @@ export function ExportPanel({
       </div>
     )
   }
+  const isShown = (index: number) => project.shots.some(({ slideIndex }) => slideIndex === index)
   const issues = preflight(project, slides, {
+    missingImages: [...slides.keys()].filter((index) => isShown(index) && hasPendingImages([slides[index]])),
     musicReady: isMusicReady,
     animationWarnings: animationWarnings(project, slides),
     captionWarnings: project.captions.enabled ? captionWarnings(resolveCaptions(project)) : [],
