@@ -68,9 +68,19 @@ test('what is missing is fetched in the research browser, for the brand of the c
   expect(said.at(-1)).toBe('6: Originale werden direkt im Recherche-Browser gesichert.')
 })
 
+const paused = { id: 'other', status: 'paused', events: [{ at: '', text: 'Bitte melde dich an.' }] }
+
 test('a search that waits for a person is not waited for', async () => {
-  store.put('job', { id: 'other', status: 'paused', events: [{ at: '', text: 'Bitte melde dich an.' }] })
+  store.put('job', { ...paused, workspaceId: 'tea' })
   await expect(capture().ended).rejects.toThrow('im Recherche-Browser fortsetzen: Bitte melde dich an.')
+})
+
+test('a search of another brand that waits for a person is in nobody’s way', async () => {
+  store.put('job', { ...paused, workspaceId: 'coffee' })
+  const { ended } = capture()
+  await Promise.race([ended, expect.poll(() => woken).toBe(1)])
+  save(slideCount)
+  await ended
 })
 
 test('a stopped creation ends the waiting at once', async () => {

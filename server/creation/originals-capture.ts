@@ -5,6 +5,7 @@ import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/c
 import { textForm } from '../../src/models/core/text.ts'
 import { MAX_SLIDES, MIN_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import { referenceFiles } from '../../src/models/references/reference-files.ts'
+import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { hasWorker } from '../core/work-priority.ts'
 import type { CreationRecords } from './creation-records.ts'
@@ -121,8 +122,11 @@ export function createOriginals(options: OriginalsOptions): Originals {
         captureId ??= jobs.find(
           ({ adaptationId, status }) => adaptationId === creationId && openStatuses.includes(status),
         )?.id
-        // Searches that have not begun wait for this creation, so it must not wait for them.
-        const open = jobs.filter((job) => job.status === 'paused' || hasWorker(job))
+        // Searches that have not begun wait for this creation, so it must not wait for them. What another brand has
+        // left waiting for its person can't be seen here.
+        const waitsHere = (job: ResearchJob) =>
+          job.status === 'paused' && belongsToWorkspace(job, request.workspaceId)
+        const open = jobs.filter((job) => waitsHere(job) || hasWorker(job))
         if (!captureId && open.length === 0) captureId = queueCapture(request, find() ?? {}).id
         const capture = captureId ? store.get<ResearchJob>('job', captureId) : null
         const watched = capture ?? open[0]

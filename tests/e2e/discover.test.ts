@@ -254,6 +254,12 @@ test('what the page learns late neither joins what its person writes nor takes t
     query: 'green tiles',
     status: 'cancelled',
   })
+
+  // One that was begun elsewhere meanwhile comes into view, instead of the one that the page showed last.
+  await page.goto('about:blank')
+  await own.request('/api/jobs', { body: { keyword: 'tall grass' } })
+  await page.goto(`${own.url}/#discover`)
+  await page.getByRole('tab', { name: 'tall grass', selected: true }).waitFor()
   await own.stop()
 })
 

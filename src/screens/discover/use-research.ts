@@ -383,10 +383,12 @@ function useFollowing(followed: Followed): void {
     if (!task.active && tabs.isClosed(id)) return
     const createdAt = Date.parse(textForm(job?.createdAt))
     const hasTab = tabs.tabs.some((tab) => tab.id === id)
-    if (jobKeyword && !hasTab) {
+    const isKnown = followedId.current === id
+    // Its tab may have come with the brand's earlier searches, behind the one that is shown.
+    if (jobKeyword && !(hasTab && isKnown)) {
       tabs.open({ id, query: jobKeyword, at: Number.isNaN(createdAt) ? undefined : createdAt })
     }
-    if (followedId.current === id) return
+    if (isKnown) return
     followedId.current = id
     followed.apply(followed.isWriting.current ? page.state.searchValue : jobKeyword, null)
     change({ jobId: id, page: 1 })
