@@ -75,8 +75,11 @@ export const cardLeftAlone = (id: string): number | undefined =>
   wishesLeftAlone<{ index: number }>(`${pathOf(id)}/card`)[0]?.index
 
 /** Refused when it is no longer the one that the person looks at. */
-export function approveStoryboard({ id, updatedAt }: PublicStoryboard): Promise<PublicStoryboard | null> {
-  return storyboardRequest(`${pathOf(id)}/approve`, { basedOn: updatedAt })
+export function approveStoryboard(
+  { id, updatedAt }: PublicStoryboard,
+  options?: CallOptions,
+): Promise<PublicStoryboard | null> {
+  return storyboardRequest(`${pathOf(id)}/approve`, { basedOn: updatedAt }, options)
 }
 
 export function discardStoryboard(id: string): Promise<PublicStoryboard | null> {

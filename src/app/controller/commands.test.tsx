@@ -15,6 +15,7 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
@@ -655,6 +656,18 @@ test('a slideshow with images is planned first; three variants are made at once'
   await expect.poll(styles).toEqual([...all, ...all])
   answer.resolve({ job: { id: 'c1', status: 'pending' } })
   await again
+})
+
+test('whoever turns to something else while their approval is stored has it built, and stays there', async () => {
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
+  await app.commands.createPost('Bird calls')
+  await app.commands.startCreation()
+  const brief = { topic: 'Bird calls', language: 'de' }
+  const approved = { id: 's1', kind: 'create', status: 'approved', brief, slides: [{}, {}], options: {} }
+  await app.commands.openDraft(aDraft('other', ['Other']))
+  await app.commands.buildStoryboard(approved as unknown as PublicStoryboard)
+  expect(titles()).toEqual(['Other'])
+  expect(bodiesOf('public-adapt')).toMatchObject([{ storyboardId: 's1', idea: 'Bird calls', slideCount: 2 }])
 })
 
 test('what was started for a brand is made for it, though another one is opened before all is sent', async () => {

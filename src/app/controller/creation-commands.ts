@@ -1,5 +1,6 @@
 import { type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { beginCreation, localRequest } from '../../clients/local-jobs.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
@@ -91,7 +92,28 @@ export function createCreationCommands(app: AppController): CreationCommands {
     showStudio(app, { studioView: 'editor', creating: false })
   }
 
+  /** For whoever has turned to something else since they approved a storyboard: they aren't called back from it. */
+  async function startsUnseen(request: JsonRecord): Promise<boolean> {
+    const { page, creation } = app.get()
+    const isSeen =
+      page === 'studio' &&
+      creation.studioView === 'storyboard' &&
+      creation.storyboard !== null &&
+      app.workspace.id === activeWorkspaceId()
+    if (!request.storyboardId || isSeen) return false
+    try {
+      await beginCreation(request, app.workspace.id)
+      const { draft } = app.get()
+      // From here on the service has the idea.
+      if (draft.topic.trim() === request.idea) changeDraft(app, draft.editor, { briefTouched: false })
+    } catch (error) {
+      commands.fail(error)
+    }
+    return true
+  }
+
   async function startRemix(source: ReferencePost, request: JsonRecord, isRemix: boolean): Promise<void> {
+    if (await startsUnseen(request)) return
     commands.closeDialog()
     if (!aiIsReady({ images: true })) return
     const { draft } = app.get()
@@ -139,6 +161,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const body = isBuild
       ? buildBody(app.get(), input, idea.slice(0, IDEA_MAX_LENGTH))
       : creationBody(app.get(), idea)
+    if (await startsUnseen(body)) return
     const { first, rest } = splitImageSeries(body, variants)
     if (!(await commands.flushOpenDraft())) return
     creationJob.clear()

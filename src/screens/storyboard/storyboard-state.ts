@@ -253,7 +253,7 @@ export function createStoryboardSession({
     const { record, cards } = state
     if (!record) return null
     try {
-      return await approveStoryboard(record)
+      return await approveStoryboard(record, { workspaceId, fetchImpl: lastingFetch })
     } catch (error) {
       if (!(error instanceof AppError) || error.code !== 'storyboard-changed') throw error
       const stored = await readStoryboard(record.id)
