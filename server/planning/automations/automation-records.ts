@@ -226,6 +226,7 @@ export function createAutomationRecords({
       const next = { ...previous, ...fields, updatedAt: at }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
+        if (JSON.stringify(previous.topics) !== JSON.stringify(fields.topics)) runs.takeNewTopics(id)
         const changed = save({
           ...next,
           ...(isMoved && {

@@ -134,6 +134,19 @@ test('an automation whose answer got lost is made once, with the newest wishes',
   expect(store.list('automation')).toHaveLength(2)
 })
 
+test('a draft that had no topic left is made once its owner has written new ones, if its time is still to come', async () => {
+  const topics = { mode: 'list', list: ['Kaffee kochen'] }
+  const { id } = saveAutomation({ topics })
+  server.schedulePass()
+  for (let draft = 0; draft < 3; draft++) await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }])
+  const wish = { ...base, look: {}, images: 'ai' }
+  await ask('POST', `/${id}/update`, { ...wish, name: 'Neu', topics })
+  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }])
+  await ask('POST', `/${id}/update`, wish)
+  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'queued', error: null }])
+})
+
 test('every slot of a day gets one draft, each about something else', async () => {
   saveAutomation()
   server.schedulePass()
