@@ -319,7 +319,7 @@ test('the same by keyboard alone', async () => {
   expect(complaints).toEqual([])
 })
 
-test('on a phone, Tab to a text brings up its tools, and Escape puts them away', async () => {
+test('on a phone, Tab to a text brings up its tools, Escape puts them away, and those of the slide cover none of it', async () => {
   const { page } = await openShow('On the way', { width: 390, height: 844 })
   const tools = page.getByRole('button', { name: 'Close tools' })
   await page.getByRole('button', { name: 'Remove slide' }).focus()
@@ -333,6 +333,16 @@ test('on a phone, Tab to a text brings up its tools, and Escape puts them away',
     await page.getByRole('button', { name: /^Safe zones/ }).click()
     await page.getByRole('button', { name: `Safe zones: ${platform}`, exact: true }).waitFor()
   }
+
+  // The bars of a phone's browser leave no more.
+  await page.setViewportSize({ width: 390, height: 664 })
+  const boxOf = async (part: string) => (await page.locator(part).boundingBox())!
+  await expect
+    .poll(async () => {
+      const bar = await boxOf('.selection-toolbar')
+      return (await boxOf('.canvas-fit')).y - bar.y - bar.height
+    })
+    .toBeGreaterThanOrEqual(0)
 })
 
 test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {

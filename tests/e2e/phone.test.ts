@@ -81,6 +81,8 @@ function askMac(phone: Page, method: string, argument: unknown): Promise<unknown
 async function sendNow(phone: Page, trial = false): Promise<void> {
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
   const send = phone.getByRole('dialog').getByRole('button', { name: 'Send now' })
+  // On a busy machine, the dialog alone may take as long as the poll waits.
+  await consent.waitFor()
   await expect
     .poll(async () => {
       await consent.check()
@@ -240,6 +242,8 @@ test('a finger that flicks through the slideshows opens the one it taps right af
     screen.send('Input.dispatchTouchEvent', { type, touchPoints: ys.map((y) => ({ x: 100, y })) })
   await touch('touchStart', 600)
   for (const y of [570, 500, 420, 340]) await touch('touchMove', y)
+  // A list that still rolls would only be stopped by the next tap.
+  await phone.waitForTimeout(60)
   await touch('touchEnd')
   await touch('touchStart', 600)
   await touch('touchEnd')

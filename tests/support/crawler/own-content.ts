@@ -60,10 +60,12 @@ export function readOwnContent(data: string): OwnContent {
   const versions = ['de', 'en'].map((language) =>
     offlineRemixAnswers.answer({ task: 'remix-slides', language, slideCount: 8 }),
   )
+  // What a model sees on a picture names its stickers.
+  const blueprint = offlineRemixAnswers.answer({ task: 'reference', imageCount: 6 })
   const asked = { hook: '{hook}', body: '', topic: '', format: '', brand: '', slides: [] }
   const hooks = (['de', 'en'] as const).map((language) => offlineHooks({ ...asked, language }))
   read([STARTER_TEMPLATES, KINDS, REMIX_SAMPLE_COPY, STUB_MEANING])
-  read([planned, review, rewritten, versions, hooks])
+  read([planned, review, rewritten, versions, blueprint, hooks])
 
   const all = [...written].join('\n').toLowerCase()
   const longestFirst = [...parts].sort((one, other) => other.length - one.length)
