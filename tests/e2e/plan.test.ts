@@ -587,3 +587,34 @@ test('a post that an automation could not plan is named on every page, and leads
   await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reconnect' }).waitFor()
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
+
+test('the new version of a post that was planned for the second account goes there, too', async () => {
+  const title = 'What the second tide brings'
+  await page.addInitScript(() => {
+    const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: Record<string, unknown> }
+    const profiles = ['first', 'second'].map((name) => ({
+      id: `${name}-tiktok`,
+      platform: 'tiktok',
+      workspaceId: 'main',
+      expectedHandle: `${name}.shop`,
+    }))
+    vazuvedDesktop.listAccountProfiles = async () => ({ profiles })
+  })
+  await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok: 'first-tiktok' } } })
+  const tiktok = { profileId: 'second-tiktok', expectedHandle: 'second.shop' }
+  const { draftId } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
+  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
+  const slotAt = new Date(Date.now() + 3 * 86_400_000).toISOString()
+  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-second-tide' }
+  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
+  const slides = [{ ...draft.slides[0], title: 'What it takes' }, draft.slides[1]]
+  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Review new version').click()
+  const account = page.getByRole('combobox', { name: 'TikTok account' })
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+})

@@ -10,6 +10,7 @@ import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { isOutdated } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { type AccountFacts, accountProjection } from './account-projection.ts'
@@ -118,6 +119,19 @@ export const publishedNames = (channels: readonly string[], youtube: boolean): s
   ...(youtube ? ['YouTube Short'] : []),
 ]
 
+/** A planned post hands its accounts on to its new version. They need not be those that the brand posts with first. */
+function accountsHandedOn(
+  publications: readonly ListedPublication[],
+  { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
+): AccountChoice {
+  const outdated = publications.filter(
+    (post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post),
+  )
+  const earlier = outdated.find(({ scheduledAt }) => scheduledAt === planAt) ?? outdated[0]
+  const targets = Object.entries(earlier?.accountTargets ?? {})
+  return Object.fromEntries(targets.map(([channel, target]) => [channel, target?.profileId]))
+}
+
 /** Everything that the user decides before a post goes out, and what still stands in its way. */
 export function useCompose(options: ComposeOptions): Compose {
   const { panel, workspaceId, open, composing, busy, history, queueMessage, retryReady, onError } = options
@@ -133,8 +147,9 @@ export function useCompose(options: ComposeOptions): Compose {
   })
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
+  const handedOn = accountsHandedOn(history.publications, panel)
   // The tick counts for exactly what was on screen, also when late pictures arrive.
-  const shown = open ? JSON.stringify([slides, panel.theme, panel.image]) : ''
+  const shown = open ? JSON.stringify([slides, panel.theme, panel.image, handedOn]) : ''
   const confirmedFor = useRef(shown)
   useEffect(() => {
     if (confirmedFor.current !== shown) withdraw()
@@ -176,7 +191,9 @@ export function useCompose(options: ComposeOptions): Compose {
     }
   }, [open])
 
-  const [choice, setChoice] = useState<AccountChoice>(() => readSocialAccountDefaults(workspaceId))
+  const [defaults] = useState(() => readSocialAccountDefaults(workspaceId))
+  const [picked, setPicked] = useState<AccountChoice>({})
+  const choice = { ...defaults, ...handedOn, ...picked }
   const engine = useAccountProfiles({ workspaceId, open: open && native, platforms: channels, choice, busy })
   const accounts = PUBLICATION_ORDER.map((channel): ComposeAccount => {
     const profiles = hasProfiles
@@ -346,7 +363,7 @@ export function useCompose(options: ComposeOptions): Compose {
       inUse.map(({ channel, profiles }) => [channel, profiles.map((profile) => profile.expectedHandle)]),
     ),
     selectProfile(channel, profileId) {
-      setChoice((last) => ({ ...last, [channel]: profileId }))
+      setPicked((last) => ({ ...last, [channel]: profileId }))
       withdraw()
     },
     rights: { ...given, ...preferences },
