@@ -103,6 +103,21 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Orchard')
 })
 
+test('a website fills in the rest, and leaves the language that was chosen for the posts', async () => {
+  const { page } = await openPage(service.url, { newcomer: true })
+  const proposal = { name: 'Loma Tea', benefit: 'Slow mornings', language: 'en' }
+  await page.route('**/api/brand/analyze', (route) => route.fulfill({ json: { proposal } }))
+  const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
+  const languages = wizard.getByRole('radiogroup', { name: 'Post language' })
+  await languages.getByRole('radio').last().click()
+  await page.getByRole('option', { name: 'Español' }).click()
+  await wizard.getByLabel('Website').fill('loma.example')
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog', { name: 'From your website' }).getByRole('button', { name: 'Save' }).click()
+  await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Tea')
+  await languages.getByRole('radio', { name: 'Español', checked: true }).waitFor()
+})
+
 test('a brand that changes elsewhere keeps what is being typed', async () => {
   const { page } = await openPage(`${service.url}/#settings`)
   const name = page.getByRole('textbox', { name: 'Name', exact: true })

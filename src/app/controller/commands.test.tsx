@@ -948,6 +948,16 @@ test('an idea that was begun waits for the next new slideshow while a draft is o
   expect(app.get().draft).toMatchObject({ ...idea, step: 'brief', slides: [] })
 })
 
+test.each([
+  { meant: 'a slideshow without an AI', ai: false, next: true },
+  { meant: 'the choice of texts alone', ai: true, next: false },
+])('after $meant, the next one gets pictures: $next', async ({ ai, next }) => {
+  await app.commands.createPost()
+  app.update(({ draft }) => ({ draft: { ...draft, ai, generateImages: false } }))
+  await app.commands.createPost()
+  expect(app.get().draft).toMatchObject({ ai: true, generateImages: next })
+})
+
 test('the assistant reads the open slideshow as it looks, and makes new ones from ideas and templates', async () => {
   const tools = createAssistantTools(app)
   await expect(tools.navigate('studio')).rejects.toThrow('Diese Seite gibt es nicht.')

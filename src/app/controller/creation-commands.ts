@@ -81,7 +81,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
       format: idea ? format : DEFAULT_CREATOR_FORMAT,
       step: 'brief',
       theme,
-      generateImages,
+      // Whoever did without an AI has not decided against its pictures.
+      generateImages: generateImages || !draft.ai,
       // Those of an idea that was begun come back with it.
       ...(choices.format !== undefined && {
         ...briefFields(emptyDraft({ brief: { ...choices, topic: idea } })),

@@ -20,6 +20,8 @@ export function createBackCatcher(page: () => string, isStepUnderWay: () => bool
     if (isLayerOpen()) addCatcher(page())
     else if (standsOnCatcher()) {
       calm = window.setTimeout(() => {
+        // A page that opened meanwhile stands here now.
+        if (!standsOnCatcher()) return
         leaving = { from: page(), arrived: leaveCatcher() }
       }, calmMs)
     }

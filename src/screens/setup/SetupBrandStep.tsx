@@ -5,6 +5,7 @@ import { ContentLanguageSetting } from '../../features/language/ContentLanguageS
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
+import { CONTENT_LANGUAGE_AUTO } from '../../models/language/content-language.ts'
 
 export interface SetupBrand {
   brand: string
@@ -27,7 +28,8 @@ export function SetupBrandStep({
   onSubmit: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const { profile } = value
+  const { profile, contentLanguage } = value
+  const hasLanguage = contentLanguage !== CONTENT_LANGUAGE_AUTO
   const form = useRef<HTMLFormElement>(null)
   useEffect(() => {
     if (isNameless) form.current?.querySelector('input')?.focus()
@@ -80,7 +82,13 @@ export function SetupBrandStep({
           <BrandWebsiteFill
             label="Website (optional)"
             action="Aus Website ausfüllen"
-            current={{ ...profile, brand: value.brand, benefit: value.benefit }}
+            current={{
+              ...profile,
+              brand: value.brand,
+              benefit: value.benefit,
+              // A language that was chosen above isn't the website's to change.
+              ...(hasLanguage && { language: contentLanguage }),
+            }}
             onApply={takeOver}
           />
         )}
