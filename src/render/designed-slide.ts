@@ -41,6 +41,8 @@ export interface DrawOptions {
   hideLayers?: boolean
   /** Leaves out what belongs to title and body; brand, progress and layers stay. */
   hideText?: boolean
+  /** Leaves out brand and progress. */
+  hideMarks?: boolean
   /** Draws a smaller picture of the same slide. */
   scale?: number
 }
@@ -229,6 +231,11 @@ interface Position {
   total: number
 }
 
+/** Whose slide it is, and which one. */
+export interface SlideMarks extends Position {
+  brand: string
+}
+
 function drawProgress(
   ctx: SlideContext,
   design: SlideDesign,
@@ -257,12 +264,25 @@ function drawProgress(
   ctx.restore()
 }
 
+/** The brand lies below the texts, the progress above them. */
+export function drawSlideMark(
+  ctx: SlideContext,
+  slide: DesignedSlide,
+  mark: 'brand' | 'progress',
+  { brand, ...position }: SlideMarks,
+): void {
+  const { design } = slide
+  const { family } = typography(textFontId(design, 'body'), 'body', design)
+  if (mark === 'brand') drawBrand(ctx, design, brand, family)
+  else drawProgress(ctx, design, position, drawnRank(slide) ? 1180 : 1270, family)
+}
+
 /** Draws a slide that has a design: ground, decorations, texts and layers from back to front. */
 export async function drawReference(
   canvas: SlideCanvasElement,
   slide: DesignedSlide,
-  { index, total, brand, spoken }: Position & { brand: string; spoken: string },
-  { publish = false, hideLayers = false, hideText = false, scale }: DrawOptions = {},
+  { index, total, brand, spoken }: SlideMarks & { spoken: string },
+  { publish = false, hideLayers = false, hideText = false, hideMarks = false, scale }: DrawOptions = {},
 ): Promise<void> {
   const { design } = slide
   const rank = drawnRank(slide)
@@ -285,12 +305,13 @@ export async function drawReference(
   ctx.translate(0, format.safe.y)
   if (design.layout === 'glass') drawGlassPanel(ctx, design, hasPhoto, rank !== null)
   if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'behind' })
-  drawBrand(ctx, design, brand, fonts.body.family)
+  const marks = { index, total, brand }
+  if (!hideMarks) drawSlideMark(ctx, slide, 'brand', marks)
   for (const role of ['title', 'body'] as const) {
     // The look of a text without words would be left on the slide as an empty bar.
     if (!hideText && isTextRoleVisible(slide, role)) drawSlideText(ctx, slide, role)
   }
-  drawProgress(ctx, design, { index, total }, rank ? 1180 : 1270, fonts.body.family)
+  if (!hideMarks) drawSlideMark(ctx, slide, 'progress', marks)
   if (!hideLayers) await drawExtraLayers(ctx, slide.layers, { pass: 'front' })
   ctx.restore()
 }

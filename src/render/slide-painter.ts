@@ -18,6 +18,7 @@ export interface SlidePicture {
   language?: string
   hideText?: boolean
   hideLayers?: boolean
+  hideMarks?: boolean
   /** Drawn small, and in turn with all other thumbnails. */
   thumbnail?: boolean
   onError?: (message: string) => void
@@ -38,7 +39,7 @@ function isBackgroundOnly({ slide, hideText, hideLayers }: SlidePicture): boolea
 }
 
 function looksOf(picture: SlidePicture): unknown[] {
-  const { slide, index, total, theme, brand, image, language, hideText, hideLayers, thumbnail } = picture
+  const { slide, index, total, theme, brand, image, language, thumbnail } = picture
   const backgroundOnly = isBackgroundOnly(picture)
   return [
     backgroundOnly ? backgroundRenderKey(slide) : slideRenderKey(slide),
@@ -47,8 +48,7 @@ function looksOf(picture: SlidePicture): unknown[] {
     index,
     total,
     language,
-    Boolean(hideText),
-    Boolean(hideLayers),
+    ...[picture.hideText, picture.hideLayers, picture.hideMarks].map(Boolean),
     Boolean(thumbnail),
   ]
 }
@@ -94,11 +94,12 @@ export function createSlidePainter(element: HTMLCanvasElement): SlidePainter {
     const paint = async () => {
       covered = requested
       if (stopped) return
-      const { slide, index = 0, total = 1, theme, brand, image, language, hideText, hideLayers } = latest
+      const { slide, index = 0, total = 1, theme, brand, image, language } = latest
+      const { hideText, hideLayers, hideMarks } = latest
       const drawing = new OffscreenCanvas(1, 1)
       try {
         const scale = latest.thumbnail ? thumbnailScale(element) : 1
-        const options = { hideText, hideLayers, scale }
+        const options = { hideText, hideLayers, hideMarks, scale }
         await drawSlide(drawing, slide, index, total, theme, brand, image, language, options)
         if (stopped) return
         showDrawing(drawing, element)

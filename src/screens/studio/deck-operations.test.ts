@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
-import { setElementLook, setSlideLook, storable, withLayer } from './deck-operations.ts'
+import { removeElements, setElementLook, setSlideLook, storable, withLayer } from './deck-operations.ts'
 import { setUnderlined, underlineLayer } from './inspector/editorial-underline.ts'
 
 const text = { type: 'text', text: 'Layer', x: 0.1, y: 0.7, width: 0.3, height: 0.1 }
@@ -26,7 +26,7 @@ test('another look begins with its own strength, another colour keeps it', () =>
   expect(strengths(setSlideLook(slide!, { look: 'tiktok-plain' }))).toEqual([undefined, undefined])
 })
 
-test('a heading that grows takes its underline along, unless somebody has moved it', () => {
+test('a heading that grows, moves or is deleted takes its underline along, unless somebody has moved it', () => {
   const design = { titleY: 0.1, titleHeight: 0.1 }
   const taller = (slide: Slide) =>
     storable(slide, { ...slide, design: { ...slide.design, titleHeight: 0.22 } })
@@ -35,4 +35,14 @@ test('a heading that grows takes its underline along, unless somebody has moved 
   expect(underlineLayer(taller(underlined))?.y).toBeCloseTo(0.338)
   const moved = withLayer(underlined, underlineLayer(underlined)!.id, { y: 0.6 })
   expect(underlineLayer(taller(moved))?.y).toBe(0.6)
+  const aside = storable(underlined, {
+    ...underlined,
+    design: { ...design, titleX: 0.16, titleY: 0.3, titleWidth: 0.6 },
+  })
+  const centre = ({ x, width }: { x: number; width: number }) => x + width / 2
+  expect(centre(underlineLayer(aside)!)).toBeCloseTo(0.46)
+  expect(underlineLayer(aside)?.y).toBeCloseTo(0.418)
+  const leftBy = (slide: Slide, id: string) => underlineLayer(removeElements(slide, [id]))?.y
+  expect([leftBy(underlined, 'title'), leftBy(moved, 'title')]).toEqual([undefined, 0.6])
+  expect(leftBy(underlined, 'body')).toBeCloseTo(0.218)
 })

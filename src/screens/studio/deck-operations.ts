@@ -28,7 +28,7 @@ import {
 } from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
-import { keepUnderlined } from './inspector/editorial-underline.ts'
+import { keepUnderlined, withoutUnderline } from './inspector/editorial-underline.ts'
 
 /*
  * What the editor does to a slide. Every result can be stored: a single value out of range would make the service
@@ -176,12 +176,13 @@ export function replaceSticker(slide: Slide, id: string, src: string, aspect: nu
   return withLayer(slide, id, changed)
 }
 
-/** A title or body can't be deleted: it is emptied and hidden. */
+/** A title or body can't be deleted: it is emptied and hidden. The line under a title goes with it. */
 export function removeElements(slide: Slide, ids: readonly string[]): Slide {
   const roles = ids.filter(isBaseId)
   const texts = Object.fromEntries(roles.map((role) => [role, '']))
   const hidden = Object.fromEntries(roles.map((role) => [`${role}Visible`, false]))
-  const layers = slide.layers.filter((layer) => !ids.includes(layer.id))
+  const kept = roles.includes('title') ? withoutUnderline(slide) : slide.layers
+  const layers = kept.filter((layer) => !ids.includes(layer.id))
   return {
     ...slide,
     ...texts,

@@ -5,22 +5,26 @@ import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../../models/slide/render-formats.
 import type { Slide, SlideLayer, TextRole } from '../../../models/slide/slide-types.ts'
 import { isTextRoleVisible } from '../../../models/slide/text-frames.ts'
 import { drawnRank, referenceTextBoxes } from '../../../models/slide/text-sizing.ts'
-import type { DesignedSlide } from '../../../render/designed-slide.ts'
+import type { DesignedSlide, SlideMarks } from '../../../render/designed-slide.ts'
 import { fontLoadRevision, loadTypographyFonts, subscribeFontLoads } from '../../../render/page-fonts.ts'
 import { loadRenderImage } from '../../../render/render-images.ts'
-import { layerMargin, paintLayerCanvas, paintRoleCanvas } from './paint-elements.ts'
+import { layerMargin, paintLayerCanvas, paintMarkCanvas, paintRoleCanvas } from './paint-elements.ts'
 
 /** The texts and layers of a slide, each on a canvas of its own: only the one that changes is drawn anew. */
 export function PaintedElements({
   slide,
   scale,
   editingId,
+  marked,
+  ...marks
 }: {
   slide: Slide
   /** Pixels of the page per pixel of the slide. */
   scale: number
   editingId: string | null
-}): JSX.Element {
+  /** The slide as it is stored: typing moves neither brand nor progress. */
+  marked: Slide
+} & SlideMarks): JSX.Element {
   const fonts = useSyncExternalStore(subscribeFontLoads, fontLoadRevision)
   const wanted = readabilityFonts(slide)
   const key = wanted.map(({ family, weight }) => `${weight} ${family}`).join()
@@ -35,9 +39,20 @@ export function PaintedElements({
     shown
       .filter((layer) => isBehind(layer) === (behind && slide.design !== null))
       .map((layer) => <PaintedLayer key={layer.id} layer={layer} scale={scale} fonts={fonts} />)
+  const mark = (name: 'brand' | 'progress') => {
+    const { brandPlacement, progressStyle } = marked.design ?? {}
+    const kind = name === 'brand' ? marks.brand && brandPlacement : progressStyle
+    return (
+      kind &&
+      kind !== 'none' && (
+        <PaintedMark slide={marked as DesignedSlide} mark={name} marks={marks} scale={scale} fonts={fonts} />
+      )
+    )
+  }
   return (
     <div className="stage-paint" aria-hidden="true">
       {slide.design && layers(true)}
+      {mark('brand')}
       {slide.design &&
         (['title', 'body'] as const).map(
           (role) =>
@@ -51,6 +66,7 @@ export function PaintedElements({
               />
             ),
         )}
+      {mark('progress')}
       {layers(false)}
     </div>
   )
@@ -84,6 +100,28 @@ const PaintedRole = memo(function PaintedRole({
   }, [key, scale, fonts])
   return <canvas ref={canvas} className="stage-role" />
 })
+
+function PaintedMark({
+  slide,
+  mark,
+  marks,
+  scale,
+  fonts,
+}: {
+  slide: DesignedSlide
+  mark: 'brand' | 'progress'
+  marks: SlideMarks
+  scale: number
+  fonts: number
+}): JSX.Element {
+  const canvas = useRef<HTMLCanvasElement>(null)
+  const key = JSON.stringify([slide.design, drawnRank(slide) !== null, marks])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the key says what it looks like
+  useLayoutEffect(() => {
+    if (canvas.current && scale > 0) paintMarkCanvas(canvas.current, slide, mark, marks, scale)
+  }, [key, scale, fonts])
+  return <canvas ref={canvas} className="stage-role" />
+}
 
 function usePicture(src: string | null): HTMLImageElement | null {
   const [loaded, setLoaded] = useState<{ src: string; picture: HTMLImageElement } | null>(null)

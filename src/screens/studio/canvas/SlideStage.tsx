@@ -123,7 +123,17 @@ export function SlideStage({
       onDoubleClick={doubleClicked}
     >
       <StagePicture slide={slide} editor={editor} />
-      {scale > 0 && <PaintedElements slide={typed} scale={scale} editingId={editingId} />}
+      {scale > 0 && (
+        <PaintedElements
+          slide={typed}
+          scale={scale}
+          editingId={editingId}
+          marked={slide}
+          index={props.slideIndex}
+          total={props.slides.length}
+          brand={props.brand.brand ?? ''}
+        />
+      )}
       {scale > 0 &&
         boxes.map((box) => (
           <ElementFrame
@@ -170,7 +180,7 @@ function useStageScale(stage: RefObject<HTMLElement | null>): number {
   return width / SLIDE_WIDTH
 }
 
-/** Photo, ground and decorations; of a slide without a design, its texts too. */
+/** Photo and ground; of a slide without a design, its texts too. */
 const StagePicture = memo(
   function StagePicture({ slide, editor }: { slide: Slide; editor: Editor }): JSX.Element {
     const { t } = useLocale()
@@ -194,6 +204,7 @@ const StagePicture = memo(
         image={slide.image || studioImage}
         hideText={slide.design !== null}
         hideLayers
+        hideMarks
         onError={miss}
       />
     )

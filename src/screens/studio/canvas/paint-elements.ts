@@ -3,7 +3,12 @@ import { SLIDE_HEIGHT, SLIDE_WIDTH } from '../../../models/slide/render-formats.
 import type { SlideLayer, TextRole } from '../../../models/slide/slide-types.ts'
 import { normalizeTextLook } from '../../../models/slide/text-looks.ts'
 import { type SlideContext, sizedContext } from '../../../render/canvas.ts'
-import { type DesignedSlide, drawSlideText } from '../../../render/designed-slide.ts'
+import {
+  type DesignedSlide,
+  drawSlideMark,
+  drawSlideText,
+  type SlideMarks,
+} from '../../../render/designed-slide.ts'
 import {
   drawIconLayer,
   drawLayerLookText,
@@ -68,4 +73,14 @@ export function paintRoleCanvas(
   scale: number,
 ): void {
   drawSlideText(sizedContext(canvas, SLIDE_WIDTH, SLIDE_HEIGHT, scale * pixelRatio()), slide, role)
+}
+
+export function paintMarkCanvas(
+  canvas: HTMLCanvasElement,
+  slide: DesignedSlide,
+  mark: 'brand' | 'progress',
+  marks: SlideMarks,
+  scale: number,
+): void {
+  drawSlideMark(sizedContext(canvas, SLIDE_WIDTH, SLIDE_HEIGHT, scale * pixelRatio()), slide, mark, marks)
 }

@@ -1,5 +1,6 @@
+import { deepEqual } from '../../../models/core/deep-values.ts'
 import { createLayerId, MAX_LAYERS } from '../../../models/slide/layers.ts'
-import type { LineLayer, Slide } from '../../../models/slide/slide-types.ts'
+import type { Frame, LineLayer, Slide, SlideLayer } from '../../../models/slide/slide-types.ts'
 import { normalizedTextFrames } from '../../../models/slide/text-frames.ts'
 
 const PURPOSE = 'editorial-underline'
@@ -12,14 +13,27 @@ function belowHeading({ design }: Slide): number {
   return Math.min(0.96, y + height + 0.018)
 }
 
-/** A heading that becomes longer or shorter takes its line along. One that was put elsewhere stays there. */
+/** The line, as long as nobody has put it elsewhere. */
+function lineBelowHeading(slide: Slide): LineLayer | undefined {
+  const line = underlineLayer(slide)
+  return line && Math.abs(line.y - belowHeading(slide)) <= SAME_PLACE ? line : undefined
+}
+
+/** A heading that moves, or becomes longer or shorter, takes its line along. One that was put elsewhere stays there. */
 export function keepUnderlined(before: Slide, after: Slide): Slide {
-  const line = underlineLayer(before)
+  const line = lineBelowHeading(before)
   if (!line || !after.layers.includes(line)) return after
-  const [height, next] = [before, after].map(({ design }) => normalizedTextFrames(design).title.height)
-  if (height === next || Math.abs(line.y - belowHeading(before)) > SAME_PLACE) return after
-  const moved = { ...line, y: belowHeading(after) }
+  const [was, is] = [before, after].map(({ design }) => normalizedTextFrames(design).title) as [Frame, Frame]
+  if (deepEqual(was, is)) return after
+  const x = line.x + is.x - was.x + (is.width - was.width) / 2
+  const moved = { ...line, x, y: belowHeading(after) }
   return { ...after, layers: after.layers.with(after.layers.indexOf(line), moved) }
+}
+
+/** What is deleted together with the heading. */
+export function withoutUnderline(slide: Slide): SlideLayer[] {
+  const line = lineBelowHeading(slide)
+  return line ? slide.layers.filter((layer) => layer !== line) : slide.layers
 }
 
 /** The line under a heading, which can be styled like any other. */
