@@ -47,6 +47,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
     const continued = store.transaction(() => {
       resumeCaptures(store, job.id, now)
       holdStoryboard(job)
+      takeFromTrash(store, job.draftId)
       return store.put<CreationJob>('adaptation-job', {
         ...job,
         ...takeBackPartial(store, job, now),
@@ -86,6 +87,12 @@ export function takeBackPartial(
   if (!partial || partial.updatedAt !== partialDraftAt || isPosted) return {}
   store.put('draft', { ...partial, trashedAt: partial.trashedAt ?? now })
   return { partialDraftId: null }
+}
+
+/** Another slideshow would lack what its person wrote on this one, and ask for its missing pictures a second time. */
+function takeFromTrash(store: DocumentStore, draftId: CreationJob['draftId']): void {
+  const draft = draftId ? store.get<Draft>('draft', draftId) : null
+  if (draft?.trashedAt) store.put('draft', { ...draft, trashedAt: null })
 }
 
 /** Whoever goes on has seen to what the capture of the originals waited for. */

@@ -136,8 +136,10 @@ const states: State[] = [
     state: 'whose draft lies in the trash',
     refuses: [3],
     how: noKey,
-    meanwhile: ({ world, progress }) =>
-      ask(world, '/api/drafts/trash', { id: progress.draft?.id, trashed: true }),
+    async meanwhile(made) {
+      await edit(own('Von mir'))(made)
+      await ask(made.world, '/api/drafts/trash', { id: made.progress.draft?.id, trashed: true })
+    },
     offers: ['continue'],
   },
 ]
@@ -183,8 +185,11 @@ const press: Record<CreationStep, (made: Made) => Promise<CreationProgress>> = {
     expect(progress.job.status).toBe('cancelled')
     return progress
   },
-  async continue({ world, id, storyboardId, progress: { draft } }) {
+  async continue({ world, id, storyboardId, progress: { job: stopped } }) {
     world.behave = () => 'good'
+    // Also one in the trash.
+    const { body } = await world.service.request(`/api/drafts/${stopped.draftId}`)
+    const draft: Draft | null = stopped.draftId ? body : null
     const { job } = await ask(world, '/api/public-adapt', { jobId: id })
     expect(job.id).toBe(id)
     const progress = await world.reaches(id, ({ job: { status } }) => status === 'completed')

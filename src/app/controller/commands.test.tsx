@@ -29,6 +29,7 @@ import { createAssistantTools } from './assistant-tools.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
 import { followCreation } from './follow-creation.ts'
+import { rememberView } from './navigation-commands.ts'
 
 type Answer = (body: JsonRecord) => unknown
 
@@ -668,6 +669,22 @@ test('whoever turns to something else while their approval is stored has it buil
   await app.commands.buildStoryboard(approved as unknown as PublicStoryboard)
   expect(titles()).toEqual(['Other'])
   expect(bodiesOf('public-adapt')).toMatchObject([{ storyboardId: 's1', idea: 'Bird calls', slideCount: 2 }])
+  // Its idea is no longer one that waits to be used.
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
+})
+
+test('an idea that was built after its brand was left is not begun there any more', async () => {
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
+  await app.commands.createPost('Bird calls')
+  await app.commands.startCreation()
+  rememberView(app)
+  setActiveWorkspace({ id: 'other', name: 'Other' })
+  const brief = { topic: 'Bird calls', language: 'de' }
+  const approved = { id: 's1', kind: 'create', status: 'approved', brief, slides: [{}, {}], options: {} }
+  await app.commands.buildStoryboard(approved as unknown as PublicStoryboard)
+  setActiveWorkspace({ id: 'main', name: 'Loma' })
+  expect(readWorkspaceView('main').brief).toBeUndefined()
 })
 
 test('what was started for a brand is made for it, though another one is opened before all is sent', async () => {

@@ -1,4 +1,4 @@
-import { type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
+import { dropKeptIdea, type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
 import { beginCreation, localRequest } from '../../clients/local-jobs.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
@@ -107,6 +107,9 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const { draft } = app.get()
       // From here on the service has the idea.
       if (draft.topic.trim() === request.idea) changeDraft(app, draft.editor, { briefTouched: false })
+      // It was put by for the next slideshow when its person turned away.
+      if (app.workspace.id === activeWorkspaceId()) dropKeptIdea(textForm(request.idea))
+      else rememberView(app)
     } catch (error) {
       commands.fail(error)
     }
