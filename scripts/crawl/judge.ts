@@ -17,7 +17,7 @@ const ONCE =
   /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|results\/sync|settings$|slide-text|refresh|labels|[pP]reflight|publish-copy|mobile-access))/
 
 /** Words that admit a failure. */
-const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|fail|n['’]t\b|unable/i
+const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|\bnothing\b|fail|n['’]t\b|unable/i
 
 interface Judge {
   /** What is wrong with the screen as it stands; `fresh` is what nobody has seen yet. */
@@ -27,6 +27,10 @@ interface Judge {
   /** What is surely wrong with what a press did. */
   press(task: Task, visit: Visit, pressed: Pressed): Promise<void>
 }
+
+/** The words of each refusal stand on the page, maybe since an earlier press. */
+export const isSaid = (refused: readonly string[], texts: readonly string[]): boolean =>
+  refused.every((reply) => texts.some((text) => text.length > 9 && reply.includes(text)))
 
 interface Doubt {
   kind: string
@@ -46,9 +50,7 @@ export function doubtIn(
   if (isDead && kind === 'press' && !isChosen && !isTold) return { kind: 'dead', detail: 'nothing changed' }
   if (slow.length > 0) return { kind: 'slow', detail: slow.join() }
   if (refused.length === 0 || fresh.length > 0 || isTold || refused.some(isBarred)) return undefined
-  // The same words stand there still.
-  if (refused.every((reply) => texts.some((text) => text.length > 9 && reply.includes(text))))
-    return undefined
+  if (isSaid(refused, texts)) return undefined
   return { kind: 'refused-without-a-word', detail: refused.join(' ; ') }
 }
 
@@ -76,7 +78,8 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
       const twice = asked.find((request, index) => ONCE.test(request) && asked.indexOf(request) < index)
-      if (twice) await note('asked-twice', twice)
+      // After a refusal it is another try.
+      if (twice && !refused.some((reply) => reply.startsWith(`${twice} `))) await note('asked-twice', twice)
       if (refused.length === 0) return
       // What a phone may not do isn't offered there, or says so before anybody tries.
       const barred = refused.filter(isBarred)
@@ -91,6 +94,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       }
       // The refusal itself may speak of what was sent, and what was saved before may say so beside it.
       if (fresh.some((text) => text.length > 9 && refused.some((reply) => reply.includes(text)))) return
+      if (isSaid(refused, await ask(page, 'texts'))) return
       const claim = fresh.find((text) => CLAIMS.test(text) && !ADMITS.test(text))
       if (claim) await note('refused-but-claims-success', `${refused.join(' ; ')} — but: ${claim}`)
     },

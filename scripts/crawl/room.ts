@@ -14,8 +14,13 @@ import { translate } from '../../src/locales/translate.ts'
 import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { type Screen, type Task, withoutContent } from './tasks.ts'
 
-/** Saved all the time, with a place of its own for what comes of it. */
-const OWN_WORDS = /^\/api\/(drafts|video-studio\/project\/[^/]+|client-errors)$/
+/** Stored nowhere, or all the time with a place of its own for what comes of it. */
+const OWN_WORDS =
+  /^\/api\/(drafts|video-studio\/project\/[^/]+|client-errors|on-device\/[\w-]+|youtube-music\/recommend)$/
+/** Tells that a dialog was closed. */
+const RELEASE = '{"release":true}'
+/** Answered at once here, but after seconds by an AI. */
+const ASKS_AI = /\/api\/(studio\/(text-assist|hooks)|brand\/analyze)$/
 const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
 
 /** After so many presses that stored something, the demo data are no longer what a first, second or last try needs. */
@@ -38,6 +43,7 @@ interface RoomParts {
   copies: DemoCopies
   own: OwnContent
   refuses: boolean
+  clicks: number
 }
 
 /** A window on a copy of the demo data, in which one control after the other is pressed. */
@@ -62,7 +68,12 @@ async function refuseWrites(context: BrowserContext): Promise<void> {
   await context.route('**/api/**', (route) => {
     const request = route.request()
     const path = new URL(request.url()).pathname
-    if (request.method() === 'GET' || isBackground(`POST ${path}`) || OWN_WORDS.test(path)) {
+    if (
+      request.method() === 'GET' ||
+      isBackground(`POST ${path}`) ||
+      OWN_WORDS.test(path) ||
+      request.postData() === RELEASE
+    ) {
       return route.continue()
     }
     const locale = request.headers()['x-radarez-locale'] === 'en' ? 'en' : 'de'
@@ -70,7 +81,7 @@ async function refuseWrites(context: BrowserContext): Promise<void> {
   })
 }
 
-export async function openRoom({ browser, copies, own, refuses }: RoomParts): Promise<Room> {
+export async function openRoom({ browser, copies, own, refuses, clicks }: RoomParts): Promise<Room> {
   let service = await copies.start()
   const { port } = new URL(service.url)
   let context: BrowserContext | undefined
@@ -102,6 +113,7 @@ export async function openRoom({ browser, copies, own, refuses }: RoomParts): Pr
       // One for many pages: it keeps the compiled code of the interface.
       context = await openScreen(browser, task.screen)
       if (refuses) await refuseWrites(context)
+      if (clicks > 1) await context.route(ASKS_AI, (route) => pause(400).then(() => route.continue()))
       screen = task.screen
     }
     let address = service.url

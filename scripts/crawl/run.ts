@@ -3,6 +3,7 @@
 // With refuses=all, nothing can be stored, and each press has to say so.
 // With clicks=2, everything is clicked twice, and must be done once.
 // With the folder of an earlier run, it goes on where that one ended.
+// With routes= it begins on these pages, in this order; setup is what greets somebody new.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
 import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
@@ -23,17 +24,18 @@ import { type Crawl, work } from './worker.ts'
 const ALL = 'en-wide-desktop,de-phone,en-phone,de-wide-desktop,en-middle-desktop,de-middle-desktop'
 
 const { positionals } = parseArgs({ allowPositionals: true })
-const given = Object.fromEntries(positionals.map((part) => part.split('=')))
+const given = Object.fromEntries(positionals.map((part) => part.split('=', 2)))
 const minutes = Number(given.minutes ?? 60)
 const screens = String(given.screens ?? ALL).split(',') as Screen[]
-const routes = given.routes?.split(',')
+const routes: string[] | undefined = given.routes?.split(',')
 const folder = resolve(given.folder ?? (await mkdtemp(join(tmpdir(), 'radarez-crawl-report-'))))
 const keptFile = join(folder, 'tasks.json')
 const kept: Partial<Record<Screen, KeptTasks>> = JSON.parse(
   await readFile(keptFile, 'utf8').catch(() => '{}'),
 )
 
-const starts = STARTS.filter(({ route }) => !routes || routes.includes(route))
+const pageOf = ({ route, newcomer }: (typeof STARTS)[number]) => (newcomer ? 'setup' : route.split('?')[0])
+const starts = routes ? routes.flatMap((name) => STARTS.filter((start) => pageOf(start) === name)) : STARTS
 const copies = await makeDemoCopies({ hasTroubles: true })
 const own = readOwnContent(copies.template)
 const findings = await createFindings(folder, own)

@@ -129,6 +129,8 @@ export interface Tasks {
 }
 
 export interface KeptTasks {
+  /** Pages that were looked at, or wait for it. */
+  begun?: string[]
   waiting: [string, Task & { batch: number }][]
   seen: string[]
   far?: string[]
@@ -139,9 +141,13 @@ export interface KeptTasks {
 const twinName = ({ role, name }: Control, own: OwnContent) => `${role}|${withoutContent(name, own)}`
 
 export function createTasks(starts: readonly Task[], own: OwnContent, kept?: KeptTasks): Tasks {
-  const waiting = new Map<string, Task & { batch: number }>(
-    kept?.waiting ?? starts.map((start, index) => [`start ${index}`, { ...start, batch: 0 }]),
-  )
+  const begun = new Set<string>(kept?.begun)
+  const fresh = starts.filter((start) => !begun.has(nameTask(start)))
+  const waiting = new Map<string, Task & { batch: number }>([
+    ...fresh.map((start) => [nameTask(start), { ...start, batch: 0 }] as const),
+    ...(kept?.waiting ?? []),
+  ])
+  for (const start of fresh) begun.add(nameTask(start))
   const seen = new Set<string>(kept?.seen)
   const lost = new Map<string, LostTask>(kept?.lost)
   const twins = new Map<string, string>(kept?.twins)
@@ -156,6 +162,9 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
     const where = isAnywhere ? '' : page
     return [isOfBrand ? brand : '', where, scope, control.role, withoutContent(control.name, own)].join('|')
   }
+
+  /** Was one of the same name pressed elsewhere? What nobody has pressed yet comes first. */
+  const hasTwin = (control?: Control) => control !== undefined && twins.has(twinName(control, own))
 
   /** What was given up may turn up by the way. */
   function shownAgain(name: string): (Task & { batch: number }) | undefined {
@@ -202,13 +211,15 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       })
     },
     takeHere(place, controls) {
+      // All pages are looked at first, which shows the shortest ways.
+      if ([...waiting.values()].some(({ control, tries }) => !control && tries === 0)) return undefined
       let best: { name: string; rank: number; task: Task } | undefined
       for (const control of controls) {
         const name = nameOf(place, control)
         const task = waiting.get(name) ?? shownAgain(name)
         if (!task || task.isDoubtful) continue
         // What has just appeared may soon be gone.
-        const rank = task.batch - (TAKES_AWAY.test(control.name) ? 1e6 : 0)
+        const rank = task.batch - (hasTwin(control) ? 1e4 : 0) - (TAKES_AWAY.test(control.name) ? 1e6 : 0)
         if (!best || rank > best.rank) best = { name, rank, task: { ...task, control, name } }
       }
       if (best) {
@@ -224,7 +235,8 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
         // A doubt is settled while the data are much as they were.
         const rank =
           (task.isDoubtful ? -1e7 : task.tries * 1e6) +
-          (task.control ? 0 : 1e3) +
+          (task.control ? 0 : -1e3) +
+          (hasTwin(task.control) ? 50 : 0) +
           (isFar ? 100 : 0) +
           (task.shortcut?.rest ?? task.path.length)
         if (!best || rank < best.rank) best = { name, rank }
@@ -257,6 +269,7 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
       })),
     waiting: () => waiting.size,
     keep: () => ({
+      begun: [...begun],
       waiting: [...waiting],
       seen: [...seen],
       lost: [...lost],

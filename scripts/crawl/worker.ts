@@ -5,7 +5,7 @@ import type { Where } from '../../tests/support/crawler/page/program.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { press } from '../../tests/support/crawler/press.ts'
 import type { Findings } from './findings.ts'
-import { type createJudge, doubtIn } from './judge.ts'
+import { type createJudge, doubtIn, isSaid } from './judge.ts'
 import { closeLayer, goBack, leaveLayer } from './leave.ts'
 import { openRoom, type Room } from './room.ts'
 import { nameTask, type Screen, type Task, type Tasks } from './tasks.ts'
@@ -61,7 +61,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     const visit = room.visit!
     const { page, refused } = visit
     const texts = await ask(page, 'texts')
-    if (refused.length > 0) await findings.add('refused-on-load', task, refused.join(' ; '), page)
+    if (!isSaid(refused, texts)) await findings.add('refused-on-load', task, refused.join(' ; '), page)
     const place = { page: (await ask(page, 'where')).page, brand: task.start.brand }
     await judge.screen(task, visit, texts, tasks.notice(task, place, await ask(page, 'controls')))
     await judge.reach(task, visit)

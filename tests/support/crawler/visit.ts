@@ -69,6 +69,8 @@ function listen(page: Page, address: string): Visit {
     void popup.close().catch(() => {})
   })
   page.on('filechooser', (chooser) => {
+    // It lies over the page, so that a second click meets none.
+    if (signs.includes('file')) return
     signs.push('file')
     void chooser.setFiles(photo).catch(() => {})
   })
