@@ -72,17 +72,17 @@ test('an older copy stays one until all its plans wait for their owner, whatever
   await writeFile(join(home, 'first.fresh'), await readFile(join(home, 'first.json')))
   await rename(join(home, 'first.fresh'), join(home, 'first.json'))
   expect(whileOpen(change)).toBe(false)
-  const keepCopy = async (copy: string) => {
-    const yesterday = new Date(Date.now() - 86_400_000)
+  const copyTomorrow = async (copy: string) => {
+    const tomorrow = new Date(Date.now() + 86_400_000)
     await cp(join(home, 'first.json'), join(home, copy))
-    await utimes(join(home, copy), yesterday, yesterday)
+    await utimes(join(home, copy), tomorrow, tomorrow)
   }
   // Copied to another folder, as with a new version. Nothing has changed in the old one since.
-  await keepCopy('folder.json')
+  await copyTomorrow('folder.json')
   expect(whileOpen(() => {}, 'first', 'folder')).toBe(false)
   // Everything on the disk is put back, the other file with it.
   await cp(file, backup)
-  await keepCopy('first.backup')
+  await copyTomorrow('first.backup')
   expect(whileOpen(change)).toBe(false)
   await cp(backup, file)
   await rename(join(home, 'first.backup'), join(home, 'first.json'))

@@ -24,7 +24,10 @@ export interface LibraryAge {
   keep(): void
 }
 
-/** The libraries that were open there, by their ids; the computer, the file's own number on its disk, and its place. */
+/**
+ * The libraries that were open there, by their ids; the computer; the file's own number on its disk, its place, and when
+ * it was written.
+ */
 function known(file: string): JsonRecord {
   try {
     return recordOf(JSON.parse(readFileSync(file, 'utf8')))
@@ -37,12 +40,13 @@ function known(file: string): JsonRecord {
 const COPIED_AFTER_MS = 60_000
 
 /**
- * A copy takes over when its file was written, but not when it came to its disk. Many external disks number their files
- * anew each time they are plugged in, so another number alone would hold back everything planned, again and again.
+ * A copy comes to its disk later than it was written. Many external disks number their files anew each time they are
+ * plugged in, so another number alone would hold back everything planned, again and again.
  */
-function wasCopied(file: string): boolean {
+function wasCopied(file: string, writtenAt: unknown): boolean {
   const { ctimeMs, mtimeMs } = statSync(file)
-  return ctimeMs - mtimeMs > COPIED_AFTER_MS
+  // Earlier versions didn't note it. Some ways to copy take over when a file was changed last, others don't.
+  return Math.max(ctimeMs, mtimeMs) - (Number(writtenAt) || mtimeMs) > COPIED_AFTER_MS
 }
 
 /**
@@ -56,14 +60,14 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
 
   function looksOlder(): boolean {
     const library = own()
-    const { computer: last, number, place, ...libraries } = known(file)
+    const { computer: last, number, place, writtenAt, ...libraries } = known(file)
     // Whoever moves to a new computer takes all files along, and the old one may still send.
     if (computer && last && last !== computer) return true
     // Copies from before they were counted have no id.
     if (!library) return Object.keys(libraries).length > 0
     // Put back with everything else, the file tells nothing of what went out since. Earlier versions count on without it.
     const written = recordOf(number)[String(libraries[library.id])]
-    if (written !== undefined && written !== statSync(file).ino && wasCopied(file)) {
+    if (written !== undefined && written !== statSync(file).ino && wasCopied(file, writtenAt)) {
       // Whoever takes their data to another folder, as with a new version, may have left the old one where it was.
       const isNewest = place !== file && Number(known(textForm(place))[library.id]) <= library.age
       if (!isNewest) return true
@@ -85,8 +89,9 @@ export function createLibraryAge(store: CoreStore, file: string, computer = this
       // Emptied by a power cut, it would know no library any more.
       const fresh = openSync(`${file}.new`, 'w', 0o600)
       try {
-        const number = { [next]: fstatSync(fresh).ino }
-        const content = { ...libraries, ...(computer && { computer }), number, place: file, [id]: next }
+        const { ino, mtimeMs: writtenAt } = fstatSync(fresh)
+        const mark = { number: { [next]: ino }, place: file, writtenAt }
+        const content = { ...libraries, ...(computer && { computer }), ...mark, [id]: next }
         writeFileSync(fresh, JSON.stringify(content), { flush: true })
       } finally {
         closeSync(fresh)

@@ -588,7 +588,7 @@ test('a post that an automation could not plan is named on every page, and leads
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
-test('the new version of a post that was planned for the second account goes there, too', async () => {
+test('whatever takes the place of a post for the second account goes there, too', async () => {
   const title = 'What the second tide brings'
   await page.addInitScript(() => {
     const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: Record<string, unknown> }
@@ -603,6 +603,14 @@ test('the new version of a post that was planned for the second account goes the
   await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok: 'first-tiktok' } } })
   const tiktok = { profileId: 'second-tiktok', expectedHandle: 'second.shop' }
   const { draftId } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
+  const account = page.getByRole('combobox', { name: 'TikTok account' })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  await button('Back to editing').click()
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+
   const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
   const slotAt = new Date(Date.now() + 3 * 86_400_000).toISOString()
   const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-second-tide' }
@@ -615,6 +623,5 @@ test('the new version of a post that was planned for the second account goes the
   await page.reload()
   await button(title).click()
   await button('Review new version').click()
-  const account = page.getByRole('combobox', { name: 'TikTok account' })
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })

@@ -11,7 +11,7 @@ import type { PostingRhythm } from '../../../src/models/planning/posting-rhythm.
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { autopilotConsent, type KnownIds, readAutomation, withOthersChanges } from './automation-input.ts'
-import { isYetToCome, type Runs } from './automation-runs.ts'
+import { isMissed, isYetToCome, type Runs } from './automation-runs.ts'
 import {
   DAY_MS,
   type EffectiveSchedule,
@@ -86,6 +86,15 @@ export function createAutomationRecords({
 
   const hasSlot = (automation: Automation, at: number) =>
     slotsBetween(scheduleOf(automation), at - 1, at).length > 0
+
+  /** What stood in the way of these drafts is gone. Nobody waits for those whose time was given up meanwhile. */
+  function makeAfterAll(automation: Automation, wasHeldUp: (run: AutomationRun) => boolean): void {
+    for (const run of runs.ofAutomation(automation.id)) {
+      const slot = Date.parse(run.slotAt)
+      if (slot <= now() || !hasSlot(automation, slot) || !wasHeldUp(run)) continue
+      runs.move(run, 'queued', { reason: null, retryAt: null, error: null, attempts: 0 })
+    }
+  }
 
   function withHistory(
     { scheduleHistory = [] }: Automation,
@@ -226,7 +235,9 @@ export function createAutomationRecords({
       const next = { ...previous, ...fields, updatedAt: at }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
-        if (JSON.stringify(previous.topics) !== JSON.stringify(fields.topics)) runs.takeNewTopics(id)
+        if (JSON.stringify(previous.topics) !== JSON.stringify(fields.topics)) {
+          makeAfterAll(next, (run) => run.error?.code === 'topics-exhausted' && isMissed(run, now()))
+        }
         const changed = save({
           ...next,
           ...(isMoved && {
@@ -245,13 +256,8 @@ export function createAutomationRecords({
       const at = runs.time()
       const resumes = status === 'active' && automation.status !== 'active'
       return store.transaction(() => {
-        if (resumes) {
-          for (const run of runs.ofAutomation(id)) {
-            const isToCome =
-              run.state === 'skipped' && run.reason === 'paused' && Date.parse(run.slotAt) > now()
-            if (isToCome) runs.move(run, 'queued', { reason: null })
-          }
-        }
+        if (resumes)
+          makeAfterAll(automation, ({ state, reason }) => state === 'skipped' && reason === 'paused')
         return save({
           ...automation,
           status,

@@ -214,14 +214,6 @@ export function createRuns({ store, now }: RunsOptions) {
       return move(run, 'queued', { ...anew, attempts: 0 })
     },
 
-    /** There are new topics for those that had none left. */
-    takeNewTopics(id: string): void {
-      for (const run of ofAutomation(id)) {
-        if (run.error?.code !== 'topics-exhausted' || !isMissed(run, now())) continue
-        move(run, 'queued', { retryAt: null, error: null, attempts: 0 })
-      }
-    },
-
     /**
      * Its owner goes on with the creation itself. The run only follows it: one that waited for its turn would start it
      * again after another stop.

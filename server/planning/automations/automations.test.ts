@@ -143,8 +143,13 @@ test('a draft that had no topic left is made once its owner has written new ones
   const wish = { ...base, look: {}, images: 'ai' }
   await ask('POST', `/${id}/update`, { ...wish, name: 'Neu', topics })
   expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }])
-  await ask('POST', `/${id}/update`, wish)
-  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'queued', error: null }])
+  // One whose time was given up meanwhile is no longer waited for.
+  const later = { ...wish, schedule: { ...base.schedule, times: ['09:00', '20:00'] } }
+  await ask('POST', `/${id}/update`, { ...later, topics })
+  server.schedulePass()
+  await server.processPass()
+  await ask('POST', `/${id}/update`, later)
+  expect(runsOf()).toMatchObject([{ state: 'ready' }, { state: 'failed' }, { state: 'queued', error: null }])
 })
 
 test('every slot of a day gets one draft, each about something else', async () => {
@@ -208,6 +213,16 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
   expect(states().at(-1)).toEqual(['19:00', 'skipped', 'paused'])
   await ask('POST', '/au-1/resume')
   expect(states().at(-1)).toEqual(['19:00', 'queued', null])
+
+  await ask('POST', '/au-1/pause')
+  await server.processPass()
+  await ask('POST', '/au-1/update', { ...times, schedule: { ...base.schedule, times: ['09:00', '21:00'] } })
+  await ask('POST', '/au-1/resume')
+  server.schedulePass()
+  expect(states().slice(-2)).toEqual([
+    ['19:00', 'skipped', 'paused'],
+    ['20:00', 'queued', null],
+  ])
 })
 
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {

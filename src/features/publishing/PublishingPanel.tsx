@@ -296,6 +296,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
     ])
+    // What takes its place goes to the same accounts, as far as they are still there.
+    for (const { channel, profiles } of compose.accounts) {
+      const profileId = shown?.accountTargets?.[channel]?.profileId
+      if (profileId && profiles.some(({ id }) => id === profileId)) compose.selectProfile(channel, profileId)
+    }
     showOther(null)
     compose.confirm(false)
   }
