@@ -145,6 +145,12 @@ export function analyzeWebsite(url: string): Promise<WebsiteAnalysis> {
   return analysis
 }
 
+/** Whether its answer is on its way or waits, so that asking for it costs nothing. */
+export const isAnalyzed = (url: string): boolean => analyses.has(url)
+
+/** By brand: the website whose answer nobody has seen yet. */
+export const unseenWebsites = new Map<string, string>()
+
 /** From here on, the website is read anew. */
 export const settleAnalysis = (url: string): void => void analyses.delete(url)
 

@@ -103,16 +103,24 @@ test('a brand that was typed and then passed by is saved at the end of the setup
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Orchard')
 })
 
-test('a website fills in the rest, and leaves the language that was chosen for the posts', async () => {
+test('a slow website fills in the rest on the way back, and leaves the language that was chosen for the posts', async () => {
   const { page } = await openPage(service.url, { newcomer: true })
   const proposal = { name: 'Loma Tea', benefit: 'Slow mornings', language: 'en' }
-  await page.route('**/api/brand/analyze', (route) => route.fulfill({ json: { proposal } }))
+  const isRead = Promise.withResolvers<void>()
+  await page.route('**/api/brand/analyze', async (route) => {
+    await isRead.promise
+    await route.fulfill({ json: { proposal } })
+  })
   const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
   const languages = wizard.getByRole('radiogroup', { name: 'Post language' })
   await languages.getByRole('radio').last().click()
   await page.getByRole('option', { name: 'Español' }).click()
   await wizard.getByLabel('Website').fill('loma.example')
   await page.keyboard.press('Enter')
+  // A slow website keeps nobody waiting: its answer shows on the way back.
+  await wizard.getByRole('button', { name: /AI$/ }).click()
+  isRead.resolve()
+  await wizard.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('dialog', { name: 'From your website' }).getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Tea')
   await languages.getByRole('radio', { name: 'Español', checked: true }).waitFor()

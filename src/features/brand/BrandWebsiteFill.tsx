@@ -1,11 +1,19 @@
 import './BrandWebsite.css'
 import { Globe } from 'lucide'
-import { type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
-import { analyzeWebsite, settleAnalysis, type WebsiteAnalysis } from '../../clients/brand-profile.ts'
+import {
+  analyzeWebsite,
+  isAnalyzed,
+  settleAnalysis,
+  unseenWebsites,
+  type WebsiteAnalysis,
+} from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Field } from '../../kit/Field.tsx'
+import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { BrandWebsiteReview } from './BrandWebsiteReview.tsx'
@@ -13,6 +21,8 @@ import { BrandWebsiteReview } from './BrandWebsiteReview.tsx'
 const EXAMPLE = 'https://loma.example'
 
 interface BrandWebsiteFillProps {
+  /** The open one, unless it is given. */
+  brandId?: string
   /** The brand as it stands. */
   current: JsonRecord
   /** Takes over what the user chose; a failure keeps the review open. */
@@ -24,6 +34,7 @@ interface BrandWebsiteFillProps {
 
 /** Reads a brand's website and lets the user choose what to take over. */
 export function BrandWebsiteFill({
+  brandId = activeWorkspaceId(),
   current,
   onApply,
   label = 'Website',
@@ -31,11 +42,12 @@ export function BrandWebsiteFill({
 }: BrandWebsiteFillProps): JSX.Element {
   const { t } = useLocale()
   const billing = aiBilling(useAiSetup())
-  const [address, setAddress] = useState(() => String(current.website ?? ''))
+  const [address, setAddress] = useState(() => unseenWebsites.get(brandId) ?? String(current.website ?? ''))
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const [analysis, setAnalysis] = useState<WebsiteAnalysis | null>(null)
   const row = useRef<HTMLDivElement>(null)
+  const isShown = useIsShown()
   // In a small window, what went wrong would stand below the dialog's edge.
   useEffect(() => {
     if (error) row.current?.parentElement?.scrollIntoView({ block: 'nearest' })
@@ -45,13 +57,21 @@ export function BrandWebsiteFill({
     if (!address.trim() || busy) return
     setBusy(true)
     setError('')
-    try {
-      setAnalysis(await analyzeWebsite(address.trim()))
-    } catch (reason) {
-      setError(messageOf(reason))
-    }
+    unseenWebsites.set(brandId, address.trim())
+    const outcome = await analyzeWebsite(address.trim()).then(
+      (found) => () => setAnalysis(found),
+      (reason) => () => setError(messageOf(reason)),
+    )
+    if (!isShown.current) return
+    unseenWebsites.delete(brandId)
+    outcome()
     setBusy(false)
   }
+  // Whoever went on meanwhile finds the answer on the way back.
+  const takeUp = useEffectEvent(() => {
+    if (unseenWebsites.has(brandId) && isAnalyzed(address)) void read()
+  })
+  useEffect(() => takeUp(), [])
   const hint =
     billing === 'subscription'
       ? 'Füllt Name, Beschreibung, Themen, Logo und Farben aus. Du prüfst alles vor dem Speichern.'

@@ -122,6 +122,7 @@ function NameStep({
           <TakenProfile name={cleanName} logo={workspace?.logo} profile={profile} />
         ) : (
           <BrandWebsiteFill
+            brandId={workspace?.id ?? id}
             label="Website (optional)"
             action="Aus Website ausfüllen"
             current={{ ...workspace, brand: cleanName || workspace?.brand }}
