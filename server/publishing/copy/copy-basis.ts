@@ -89,3 +89,24 @@ export function substantialChange(
   if (roundTo(change, 9) >= TEXT_CHANGE_THRESHOLD) reasons.push('text')
   return { substantial: reasons.length > 0, reasons, textChange: roundTo(change, 3) }
 }
+
+/** Words, and figures as they are read: "4,20" is one. */
+const termsOf = (texts: readonly string[]) =>
+  new Set(texts.join('\n').match(/\p{N}+(?: \p{N}+)*(?!\S)|\S+/gu))
+
+/**
+ * Whether texts still name what the slides have corrected or left out since, such as an old price. Texts that were put
+ * together from the slides quote them word by word; others share words with them by chance, but no figures.
+ */
+export function quotesOldSlides(
+  texts: readonly unknown[],
+  previous: CopyBasis,
+  next: CopyBasis,
+  { areSlides }: { areSlides: boolean },
+): boolean {
+  const present = termsOf(next.slides)
+  const quoted = termsOf(texts.map(normalizeSubstance))
+  return [...termsOf(previous.slides)].some(
+    (term) => !present.has(term) && quoted.has(term) && (areSlides || /^\p{N}/u.test(term)),
+  )
+}

@@ -174,6 +174,37 @@ test('without an answer of the AI the slides speak for themselves until it can b
   expect(copy.view(draft())).toMatchObject({ engine: 'ai', error: null })
 })
 
+const prices = (price: string) =>
+  slides('Brote für den Sonntag', `Roggen mit Kruste ${price} €`, 'Dinkel mit Saaten und viel Geduld')
+
+test('a price that was corrected on a slide is corrected in the texts, too', async () => {
+  write = async ({ slides: [, roggen] }) => written(`Brote für dich: ${roggen?.title}`)
+  save({ slides: prices('4,20') })
+  await pass(2000)
+  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,20') })
+  save({ slides: prices('4,50') })
+  await pass(9000)
+  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,50') })
+  expect(asked).toHaveLength(2)
+})
+
+test('texts made from the slides follow them, and ask the AI no sooner for it', async () => {
+  write = async () => {
+    throw new Error('Kein Netz.')
+  }
+  save({ slides: prices('4,20') })
+  await pass(2000)
+  save({ slides: prices('4,50') })
+  await pass(9000)
+  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,50') })
+  const withoutDetail = prices('4,50').with(2, { title: 'Dinkel mit Saaten', body: '', layers: [] })
+  save({ slides: withoutDetail })
+  await pass(9000)
+  expect(stored()).toMatchObject({ tiktok: expect.not.stringContaining('Geduld') })
+  expect(asked).toHaveLength(1)
+  expect(copy.view(draft())).toMatchObject({ engine: 'local', error: 'Kein Netz.' })
+})
+
 test('texts wait while the AI is needed elsewhere', async () => {
   mustWait = true
   save()

@@ -9,7 +9,7 @@ import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
-import { type CopyBasis, publishCopyBasis, substantialChange } from './copy-basis.ts'
+import { type CopyBasis, publishCopyBasis, quotesOldSlides, substantialChange } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
 import {
   applyPublishCopyEdit,
@@ -166,6 +166,8 @@ export function createPublishCopyService({
     const known = basis ?? (copy.fingerprint === hashOf(draft) ? present : null)
     if (!known) return 'unknown'
     if (substantialChange(known, present).substantial) return 'changed'
+    const own = PUBLISH_COPY_FIELDS.filter((field) => !copy.edited[field]).map((field) => copy[field])
+    if (quotesOldSlides(own, known, present, { areSlides: engine === 'local' })) return 'changed'
     const mayRetry = retryAfter === null || now() >= retryAfter
     if (PUBLISH_COPY_FIELDS.some((field) => !copy.edited[field] && !isFilled(copy, field))) {
       return mayRetry ? 'incomplete' : null
@@ -253,13 +255,23 @@ export function createPublishCopyService({
     const fingerprint = hashOf(draft)
     const language = languageOf(draft)
     const state = stateOf(id)
+    /** The AI had no answer to nearly the same slides a moment ago. */
+    const isInVain =
+      !force &&
+      state.engine === 'local' &&
+      now() < (state.retryAfter ?? 0) &&
+      !substantialChange(state.basis, basis).substantial
     runningBasis.set(id, basis)
     try {
       let texts = fallbackPublishCopy(draft)
       let engine: CopyState['engine'] = 'stub'
       let failure: string | null = null
       let recovery: Recovery | null = null
-      if (!stub()) {
+      if (isInVain) {
+        engine = 'local'
+        failure = state.error
+        recovery = state.recovery ?? null
+      } else if (!stub()) {
         try {
           const written = publishCopyFromSocialCopy(await generate(draft))
           if (!PUBLISH_COPY_FIELDS.every((field) => isFilled(written, field))) {
@@ -300,7 +312,7 @@ export function createPublishCopyService({
         if (substantialChange(basis, basisOf(latest)).substantial) again.add(id)
         else copy.fingerprint = hash
       }
-      const retryAfter = engine === 'ai' ? null : now() + DELAYS.retryMs
+      const retryAfter = engine === 'ai' ? null : isInVain ? state.retryAfter : now() + DELAYS.retryMs
       Object.assign(state, {
         basis,
         engine,
