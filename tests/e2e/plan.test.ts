@@ -381,8 +381,19 @@ test('whoever chose a time that was refused finds it again, also after a reload,
   const choice = page.getByTestId('publish-plan-panel')
   const full = { status: 400, json: { error: 'That day is full.' } }
   await page.route('**/api/schedule/jobs', (route) => route.fulfill(full), { times: 1 })
+  // What seems to take the time back would change nothing while it is on its way.
+  let areLocked: boolean[] = []
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') {
+      const locks = ['Cancel', 'No set time'].map((name) => choice.getByRole('button', { name }).isDisabled())
+      areLocked = await Promise.all(locks)
+    }
+    await route.continue()
+  })
   await choice.getByRole('button', { name: 'Schedule' }).click()
   await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
+  expect(areLocked).toEqual([true, true])
+  await page.unroute('**/api/publications')
   await button('Close').click()
   await button('Discard').click()
   for (const isReloaded of [false, true]) {

@@ -120,10 +120,15 @@ export function SchedulePicker({
       )}
       {held && !busy && lacks && <p role="status">{lacks}</p>}
       <div className="publish-schedule-actions">
-        <Button look="plain" onClick={onCancel}>
+        {/* The time that was confirmed is on its way. Only the dialog itself can still stop it. */}
+        <Button look="plain" disabled={busy} onClick={onCancel}>
           {t('Abbrechen')}
         </Button>
-        {onWithout && <Button onClick={onWithout}>{t('Ohne Termin')}</Button>}
+        {onWithout && (
+          <Button disabled={busy} onClick={onWithout}>
+            {t('Ohne Termin')}
+          </Button>
+        )}
         <Button
           look="primary"
           busy={busy}
