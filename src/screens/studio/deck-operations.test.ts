@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
+import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
-import { removeElements, setElementLook, setSlideLook, storable, withLayer } from './deck-operations.ts'
+import {
+  removeElements,
+  setElementLook,
+  setSlideLook,
+  storable,
+  withDesign,
+  withLayer,
+} from './deck-operations.ts'
 import { setUnderlined, underlineLayer } from './inspector/editorial-underline.ts'
 
 const text = { type: 'text', text: 'Layer', x: 0.1, y: 0.7, width: 0.3, height: 0.1 }
@@ -42,6 +50,10 @@ test('a heading that grows, moves or is deleted takes its underline along, unles
   const centre = ({ x, width }: { x: number; width: number }) => x + width / 2
   expect(centre(underlineLayer(aside)!)).toBeCloseTo(0.46)
   expect(underlineLayer(aside)?.y).toBeCloseTo(0.418)
+  // Its frame is fitted to the text on the way.
+  const { design: fitted, layers } = withDesign(underlined, { titleY: 0.3, titleWidth: 0.6 }, sizingContext())
+  expect(fitted?.titleHeight).not.toBe(0.1)
+  expect(layers.at(-1)?.y).toBeCloseTo(0.3 + fitted!.titleHeight! + 0.018, 3)
   const leftBy = (slide: Slide, id: string) => underlineLayer(removeElements(slide, [id]))?.y
   expect([leftBy(underlined, 'title'), leftBy(moved, 'title')]).toEqual([undefined, 0.6])
   expect(leftBy(underlined, 'body')).toBeCloseTo(0.218)

@@ -59,13 +59,14 @@ export function storable(before: Slide, changed: Slide): Slide {
 
 export function withTexts(slide: Slide, patch: Partial<Slide>, context: MeasureContext | null): Slide {
   const changed = storable(slide, { ...slide, ...patch })
-  return autoFitTextFrames(changed, { textKeys: Object.keys(patch) }, { context })
+  return keepUnderlined(changed, autoFitTextFrames(changed, { textKeys: Object.keys(patch) }, { context }))
 }
 
 export function withDesign(slide: Slide, patch: DesignPatch, context: MeasureContext | null): Slide {
   const design = { ...slide.design, ...patch } as SlideDesign
   const changed = storable(slide, { ...slide, design })
-  return autoFitTextFrames(changed, { designKeys: Object.keys(patch) }, { context })
+  // The frame is fitted to its text where it stands now, and the line under it follows once more.
+  return keepUnderlined(changed, autoFitTextFrames(changed, { designKeys: Object.keys(patch) }, { context }))
 }
 
 export function withLayer(slide: Slide, id: string, patch: object): Slide {
