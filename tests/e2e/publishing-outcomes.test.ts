@@ -243,6 +243,11 @@ test('while a post is being prepared, another text or slide takes its place, and
     .last()
     .click()
   await compose('The second text about cold water, which its owner wants to be read by everybody out there.')
+  // The post before it has ended, and closes nothing that its owner is writing.
+  await page.evaluate(() => {
+    const detail = { publicationId: 'earlier', completed: true }
+    window.dispatchEvent(new CustomEvent('publication-finished', { detail }))
+  })
   await button('Send now').click()
 
   // Meanwhile another device writes on a slide, which nobody has looked at here.

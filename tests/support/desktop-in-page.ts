@@ -100,6 +100,11 @@ export async function addDesktop(
           (window as unknown as { sendPublication: (request: object) => Promise<object> }).sendPublication(
             request,
           ),
+        onPublicationFinished(tell: (news: object) => void) {
+          const hear = (event: Event) => tell((event as CustomEvent).detail)
+          window.addEventListener('publication-finished', hear)
+          return () => window.removeEventListener('publication-finished', hear)
+        },
       },
     })
   }, handle)

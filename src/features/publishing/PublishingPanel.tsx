@@ -239,7 +239,16 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (isPhone && mustRead) setPlanOpen(false)
   }, [isPhone, mustRead])
 
-  useEffect(() => desktopBridge()?.onPublicationFinished?.(() => setOpen(false)), [])
+  const { copy, rights, further, isFurtherAlone } = compose
+  /** Their results stand in the panel. */
+  const isAllSent = isFurtherAlone && further.isOver && !busy
+  const isOnItsWay = busy && !copy.writing
+  const hasOwnWork = isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))
+  // Whoever writes the next post would take it for sent when the panel closes with the one before.
+  const finished = useEffectEvent(() => {
+    if (shown || !hasOwnWork) setOpen(false)
+  })
+  useEffect(() => desktopBridge()?.onPublicationFinished?.(() => finished()), [])
 
   if (!open) return null
 
@@ -372,7 +381,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     slides.length >= PUBLICATION_MIN_SLIDES &&
     slides.length <= PUBLICATION_MAX_SLIDES &&
     panel.brand.trim() !== ''
-  const { copy, rights, further, isFurtherAlone } = compose
   const canPlan = planning && compose.channels.length > 0
   // A planned post that can't go out any more as it is hands its time on.
   const earlier = publications.find(
@@ -397,11 +405,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   const whyNoPlan =
     !planning || canPlan ? '' : compose.video.youtube ? SHORT_ALONE : further.names && FURTHER_ALONE
-  /** Their results stand in the panel. */
-  const isAllSent = isFurtherAlone && further.isOver && !busy
   const held = compose.held || isAllSent
   const lacking = compose.checklist.find(({ tone }) => tone !== 'warning')
-  const isOnItsWay = busy && !copy.writing
   return (
     <Modal
       title={t('Beitrag veröffentlichen')}
@@ -409,7 +414,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       className="publication-compose-modal"
       wide
       parted
-      dirty={isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))}
+      dirty={hasOwnWork}
       dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || SELECTION_LOST}
       onQuestion={question.toggle}
       onClose={close}
