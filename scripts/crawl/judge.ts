@@ -1,7 +1,7 @@
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
-import type { Pressed } from '../../tests/support/crawler/press.ts'
+import { isBackground, type Pressed } from '../../tests/support/crawler/press.ts'
 import { textFaults } from '../../tests/support/crawler/text-faults.ts'
 import type { Visit } from '../../tests/support/crawler/visit.ts'
 import { isBarred } from '../../tests/support/phone-door.ts'
@@ -77,7 +77,8 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const note = (kind: string, detail: string) => findings.add(kind, task, detail, page)
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
-      const twice = asked.find((request, index) => ONCE.test(request) && asked.indexOf(request) < index)
+      const meant = asked.filter((request) => ONCE.test(request) && !isBackground(request))
+      const twice = meant.find((request, index) => meant.indexOf(request) < index)
       // After a refusal it is another try.
       if (twice && !refused.some((reply) => reply.startsWith(`${twice} `))) await note('asked-twice', twice)
       if (refused.length === 0) return
