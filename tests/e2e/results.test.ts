@@ -88,3 +88,27 @@ test('whoever replaced an account is led to the accounts from what no longer fit
   await banner.getByRole('link').click()
   await page.getByRole('heading', { name: 'Channels' }).first().waitFor()
 })
+
+test('more of a post without words begins with an empty idea, and the one that was begun comes back', async () => {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  const completedAt = new Date().toISOString()
+  const url = 'https://www.tiktok.com/@loma.mornings/photo/7399999999999999999'
+  store.put('publication', {
+    ...store.get('publication', 'posted-0'),
+    id: 'wordless',
+    title: '',
+    manifest: { slides: [{ title: '' }] },
+    channels: { tiktok: { status: 'published', confirmation: 'verified-post', url, completedAt } },
+  })
+  store.close()
+  const { page } = await openPage(`${service.url}/#studio`)
+  const idea = page.getByRole('textbox', { name: 'What is your slideshow about?' })
+  await idea.fill('Tea for rainy days')
+  await page.goto(`${service.url}/#results`)
+  const row = page.getByRole('row', { name: 'Untitled post' })
+  await row.getByRole('button', { name: 'More like this' }).click()
+  await expect.poll(() => idea.inputValue()).toBe('')
+  await page.goto(`${service.url}/#results`)
+  await page.getByRole('button', { name: 'New slideshow' }).first().click()
+  await expect.poll(() => idea.inputValue()).toBe('Tea for rainy days')
+})

@@ -202,7 +202,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
         ? await commands.readDraft(origin.draftId).catch(() => undefined)
         : undefined
       const idea = ideaOf(draft, origin)
-      await commands.createPost(idea || undefined)
+      // Without words of its own, it begins empty, not with an idea that was left.
+      await openBrief(() => ({ topic: idea }))
       const defaults = makeMoreDefaults({ draft, ...origin })
       const template = normalizeTemplateReference(draft?.template)
       changeDraft(app, app.get().draft.editor, {

@@ -325,10 +325,10 @@ export interface MakeMoreInput {
 }
 
 /** What a new creation starts with when it should be more of the same. */
-export function makeMoreInput(post: ResultPost, title = ''): MakeMoreInput {
+export function makeMoreInput(post: ResultPost): MakeMoreInput {
   return {
     draftId: post.draftId || null,
-    title: title || post.title || post.hook || '',
+    title: post.title || post.hook || '',
     look: post.look || null,
     hookKind: post.hookKind || null,
     format: post.format || null,

@@ -256,7 +256,7 @@ const PostRow = memo(function PostRow({
             size="compact"
             iconSize={16}
             label={t('Mehr davon')}
-            onClick={() => onMakeMore(makeMoreInput(post, title))}
+            onClick={() => onMakeMore(makeMoreInput(post))}
           />
         )}
         {url && (
