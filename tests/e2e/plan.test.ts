@@ -5,7 +5,7 @@ import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
-import { makePost } from '../support/make-post.ts'
+import { makePost, planPost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
 import { chooseText } from '../support/slide-fields.ts'
@@ -32,6 +32,13 @@ const dayOf = (title: string) => page.locator('.plan-day', { has: button(title) 
 
 async function jobs(): Promise<ScheduleJob[]> {
   return (await service.request('/api/schedule?tz=UTC')).body.jobs
+}
+
+/** The first slide says something else than what was reviewed. */
+async function rewrite(draftId: string, title: string): Promise<void> {
+  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
+  const slides = [{ ...draft.slides[0], title }, draft.slides[1]]
+  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
 }
 
 /** As if the computer had been off at its time. */
@@ -148,11 +155,8 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
 
 test('a missed post of a channel without posting times leads from home to times that suit it, and gets one', async () => {
   const title = 'What the tide brings'
-  await makePost(service, title, { channels: ['instagram'] })
-  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
-  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
-  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
-  sleepOver((await service.request('/api/schedule/jobs', { body: wish })).body.job)
+  const { post } = await makePost(service, title, { channels: ['instagram'] })
+  sleepOver(await planPost(service, post))
 
   await page.goto(`${service.url}/#workspace`)
   await page.reload()
@@ -170,12 +174,8 @@ test('a missed post of a channel without posting times leads from home to times 
 
 test('a double click sends one missed post, not the next in its place, too', async () => {
   for (const title of ['What the ebb uncovers', 'What the flood covers']) {
-    await makePost(service, title, { channels: ['tiktok'] })
-    const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body
-      .publications
-    const slotAt = new Date(Date.now() + 86_400_000).toISOString()
-    const wish = { publicationId, reviewToken, slotAt, idempotencyKey: `plan-${publicationId}` }
-    sleepOver((await service.request('/api/schedule/jobs', { body: wish })).body.job)
+    const { post } = await makePost(service, title, { channels: ['tiktok'] })
+    sleepOver(await planPost(service, post))
   }
   await page.reload()
   const rows = page.locator('.plan-row', { has: button('Send now') })
@@ -237,15 +237,8 @@ test('a double click or a held key presses one control, not what takes its place
 
 test('of a planned post that was sent to one channel, the history says that it has yet to go to the other', async () => {
   const title = 'What low tide leaves'
-  const { draftId } = await makePost(service, title)
-  const [planned] = (await service.request('/api/publications')).body.publications
-  const wish = {
-    publicationId: planned.id,
-    reviewToken: planned.reviewToken,
-    idempotencyKey: 'plan-low-tide',
-  }
-  const slotAt = new Date(Date.now() + 86_400_000).toISOString()
-  expect((await service.request('/api/schedule/jobs', { body: { ...wish, slotAt } })).status).toBe(201)
+  const { draftId, post } = await makePost(service, title)
+  await planPost(service, post)
   const sent = { tiktok: 'published', instagram: 'published' } as const
   await makePost(service, title, { draftId, channels: ['tiktok'], sent })
 
@@ -265,14 +258,9 @@ test('the new version of a planned post keeps its time, whatever is ticked first
     tiktok: { profileId: 'old-tiktok', expectedHandle: 'old.shop' },
     instagram: { profileId: 'own-instagram', expectedHandle: 'loma.mornings' },
   }
-  const { draftId } = await makePost(service, title, { accounts })
-  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
-  const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
-  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-high-tide' }
-  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
-  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
-  const slides = [{ ...draft.slides[0], title: 'What spring tide takes' }, draft.slides[1]]
-  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+  const { draftId, post } = await makePost(service, title, { accounts })
+  const { slotAt } = await planPost(service, post, 2)
+  await rewrite(draftId, 'What spring tide takes')
 
   await page.goto(`${service.url}/#library`)
   await button(title).click()
@@ -313,7 +301,7 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await expect.poll(async () => (await ownJobs()).length).toBe(1)
   const planned = await ownJobs()
   expect(planned).toMatchObject([{ slotAt }])
-  expect(planned[0]?.publicationId).not.toBe(publicationId)
+  expect(planned[0]?.publicationId).not.toBe(post.id)
 
   // Also for whoever edits it and publishes as usual, whatever else was prepared. They can still send it at once.
   await page.keyboard.press('Escape')
@@ -613,7 +601,7 @@ test('whatever takes the place of a post for the second account goes there, too'
   })
   await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok: 'first-tiktok' } } })
   const tiktok = { profileId: 'second-tiktok', expectedHandle: 'second.shop' }
-  const { draftId } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
   const account = page.getByRole('combobox', { name: 'TikTok account' })
   await page.goto(`${service.url}/#library`)
   await page.reload()
@@ -622,14 +610,8 @@ test('whatever takes the place of a post for the second account goes there, too'
   await button('Back to editing').click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 
-  const [{ id: publicationId, reviewToken }] = (await service.request('/api/publications')).body.publications
-  const slotAt = new Date(Date.now() + 3 * 86_400_000).toISOString()
-  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-second-tide' }
-  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
-  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
-  const slides = [{ ...draft.slides[0], title: 'What it takes' }, draft.slides[1]]
-  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
-
+  await planPost(service, post, 3)
+  await rewrite(draftId, 'What it takes')
   await page.goto(`${service.url}/#library`)
   await page.reload()
   await button(title).click()

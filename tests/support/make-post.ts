@@ -1,8 +1,12 @@
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { type Outcome, sendAsDesktop } from './desktop-in-page.ts'
 import { aReviewedRequest, aSlidePicture } from './publishing.ts'
 import type { RunningService } from './start-service.ts'
+
+type Reviewed = Pick<StoredPublication, 'id' | 'reviewToken'>
 
 interface PostOptions {
   /** A slideshow of its own when missing. */
@@ -27,7 +31,7 @@ export async function makePost(
   service: RunningService,
   title: string,
   { draftId, channels = ['tiktok', 'instagram'], accounts = accountTargets, sent }: PostOptions = {},
-): Promise<{ draftId: string }> {
+): Promise<{ draftId: string; post: Reviewed }> {
   const ask = async (path: string, body: unknown) => {
     const reply = await service.request(path, { body })
     if (reply.status >= 300) throw new Error(reply.body.error)
@@ -44,5 +48,18 @@ export async function makePost(
   })
   const post = await ask('/api/publications', request)
   if (sent) await sendAsDesktop(service, { ...sendRequest(post, 'main'), publicationId: post.id }, sent)
-  return { draftId: ownId }
+  return { draftId: ownId, post }
+}
+
+/** Plans a reviewed post for so many days from now. */
+export async function planPost(
+  service: RunningService,
+  { id, reviewToken }: Reviewed,
+  days = 1,
+): Promise<ScheduleJob> {
+  const slotAt = new Date(Date.now() + days * 86_400_000).toISOString()
+  const wish = { publicationId: id, reviewToken, slotAt, idempotencyKey: `plan-${id}` }
+  const { status, body } = await service.request('/api/schedule/jobs', { body: wish })
+  if (status !== 201) throw new Error(body.error)
+  return body.job
 }
