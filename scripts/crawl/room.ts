@@ -16,7 +16,7 @@ import { type Screen, type Task, withoutContent } from './tasks.ts'
 
 /** Stored nowhere, or all the time with a place of its own for what comes of it. */
 const OWN_WORDS =
-  /^\/api\/(drafts|video-studio\/project\/[^/]+|client-errors|on-device\/[\w-]+|youtube-music\/recommend)$/
+  /^\/api\/(drafts|video-studio\/(project\/[^/]+|beats)|client-errors|on-device\/[\w-]+|youtube-music\/recommend)$/
 /** Tells that a dialog was closed. */
 const RELEASE = '{"release":true}'
 /** Answered at once here, but after seconds by an AI. */

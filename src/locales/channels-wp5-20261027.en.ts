@@ -153,6 +153,7 @@ export default {
   'Testlauf: nichts gesendet': 'Test run: nothing sent',
   'Konten werden geprüft, dann wird gesendet …': 'Checking the accounts, then it is sent …',
   'Wird an weitere Kanäle gesendet …': 'Sending to more channels …',
+  'Nicht geplant, weil du das Fenster vorher geschlossen hast: {names}': 'Not planned, because you closed the window before: {names}',
   'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}': 'Not sent, because you closed the window before: {names}',
   'Zuerst an {names} senden oder abwählen': 'Send to {names} first, or switch it off',
   'Ein Short allein lässt sich nicht planen. Nimm TikTok oder Instagram dazu, oder sende ihn jetzt.': 'A Short can’t be planned alone. Add TikTok or Instagram, or send it now.',

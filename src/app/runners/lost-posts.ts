@@ -35,7 +35,9 @@ export function useLostPosts({ workspace, commands }: AppController, enabled: bo
     showToast({
       id: `lost-post-${draftId}`,
       name: title,
-      message: 'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}',
+      message: planAt
+        ? 'Nicht geplant, weil du das Fenster vorher geschlossen hast: {names}'
+        : 'Nicht gesendet, weil du das Fenster vorher geschlossen hast: {names}',
       values: { names },
       tone: 'warn',
       duration: Number.POSITIVE_INFINITY,

@@ -19,8 +19,9 @@ function localValue(time: Date): string {
   return `${day}T${two(time.getHours())}:${two(time.getMinutes())}`
 }
 
+/** The next full hour that leaves time to press the button. */
 function nextHour(): Date {
-  const time = new Date(Date.now() + 60 * MINUTE_MS)
+  const time = new Date(Date.now() + 62 * MINUTE_MS)
   time.setMinutes(0, 0, 0)
   return time
 }
