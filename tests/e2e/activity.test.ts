@@ -201,7 +201,7 @@ test('on a small screen, too, what an automation could not make leads to the aut
   const { page } = await openPage(service.url, { width: 390, height: 844 })
   await page.getByRole('button', { name: /^Activity/ }).click()
   const panel = page.getByRole('dialog', { name: 'Activity' })
-  await panel.getByText('Check your AI provider').waitFor()
+  await panel.getByText('Check AI key').waitFor()
   await panel.getByRole('button', { name: /^Automation: Tea/ }).click()
   const reason = page.getByText('Last run failed: Check your AI provider')
   await expect.poll(async () => (await reason.boundingBox())?.y).toBeLessThan(800)
