@@ -31,7 +31,8 @@ const PAGES: Record<string, string[][]> = {
     ['Open brand'],
     ['New slideshow', 'Start with a template'],
   ],
-  discover: [['Make my version'], ['Import or export', 'Creators'], ['Import or export', 'Import research']],
+  // The last one opens once the service has answered, and may come over what is looked at next.
+  discover: [['Import or export', 'Creators'], ['Import or export', 'Import research'], ['Make my version']],
   resources: [
     ['Save as template'],
     ['Things I learned too late'],
