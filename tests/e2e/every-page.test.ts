@@ -31,8 +31,13 @@ const PAGES: Record<string, string[][]> = {
     ['Open brand'],
     ['New slideshow', 'Start with a template'],
   ],
-  // The last one opens once the service has answered, and may come over what is looked at next.
-  discover: [['Import or export', 'Creators'], ['Import or export', 'Import research'], ['Make my version']],
+  discover: [
+    ['Import or export', 'Import research'],
+    // The page remembers where it was.
+    ['Import or export', 'Creators', 'Import or export', 'Back to Discover'],
+    // It opens once the service has answered, and may come over what is looked at next.
+    ['Make my version'],
+  ],
   resources: [
     ['Save as template'],
     ['Things I learned too late'],

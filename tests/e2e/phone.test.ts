@@ -338,38 +338,36 @@ test('a post that computer and phone continue at once goes out once, and neither
   const goOn = phone.getByRole('button', { name: 'Continue on TikTok' })
   await goOn.waitFor()
 
-  // The phone is told of it only after the press.
-  const pressed = Promise.withResolvers<void>()
-  await phone.route('**/api/publications*', async (route) => {
-    await pressed.promise
+  // The phone's wish arrives only once the computer has begun, and until then nothing tells the phone of that.
+  const begun = Promise.withResolvers<void>()
+  await phone.route(/\/api\/(publications|mobile-)/, async (route) => {
+    await begun.promise
     await route.continue()
   })
+  await goOn.click()
   const post = store.list<StoredPublication>('publication').find((one) => one.draftId === draftId)
   const confirm = CONFIRMATIONS.resume
   const wish = { fingerprint: post!.fingerprint, channels: ['tiktok'], confirm }
   const resumed = (await service.request(`/api/publications/${post!.id}/desktop-resume`, { body: wish })).body
   // By the time the computer gets to the phone's wish, its own window has sent the post.
-  await mac.exposeFunction('sendFirst', () =>
+  const sendFirst = `sendFirst${Date.now()}`
+  await mac.exposeFunction(sendFirst, () =>
     sendAsDesktop(
       service,
       { ...sendRequest(resumed, 'main'), publicationId: post!.id },
       { ...outcomes, tiktok: 'published' },
     ),
   )
-  await mac.evaluate(() => {
-    const { vazuvedDesktop, sendFirst } = window as unknown as {
-      vazuvedDesktop: object
-      sendFirst: () => Promise<object>
-    }
-    Object.assign(vazuvedDesktop, {
+  await mac.evaluate((name) => {
+    const page = window as unknown as Record<string, object & (() => Promise<object>)>
+    Object.assign(page.vazuvedDesktop!, {
       publishPublication: async () => {
-        await sendFirst()
+        await page[name]!()
         return { status: 'refused', code: null, error: 'Dieser Versuch läuft bereits.' }
       },
     })
-  })
-  await goOn.click()
-  pressed.resolve()
+  }, sendFirst)
+  begun.resolve()
   await phone.getByRole('heading', { name: 'All channels confirmed' }).waitFor()
   await expect
     // The page that stands for the Mac doesn't know everything that the phone asks it.
