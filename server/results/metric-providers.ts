@@ -98,6 +98,9 @@ function distinctPosts(rows: readonly ListedPost[]): ListedPost[] {
   })
 }
 
+/** A channel names the list of its uploads even when it has none, and then YouTube doesn't find it. */
+const hasNoUploads = (error: unknown) => error instanceof ProviderError && error.reason === 'playlistNotFound'
+
 const withSource = (
   metrics: MetricsById,
   source: string,
@@ -344,7 +347,10 @@ export function createMetricProviders({
           maxResults: '50',
           ...(pageToken ? { pageToken } : {}),
         }
-        const answer = await askYoutube(access, 'playlistItems', query)
+        const answer: JsonRecord = await askYoutube(access, 'playlistItems', query).catch((error) => {
+          if (ids.size === 0 && hasNoUploads(error)) return { items: [] }
+          throw error
+        })
         for (const { contentDetails } of youtubeItems(answer)) {
           const id = textForm(recordOf(contentDetails).videoId)
           if (id) ids.add(id)

@@ -81,6 +81,16 @@ test('a restated number replaces the old one and the days keep theirs; a deleted
   expect(await postsNow()).toHaveLength(2)
 })
 
+test('a YouTube channel without a video has no numbers yet, and loses those of a video that was deleted', async () => {
+  room.connect('youtube')
+  const nothing = { results: [{ status: 'ok', code: null, saved: 0 }], state: { posts: [] } }
+  expect(await sync('youtube')).toMatchObject(nothing)
+  room.platforms.posts.push(aPost('youtube'))
+  expect((await sync('youtube')).state.posts).toHaveLength(1)
+  room.platforms.remove(ids.youtube)
+  expect(await sync('youtube')).toMatchObject(nothing)
+})
+
 test('a post that is about to leave the present period has its number for the comparison ready', async () => {
   room.connect('tiktok')
   room.platforms.posts.push(aPost('tiktok', { publishedAt: new Date(room.clock.now).toISOString() }))

@@ -148,6 +148,15 @@ test('an expired token is renewed once, however many ask', async () => {
   expect(pinterest()?.status).toBe('reauth')
 })
 
+test('the boards are read with a sign-in that is renewed, or asks for another', async () => {
+  await signIn()
+  platforms.endAccess()
+  expect(await connections.boards('main')).toMatchObject([{ id: '5', name: 'Rezepte' }])
+  platforms.revoke('pinterest')
+  await expect(connections.boards('main')).rejects.toMatchObject({ code: 'login' })
+  expect(pinterest()?.status).toBe('reauth')
+})
+
 test('who disconnects during a renewal stays disconnected', async () => {
   await signIn()
   clock += 3_600_000

@@ -373,9 +373,9 @@ export function createApiChannelConnections({
   }
 
   async function boards(workspaceId: string): Promise<unknown> {
-    const { token } = await access(workspaceId, 'pinterest')
+    const signedIn = await access(workspaceId, 'pinterest')
     const adapter = adapterOf('pinterest')
-    const reading = adapter.listBoards?.({ token, fetchImpl: answeredSoon() })
+    const reading = adapter.listBoards?.({ ...signedIn, fetchImpl: answeredSoon() })
     return reading?.catch((error) => {
       throw signInError(adapter, error)
     })

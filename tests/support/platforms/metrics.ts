@@ -190,7 +190,8 @@ export function createMetricsPlatforms() {
       return { kind: 'youtube#channelListResponse', items: [{ id: YOUTUBE_CHANNEL, contentDetails }] }
     }
     if (path === '/youtube/v3/playlistItems') {
-      need(query.get('playlistId') === 'UUloma', 404, refuse(404, 'playlistNotFound'))
+      // A channel has this list only while it has a video, and names it all the same.
+      need(query.get('playlistId') === 'UUloma' && all.length > 0, 404, refuse(404, 'playlistNotFound'))
       const start = Number(query.get('pageToken') ?? 0)
       const end = start + Number(query.get('maxResults') ?? 5)
       const items = all.slice(start, end).map(({ id }) => ({ contentDetails: { videoId: id } }))
