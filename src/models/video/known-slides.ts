@@ -72,10 +72,13 @@ export function areReworded(known: readonly KnownSlide[], slides: readonly unkno
   })
 }
 
+/** More than anything else can be alike. */
+const SAME_LOOK = 8
+
 function resemblance(known: Remembered, slide: unknown): number {
   if (known.text === undefined) return known.key === slideFingerprint(slide) ? 4 : 0
   const now = appearanceOf(slide)
-  if (known.look === now.look) return 8
+  if (known.look === now.look) return SAME_LOOK
   const alike = known.text && now.text ? likeness(known.text, now.text) : 0
   return (alike >= 0.5 ? 4 * alike : 0) + (known.picture && known.picture === now.picture ? 2 : 0)
 }
@@ -98,24 +101,22 @@ export function findSlides(
     if (found[index] === -1 && isFree(place)) found[index] = place
   }
   const isOpen = (index: number) => found[index] === -1
-  /** What has nothing left but its neighbours was rewritten in place. */
+  const isAlike = (index: number, least = 0) =>
+    pairs.some((pair) => pair.index === index && pair.alike > least)
+  /** What has nothing left but its neighbours was rewritten in place, unless it is a copy of another one. */
   const findInPlace = (index: number) => {
+    if (isAlike(index, SAME_LOOK - 1)) return
     const [previous, next] = [found[index - 1] ?? -1, found[index + 1] ?? known.length]
     const isAfter = index === 0 || previous !== -1
     found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
   }
-  /** As many as there are places left: these were rewritten and moved. */
-  const takePlacesLeft = (indexes: readonly number[]) => {
-    const left = [...known.keys()].filter(isFree)
-    if (left.length === indexes.length) for (const [at, index] of indexes.entries()) found[index] = left[at]!
-  }
   // Slides got their times from the film: one without is new, and must not take the place of another.
   const timed = [...slides.keys()].filter((index) => hasStoredDuration(slides[index]))
-  if (timed.length < slides.length) {
-    for (const index of timed.filter(isOpen)) findInPlace(index)
-    takePlacesLeft(timed.filter(isOpen))
-  }
+  for (const index of timed.filter(isOpen)) findInPlace(index)
+  // As many as there are places left: these were rewritten and moved. What is like another slide was copied from it.
+  const moved = timed.filter((index) => isOpen(index) && !isAlike(index))
+  const left = [...known.keys()].filter(isFree)
+  if (left.length === moved.length) for (const [at, index] of moved.entries()) found[index] = left[at]!
   for (const index of [...found.keys()].filter(isOpen)) findInPlace(index)
-  if (known.length === slides.length) takePlacesLeft([...found.keys()].filter(isOpen))
   return found
 }

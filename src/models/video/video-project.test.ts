@@ -184,8 +184,29 @@ describe('a shot belongs to its slide', () => {
     {
       why: 'one written anew and moved',
       before: texts,
-      now: [slide('Kalt duschen'), first, second, last],
+      now: [slide('Kalt duschen', { videoDurationSeconds: 7 }), first, second, last],
       gives: ['1:1', '2:2', '0:3', '3:4'],
+    },
+    {
+      why: 'one deleted, and a new one added elsewhere',
+      before: texts,
+      now: [first, slide('Kalt duschen'), second, last],
+      gives: ['0:1', '1:3', '2:2', '3:4'],
+    },
+    {
+      why: 'one deleted, and another copied',
+      before: texts,
+      now: [first, first, second, last].map((shown) => ({ ...shown, videoDurationSeconds: 7 })),
+      gives: ['0:1', '1:7', '2:2', '3:4'],
+    },
+    {
+      why: 'one deleted, and another copied and written anew',
+      before: photos,
+      now: [photos[0]!, photo('a', 'Kalt duschen'), photos[1]!, photos[3]!].map((shown) => ({
+        ...shown,
+        videoDurationSeconds: 7,
+      })),
+      gives: ['0:1', '1:7', '2:2', '3:4'],
     },
     {
       why: 'one written anew and moved, another added',
