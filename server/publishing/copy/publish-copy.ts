@@ -155,7 +155,7 @@ export function createPublishCopyService({
       )
 
   /** Whether the slides say something else than when the copy was written. */
-  function isOvertaken(
+  function isStale(
     copy: PublishCopy,
     engine: CopyState['engine'],
     previous: CopyBasis,
@@ -179,7 +179,7 @@ export function createPublishCopyService({
     const present = basisOf(draft)
     const known = basis ?? (copy.fingerprint === hashOf(draft) ? present : null)
     if (!known) return 'unknown'
-    if (isOvertaken(copy, engine, known, present)) return 'changed'
+    if (isStale(copy, engine, known, present)) return 'changed'
     const mayRetry = retryAfter === null || now() >= retryAfter
     if (PUBLISH_COPY_FIELDS.some((field) => !copy.edited[field] && !isFilled(copy, field))) {
       return mayRetry ? 'incomplete' : null
@@ -321,7 +321,7 @@ export function createPublishCopyService({
       })
       const hash = hashOf(latest)
       if (hash !== fingerprint) {
-        if (isOvertaken(copy, engine, basis, basisOf(latest))) again.add(id)
+        if (isStale(copy, engine, basis, basisOf(latest))) again.add(id)
         else copy.fingerprint = hash
       }
       const retryAfter = engine === 'ai' ? null : isInVain ? state.retryAfter : now() + DELAYS.retryMs
