@@ -611,10 +611,24 @@ test('whatever takes the place of a post for the second account goes there, too'
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 
   await planPost(service, post, 3)
-  await rewrite(draftId, 'What it takes')
   await page.goto(`${service.url}/#library`)
   await page.reload()
   await button(title).click()
-  await button('Review new version').click()
+  await button('Publish…').click()
+  // The first account may get the same slides at another time.
+  await button('Prepare a new post with the current draft').click()
+  await account.selectOption('first-tiktok')
+
+  await rewrite(draftId, 'What it takes')
+  // What is planned for the first already doesn't stand in the way.
+  const first = { tiktok: { profileId: 'first-tiktok', expectedHandle: 'first.shop' } }
+  const other = await makePost(service, title, { draftId, channels: ['tiktok'], accounts: first })
+  await planPost(service, other.post, 2)
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  await page
+    .locator('.plan-row', { hasText: title })
+    .getByRole('button', { name: 'Review new version' })
+    .click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })

@@ -188,6 +188,18 @@ test('a price that was corrected on a slide is corrected in the texts, too', asy
   expect(asked).toHaveLength(2)
 })
 
+test('a price that is corrected while the texts are written is corrected in them, too', async () => {
+  const answer = Promise.withResolvers<JsonRecord>()
+  write = () => answer.promise
+  save({ slides: prices('4,20') })
+  await pass(2000)
+  save({ slides: prices('4,50') })
+  write = async () => written('Brote für dich: 4,50 €')
+  answer.resolve(written('Brote für dich: 4,20 €'))
+  await pass(9000)
+  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,50') })
+})
+
 test('texts made from the slides follow them, and ask the AI no sooner for it', async () => {
   write = async () => {
     throw new Error('Kein Netz.')

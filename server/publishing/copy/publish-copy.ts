@@ -154,6 +154,20 @@ export function createPublishCopyService({
         ({ draftId, trashedAt, status }) => draftId === id && !trashedAt && BOUND_STATUSES.includes(status),
       )
 
+  /** Whether the slides say something else than when the copy was written. */
+  function isStale(
+    copy: PublishCopy,
+    engine: CopyState['engine'],
+    previous: CopyBasis,
+    present: CopyBasis,
+  ): boolean {
+    const own = PUBLISH_COPY_FIELDS.filter((field) => !copy.edited[field]).map((field) => copy[field])
+    return (
+      substantialChange(previous, present).substantial ||
+      quotesOldSlides(own, previous, present, { areSlides: engine === 'local' })
+    )
+  }
+
   /** Why a draft needs new copy, if it does. */
   function needsWork(draft: Draft): WorkReason | null {
     if (!isEligible(draft)) return null
@@ -165,9 +179,7 @@ export function createPublishCopyService({
     const present = basisOf(draft)
     const known = basis ?? (copy.fingerprint === hashOf(draft) ? present : null)
     if (!known) return 'unknown'
-    if (substantialChange(known, present).substantial) return 'changed'
-    const own = PUBLISH_COPY_FIELDS.filter((field) => !copy.edited[field]).map((field) => copy[field])
-    if (quotesOldSlides(own, known, present, { areSlides: engine === 'local' })) return 'changed'
+    if (isStale(copy, engine, known, present)) return 'changed'
     const mayRetry = retryAfter === null || now() >= retryAfter
     if (PUBLISH_COPY_FIELDS.some((field) => !copy.edited[field] && !isFilled(copy, field))) {
       return mayRetry ? 'incomplete' : null
@@ -309,7 +321,7 @@ export function createPublishCopyService({
       })
       const hash = hashOf(latest)
       if (hash !== fingerprint) {
-        if (substantialChange(basis, basisOf(latest)).substantial) again.add(id)
+        if (isStale(copy, engine, basis, basisOf(latest))) again.add(id)
         else copy.fingerprint = hash
       }
       const retryAfter = engine === 'ai' ? null : isInVain ? state.retryAfter : now() + DELAYS.retryMs

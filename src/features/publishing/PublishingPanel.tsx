@@ -163,8 +163,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         !aside.includes(post.id) &&
         !isOutdated(post),
     )
-    // Whoever comes to plan finds the time, and not a post that can only be sent at once.
-    const isInTheWay = planAt !== null && own?.status === 'ready' && !own.startedAt
+    // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another
+    // account.
+    const isInTheWay =
+      planAt !== null && (own?.status === 'ready' || own?.status === 'scheduled') && !own.startedAt
     return own && !isInTheWay && !lacksItsTime(own) ? own : null
   }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
@@ -275,6 +277,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     compose.confirm(false)
     // Another draft's post was only in the way.
     setShown((last) => (last?.draftId === draftId ? last : null))
+    // Whoever comes back sees what is planned.
+    setAside((last) =>
+      last.filter((id) => publications.find((post) => post.id === id)?.status !== 'scheduled'),
+    )
     void desktopBridge()
       ?.closeBrowser?.()
       .catch(() => {})

@@ -73,7 +73,10 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
         ? undefined
         : (channel: string) => publishing.resume(publication, channel),
   })
-  const canStartAnew = isOwn && !inPreparation.includes(shown.status ?? '')
+  const steps = postSteps(shown)
+  /** Its slideshow may go to another channel or account, too, at a time of its own. */
+  const isPlanned = shown.status === 'scheduled' && !steps.includes('renew')
+  const canStartAnew = isOwn && (isPlanned || !inPreparation.includes(shown.status ?? ''))
   const [isDeleted, setIsDeleted] = useState(false)
   const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
   const isLive = channels.length > 0 && channels.every((channel) => postState(shown, channel) === 'confirmed')

@@ -451,6 +451,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
       operations.run(async ({ step }) => {
         const ask = () => publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})
         show(await step(untilAnsweredSoon(ask)))
+        // Such as that it is planned.
+        operations.setProgress(null)
       }),
   }
 }
