@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../../src/models/core/json.ts'
+import { textForm } from '../../../src/models/core/text.ts'
 import { type ErrorEntry, NotSentError } from './contract.ts'
 
 // Every request to Bluesky, Pinterest and LinkedIn: one attempt, never redirected to another host, and in a test
@@ -89,6 +90,8 @@ interface ApiErrorFacts {
   step: string
   status?: number
   platformCode?: string
+  /** The platform's own words, where its code alone stands for several things. */
+  detail?: string
   network?: boolean
 }
 
@@ -99,12 +102,13 @@ export class ApiError extends Error {
   /** 0 when no answer came. */
   readonly status: number
   readonly platformCode: string
+  readonly detail: string
   readonly network: boolean
   readonly code: string
 
   constructor(
     message: string,
-    { channel, step, status = 0, platformCode = '', network = false }: ApiErrorFacts,
+    { channel, step, status = 0, platformCode = '', detail = '', network = false }: ApiErrorFacts,
   ) {
     super(message)
     this.name = 'ApiError'
@@ -112,6 +116,7 @@ export class ApiError extends Error {
     this.step = step
     this.status = status
     this.platformCode = platformCode
+    this.detail = detail
     this.network = network
     this.code = network ? `${channel}-network` : `${channel}-http-${status}`
   }
@@ -175,7 +180,8 @@ export function createApiClient({
     if (status < 200 || status > 299) {
       const platformCode = platformCodeOf(json, text)
       const message = `${channel} ${step} ${status} ${platformCode}`.trimEnd()
-      throw new ApiError(message, { channel, step, status, platformCode })
+      const detail = textForm(recordOf(json).message).slice(0, 200)
+      throw new ApiError(message, { channel, step, status, platformCode, detail })
     }
     // A proxy's page, or an answer that broke off, says nothing about whom or what was asked for.
     if (accept === 'json' && !final && !isRecord(json)) {

@@ -113,6 +113,19 @@ test('missing permissions are named and nothing is stored', async () => {
   platforms.state.pinterest.scope = PINTEREST_SCOPES
 })
 
+test('an app that was never given a permission is told which one, not that somebody has cancelled', async () => {
+  const flow = await begin({ ...keys, channel: 'linkedin' })
+  await comeBack(flow, {
+    error: 'unauthorized_scope_error',
+    error_description: 'Scope &quot;w_member_social&quot; is not authorized for your application',
+  })
+  expect(await ended(flow.id)).toMatchObject({
+    status: 'error',
+    error: 'scopes',
+    missingScopes: ['w_member_social'],
+  })
+})
+
 test('a second sign-in takes the place of the waiting one', async () => {
   const first = await begin()
   const second = await begin()

@@ -434,6 +434,14 @@ test('a LinkedIn that has ended our version asks for an update, not for other sl
   expect([status, error]).toMatchObject(['blocked', { code: 'version' }])
 })
 
+test('a Pinterest app that may not create pins yet is named, and its sign-in stays good', async () => {
+  const message = 'Apps with Trial access may not create Pins in production.'
+  platforms.disturb('/pins', { status: 403, body: { code: 29, message } })
+  const { status, error } = await service().start(aPost({ channel: 'pinterest' }))
+  expect([status, error]).toMatchObject(['blocked', { code: 'trial-access', kind: 'retry-safe' }])
+  expect(store.get('api-channel-connection', 'main:pinterest')).toMatchObject({ status: 'connected' })
+})
+
 test('each platform tells the numbers of what was posted there', async () => {
   const posts = service()
   for (const channel of ['bluesky', 'pinterest']) await posts.start(aPost({ channel }))

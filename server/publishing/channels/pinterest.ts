@@ -61,6 +61,14 @@ const PINTEREST_ERRORS: readonly ErrorEntry[] = [
       'Die Pinterest-Anmeldung gehört zu einem anderen Konto als dem verbundenen. Verbinde das richtige Konto neu.',
   },
   {
+    // Each app begins with it. A new sign-in changes nothing about that.
+    code: 'trial-access',
+    kind: 'retry-safe',
+    match: (raw) => raw instanceof ApiError && /trial access/i.test(raw.detail),
+    message:
+      'Mit Trial-Zugang darf deine Pinterest-App keine Pins anlegen. Es wurde nichts gesendet. Beantrage bei Pinterest den Standard-Zugang für sie.',
+  },
+  {
     code: 'scopes',
     kind: 'reconnect',
     match: /pinterest-http-403|insufficient|scope/i,

@@ -44,6 +44,15 @@ export function redirectUriFor(channel: string, ports = LOOPBACK_PORTS): string 
   return `http://127.0.0.1:${ports[channel]}${callbackPath(channel)}`
 }
 
+/** The app itself lacks a permission, so its owner was never asked. */
+const isAppRefused = (query: URLSearchParams) => /scope/i.test(query.get('error') ?? '')
+
+/** The platform names the first one that it misses. */
+function refusedScopes(query: URLSearchParams, { scopes }: OwnAppSignIn): string[] {
+  const named = scopes.filter((scope) => query.get('error_description')?.includes(scope))
+  return named.length > 0 ? named : [...scopes]
+}
+
 const isWaiting = ({ status }: SignInFlow) => status === 'starting' || status === 'awaiting-callback'
 
 /** Sign-ins on a platform's own page. They live in memory: after a restart the user begins again. */
@@ -118,6 +127,10 @@ export function createSignInFlows({
     const { app } = flow
     if (flow.status !== 'awaiting-callback' || !app) return
     flow.state = ''
+    if (isAppRefused(query)) {
+      flow.missingScopes = refusedScopes(query, flow.oauth)
+      return end(flow, 'error', 'scopes')
+    }
     if (query.has('error')) return end(flow, 'cancelled', 'denied')
     const code = query.get('code')
     if (!code) return end(flow, 'error', 'callback')
