@@ -37,7 +37,7 @@ test('a page that opens from a closing dialog on the first page keeps that page 
 })
 
 for (const [way, open] of [
-  ['by its address', () => void (location.hash = 'settings?section=about')],
+  ['by its address', () => location.assign('#settings?section=about')],
   [
     'with a button',
     () => {
