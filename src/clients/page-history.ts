@@ -23,8 +23,9 @@ interface Entry {
 let lastIndex = 0
 /** Rises whenever another page is shown. */
 let visit = 0
-/** What the entry that was taken in last looks like, and those that lie ahead of it. */
+/** What the entry that was taken in last looks like, the one before it, and those that lie ahead of it. */
 let shown: Entry = { state: {}, hash: '' }
+let before = shown
 let ahead: Entry[] = []
 /** How far down the window stood when each entry was left, by its place. */
 export const leftAt: number[] = []
@@ -75,6 +76,7 @@ export interface PageChange {
 function takeIn(index: number, later = ahead): void {
   if (routeOf(location.hash) !== routeOf(shown.hash)) visit += 1
   lastIndex = index
+  before = shown
   shown = { state: entryState(), hash: location.hash }
   ahead = later
   try {
@@ -280,7 +282,10 @@ export function standsOnCatcher(): boolean {
   return entryState()[CATCHER] === true
 }
 
-/** Steps off the catcher, and puts back what lay ahead. The returned function is called on arrival. */
+/**
+ * Steps off the catcher, and puts back what lay ahead. The returned function is called on arrival. Who went to another
+ * page on the way, by a button or an address, stays there.
+ */
 export function leaveCatcher(): () => void {
   const { [CATCHER]: _, ...state } = entryState()
   const { hash } = location
@@ -292,10 +297,17 @@ export function leaveCatcher(): () => void {
   }
   history.go(-Math.max(1, later.length))
   return () => {
+    const opened = before
     history.replaceState({ ...state, index: 0 }, '', hash)
-    writeFurthest(later.length)
-    takeIn(0, later)
-    window.scrollTo({ top: scrollY, behavior: 'instant' })
+    if (opened.state[CATCHER]) {
+      writeFurthest(later.length)
+      takeIn(0, later)
+      window.scrollTo({ top: scrollY, behavior: 'instant' })
+    } else {
+      history.pushState({ ...opened.state, index: 1 }, '', opened.hash)
+      writeFurthest(1)
+      takeIn(1, [])
+    }
   }
 }
 

@@ -1,5 +1,5 @@
 import { fileURLToPath } from 'node:url'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../support/fake-providers.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -13,6 +13,11 @@ beforeAll(async () => {
   service = await startService({
     env: { FAKE_PROVIDERS: providers.url, NODE_OPTIONS: `--import=${routeProviders}`, RADAREZ_AI_STUB: '' },
   })
+})
+// Whatever was set up before, each test begins with a brand that has no name yet.
+beforeEach(async () => {
+  const { status } = await service.request('/api/settings', { body: { brand: 'Meine Marke', benefit: '' } })
+  expect(status).toBe(200)
 })
 afterAll(async () => {
   await closeBrowser()

@@ -89,7 +89,7 @@ async function login(): Promise<void> {
     say('Open https://auth.openai.com/oauth/authorize?response_type=code&state=s1.')
   }
   if (how === 'hangs') await hang()
-  if (how === 'waits') await wait(600_000)
+  while (behaviour().login === 'waits') await wait(50)
   await wait(300)
   if (how === 'fails') process.exit(1)
   signIn()

@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises'
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -33,7 +33,7 @@ export interface FakeTurn {
 
 export interface FakeCodexBehaviour {
   version?: string
-  /** How the sign-in goes on after the code is shown. */
+  /** How the sign-in goes on after the code is shown; one that waits does so until it is to go on. */
   login?: 'succeeds' | 'fails' | 'waits' | 'hangs'
   /** Of the account; Plus unless given. */
   plan?: string
@@ -76,8 +76,11 @@ const program = fileURLToPath(new URL('./fake-codex-program.ts', import.meta.url
 /** Puts a stand-in for the Codex program into a folder. It speaks the same protocol and uses no network. */
 export async function installFakeCodex(folder: string, start: FakeCodexBehaviour = {}): Promise<FakeCodex> {
   const binary = join(folder, 'codex')
-  const behave = (behaviour: FakeCodexBehaviour) =>
-    writeFile(join(folder, 'behaviour.json'), JSON.stringify(behaviour))
+  // The stand-in may be reading it.
+  const behave = async (behaviour: FakeCodexBehaviour) => {
+    await writeFile(join(folder, 'next.json'), JSON.stringify(behaviour))
+    await rename(join(folder, 'next.json'), join(folder, 'behaviour.json'))
+  }
   await mkdir(folder, { recursive: true })
   await writeFile(binary, `#!/bin/sh\nexec "${process.execPath}" "${program}" "${folder}" "$@"\n`, {
     mode: 0o755,

@@ -41,7 +41,7 @@ async function aPlan(
 
 test('a sign-in shows its page and code, and ends with the account', async () => {
   const { data, codex, plan, told, reaches } = await aPlan(
-    {},
+    { login: 'waits' },
     {
       env: { OPENAI_API_KEY: 'sk-mine', CODEX_HOME: '/home/me/.codex', RADAREZ_DESKTOP_NONCE: 'nonce' },
     },
@@ -58,6 +58,7 @@ test('a sign-in shows its page and code, and ends with the account', async () =>
   })
   assert.equal(Date.parse(login.expiresAt!) - Date.parse(login.startedAt!), 600_000)
 
+  await codex.behave({})
   await reaches('signed-in')
   const status = await plan.status()
   expect(status).toMatchObject({

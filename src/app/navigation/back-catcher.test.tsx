@@ -1,17 +1,31 @@
-import { expect, test } from 'vitest'
-import { markStartEntry, recordPage } from '../../clients/page-history.ts'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { markStartEntry, recordPage, syncHistoryEntry } from '../../clients/page-history.ts'
 import { pushLayer } from '../../kit/floating/layer-stack.ts'
 import { createBackCatcher } from './back-catcher.ts'
 
-test('a page that opens from a closing dialog on the first page keeps that page behind it', async () => {
-  let page = 'workspace'
+let page: string
+let catcher: ReturnType<typeof createBackCatcher>
+function follow(): void {
+  syncHistoryEntry()
+  if (!catcher.arrived()) page = location.hash.replace(/^#|\?.*/g, '')
+}
+
+beforeEach(() => {
+  page = 'workspace'
+  history.replaceState(null, '', '#workspace')
   markStartEntry(page)
-  const catcher = createBackCatcher(
+  catcher = createBackCatcher(
     () => page,
     () => false,
   )
-  const arrived = () => catcher.arrived()
-  addEventListener('popstate', arrived)
+  addEventListener('popstate', follow)
+})
+afterEach(() => {
+  removeEventListener('popstate', follow)
+  catcher.end()
+})
+
+test('a page that opens from a closing dialog on the first page keeps that page behind it', async () => {
   const close = pushLayer({ leave() {} })
   expect(history.state).toMatchObject({ catchesBack: true })
   close()
@@ -20,6 +34,32 @@ test('a page that opens from a closing dialog on the first page keeps that page 
   // Longer than the catcher waits before it goes.
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(history.state).toMatchObject({ page: 'studio', index: 1 })
-  removeEventListener('popstate', arrived)
-  catcher.end()
 })
+
+for (const [way, open] of [
+  ['by its address', () => location.assign('#settings?section=about')],
+  [
+    'with a button',
+    () => {
+      recordPage('settings', { from: page, hash: '#settings?section=about' })
+      page = 'settings'
+    },
+  ],
+] as const) {
+  test(`a page opened ${way} just as a closed dialog leaves the history stays open`, async () => {
+    const { go } = history
+    const gone = Promise.withResolvers<void>()
+    history.go = (steps) => {
+      history.go = go
+      history.go(steps)
+      queueMicrotask(open)
+      addEventListener('popstate', ({ state }) => state?.index === 0 && gone.resolve())
+    }
+    pushLayer({ leave() {} })()
+    await gone.promise
+    await expect.poll(() => location.hash).toBe('#settings?section=about')
+    expect(page).toBe('settings')
+    history.back()
+    await expect.poll(() => page).toBe('workspace')
+  })
+}

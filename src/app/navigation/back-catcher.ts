@@ -1,5 +1,5 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
-import { addCatcher, leaveCatcher, recordPage, standsOnCatcher } from '../../clients/page-history.ts'
+import { addCatcher, knownPlace, leaveCatcher, standsOnCatcher } from '../../clients/page-history.ts'
 import { isLayerOpen, subscribeLayers } from '../../kit/floating/layer-stack.ts'
 
 /** Whoever leads elsewhere from a layer does so at once. */
@@ -11,7 +11,7 @@ const CALM_MS = 300
  */
 export function createBackCatcher(page: () => string, isStepUnderWay: () => boolean) {
   let calm = 0
-  let leaving: { from: string; arrived: () => void } | null = null
+  let leaving: (() => void) | null = null
 
   function look(calmMs = CALM_MS): void {
     clearTimeout(calm)
@@ -22,7 +22,7 @@ export function createBackCatcher(page: () => string, isStepUnderWay: () => bool
       calm = window.setTimeout(() => {
         // A page that opened meanwhile stands here now.
         if (!standsOnCatcher()) return
-        leaving = { from: page(), arrived: leaveCatcher() }
+        leaving = leaveCatcher()
       }, calmMs)
     }
   }
@@ -33,12 +33,10 @@ export function createBackCatcher(page: () => string, isStepUnderWay: () => bool
     look,
     /** True when the step was this one's own, and nobody's wish. */
     arrived(): boolean {
-      if (!leaving || standsOnCatcher()) return false
-      const { from, arrived } = leaving
+      // The step ends on the first entry. Any other one is somebody's wish, who was faster.
+      if (!leaving || knownPlace() !== 0) return false
+      leaving()
       leaving = null
-      arrived()
-      // Somebody was faster.
-      if (page() !== from) recordPage(page(), { from })
       look()
       return true
     },
