@@ -141,6 +141,12 @@ test('an automation whose topics are used up says so once, and nothing of it is 
   expect(shown({}, [{ ...run, id: 'r0', state: 'ready', updatedAt: minutesAgo(5) }])).toEqual([
     'automation-run:r0',
   ])
+  // The last one that had a topic got its time meanwhile.
+  const planned = { ...run, id: 'r4', state: 'ready', updatedAt: minutesAgo(5) }
+  expect(shown({}, [{ ...planned, events: [{ to: 'ready', at: minutesAgo(240) }] }])).toEqual([
+    'automation-run:r4',
+    'automation-run:r1',
+  ])
   expect(shown({ deletedAt: minutesAgo(1) })).toEqual([])
 })
 

@@ -189,6 +189,8 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
         : recordOf(job.automation).runId === id && stampOf(job) >= String(startedAt ?? ''),
     )
   const automations = new Map(list('automation').map((automation) => [automation.id, automation]))
+  /** Planning changes a run that has long been ready. */
+  const endOf = (run: JsonRecord) => String(recordsOf(run.events).at(-1)?.at ?? stampOf(run))
   /** Nobody can do anything about it any more, or a later run says the same, or has a topic again. */
   const isOver = (run: JsonRecord) =>
     run.state === 'failed' &&
@@ -198,7 +200,7 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
           (later) =>
             later.automationId === run.automationId &&
             runStates.includes(String(later.state)) &&
-            stampOf(later) > stampOf(run),
+            endOf(later) > endOf(run),
         )))
   const isShown = (run: JsonRecord) =>
     runStates.includes(String(run.state)) && !isOver(run) && (!isTold(run) || readers.heldUp(run) !== null)

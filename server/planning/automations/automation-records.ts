@@ -96,6 +96,13 @@ export function createAutomationRecords({
     }
   }
 
+  /** What made one of its drafts fail is probably gone for the others, too. */
+  function makeOthers({ id, automationId }: AutomationRun): void {
+    const automation = find(automationId)
+    if (!automation) return
+    makeAfterAll(automation, (run) => run.id !== id && isMissed(run, now()) && !runs.isForOwner(run))
+  }
+
   function withHistory(
     { scheduleHistory = [] }: Automation,
     { times, timezone }: Pick<AutomationSchedule, 'times' | 'timezone'>,
@@ -266,6 +273,22 @@ export function createAutomationRecords({
           updatedAt: at,
         })
       })
+    },
+
+    /** Its owner asks again for a draft that failed. */
+    retry(runId: string, workspaceId: string): AutomationRun {
+      return store.transaction(() => {
+        const run = runs.retry(runId, workspaceId)
+        makeOthers(run)
+        return run
+      })
+    },
+
+    /** Its owner goes on with the creation of a draft. */
+    followAgain(runId: string, jobId: string): void {
+      const run = runs.get(runId)
+      runs.followAgain(runId, jobId)
+      if (run?.state === 'failed') makeOthers(run)
     },
 
     /** Posts that were planned by themselves stay planned when it is switched off. */

@@ -8,13 +8,11 @@ import type { RouteHandler } from '../../core/request-road.ts'
 import { type Approvals, publicOutcome } from './approvals.ts'
 import type { KnownIds } from './automation-input.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import type { Runs } from './automation-runs.ts'
 import type { AutopilotReports } from './autopilot-reports.ts'
 import type { RunWorker } from './run-worker.ts'
 
 interface AutomationRoutesOptions {
   records: AutomationRecords
-  runs: Runs
   worker: RunWorker
   approvals: Approvals
   reports: AutopilotReports
@@ -49,7 +47,6 @@ function decoded(id: string): string {
 
 export function createAutomationRoutes({
   records,
-  runs,
   worker,
   approvals,
   reports,
@@ -82,7 +79,7 @@ export function createAutomationRoutes({
   }
 
   function changeRun(id: string, action: string, workspaceId: string, input: JsonRecord): unknown {
-    if (action === 'retry') return runs.retry(id, workspaceId)
+    if (action === 'retry') return records.retry(id, workspaceId)
     const run = reports.report(id, workspaceId, input)
     return { runId: run.id, autopilot: publicOutcome(run) }
   }

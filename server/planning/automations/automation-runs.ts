@@ -168,19 +168,12 @@ export function createRuns({ store, now }: RunsOptions) {
       .some(({ error, draftId }) => error === DRAWING_CUT_OFF || (draftId && isGone(draftId)))
   }
 
-  /** What stood in their way is probably gone. */
-  function queueOthers({ id, automationId }: AutomationRun): void {
-    for (const other of ofAutomation(automationId)) {
-      if (other.id === id || !isMissed(other, now()) || isForOwner(other)) continue
-      move(other, 'queued', { retryAt: null, error: null, attempts: 0 })
-    }
-  }
-
   return {
     get,
     all,
     ofAutomation,
     owned,
+    isForOwner,
     create,
     move,
     time,
@@ -201,16 +194,12 @@ export function createRuns({ store, now }: RunsOptions) {
       return move(run, 'queued', { error, retryAt, pendingJobId: null })
     },
 
-    /**
-     * The user asks again: it is due at once, and has all its tries. So has every other draft that failed and still has
-     * its time before it.
-     */
+    /** The user asks again: it is due at once, and has all its tries. */
     retry(id: string, workspaceId: string): AutomationRun {
       const run = owned(id, workspaceId)
       if (run.state !== 'failed') {
         throw new AppError('Nur fehlgeschlagene Läufe können wiederholt werden.')
       }
-      queueOthers(run)
       return move(run, 'queued', { ...anew, attempts: 0 })
     },
 
@@ -221,7 +210,6 @@ export function createRuns({ store, now }: RunsOptions) {
     followAgain(id: string, pendingJobId: string): void {
       const run = get(id)
       if (run?.state !== 'failed' && run?.state !== 'queued') return
-      if (run.state === 'failed') queueOthers(run)
       const waiting = run.state === 'failed' ? move(run, 'queued') : run
       move(waiting, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
     },

@@ -489,7 +489,7 @@ test('whoever tries again gets a draft to review, after days and while the autom
 })
 
 test('without an AI no draft is lost: once it is back, one try again makes all that are still to come', async () => {
-  const automation = saveAutomation({ schedule: { times: ['09:00', '18:00'] } })
+  saveAutomation({ schedule: { times: ['09:00', '14:00', '18:00'] } })
   const works = compose.getMockImplementation()!
   compose.mockRejectedValue(new Error('refused'))
   for (let trial = 0; trial < 7; trial++) {
@@ -498,15 +498,17 @@ test('without an AI no draft is lost: once it is back, one try again makes all t
   }
   server.schedulePass()
   const promised = () => runsOf().filter(({ trigger }) => trigger === 'schedule')
-  expect(promised()).toMatchObject([{ state: 'queued' }, { state: 'queued' }])
+  expect(promised().map(({ state }) => state)).toEqual(['queued', 'queued', 'queued'])
   for (const _each of promised()) await server.processPass()
-  expect(promised()).toMatchObject([{ state: 'failed' }, { state: 'failed' }])
+  expect(promised().map(({ state }) => state)).toEqual(['failed', 'failed', 'failed'])
 
   compose.mockImplementation(works)
+  // Nobody waits any more for the one whose time was given up.
+  const automation = saveAutomation({ schedule: { times: ['09:00', '18:00'] } })
   const [listed] = (await ask('GET', '')).body.automations as { lastFailure: { runId: string } }[]
   await ask('POST', `/runs/${encodeURIComponent(listed!.lastFailure.runId)}/retry`)
   for (const _each of promised()) await server.processPass()
-  expect(promised()).toMatchObject([{ state: 'ready' }, { state: 'ready' }])
+  expect(promised().map(({ state }) => state)).toEqual(['ready', 'failed', 'ready'])
   expect(stored(automation.id).history.topics).toHaveLength(2)
 
   // A failure of today is told, though the draft for later is there.

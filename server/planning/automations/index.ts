@@ -169,7 +169,7 @@ export function createAutomations({
       const draft = approvals.approvals(textForm(workspaceId)).find(({ runId }) => runId === id)
       return (draft && autopilotState({ ...draft, autopilot: draft.autopilotRun }).reason) ?? null
     },
-    awaitRunAgain: runs.followAgain,
-    routes: createAutomationRoutes({ records, runs, worker, approvals, reports, workspaceFor, knownIds }),
+    awaitRunAgain: records.followAgain,
+    routes: createAutomationRoutes({ records, worker, approvals, reports, workspaceFor, knownIds }),
   }
 }
