@@ -813,6 +813,12 @@ test('an export shows the slideshow that it was asked for, whichever is open whe
   saved.resolve()
   await exporting
   expect(await files[0]?.text()).toContain('slide-02.png')
+
+  // Nobody takes a slide for finished whose picture is still on its way.
+  const { editor, slides } = app.get().draft
+  changeDraft(app, editor, { slides: [{ ...slides[0]!, imagePending: 'c1:0' }] })
+  await app.commands.exportSlides()
+  expect([files.length, app.get().error]).toEqual([1, 'Bilder werden noch erstellt …'])
 })
 
 test('of two images for one slide the later choice stays, whichever arrives last, wherever it moves', async () => {

@@ -9,6 +9,7 @@ import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
+import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { answerSlide } from '../open-draft/late-answer.ts'
@@ -49,6 +50,7 @@ async function drawSlides(state: AppState): Promise<ArchiveEntries> {
     import('../../render/extra-layers.ts'),
   ])
   const { slides, theme, studioImage } = state.draft
+  if (hasPendingImages(slides)) throw new AppError('Bilder werden noch erstellt …')
   await requireStickers(slides)
   const { brand, language } = draftBrand(state)
   const entries: ArchiveEntries = {}

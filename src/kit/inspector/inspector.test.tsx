@@ -3,9 +3,11 @@ import { useState } from 'react'
 import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { Button } from '../Button.tsx'
 import { CollapsibleSection } from './CollapsibleSection.tsx'
 import { ScrubNumberField } from './ScrubNumberField.tsx'
 import { SwatchColorField } from './SwatchColorField.tsx'
+import { SwitchRow } from './SwitchRow.tsx'
 
 /** Writes down what the editor's history would hear. */
 function stepLog(log: string[]) {
@@ -113,4 +115,22 @@ test('a section stays as it was left, everywhere it shows', async () => {
   await page.getByRole('button', { name: 'Text' }).click()
   await expect.element(page.getByText('Layer position')).toBeVisible()
   expect(localStorage.getItem('qv.sections')).toBe('{"ed.geometry":true}')
+})
+
+test('in a narrow inspector, a label never runs into the button beside its switch', async () => {
+  await render(
+    <div style={{ width: 228 }}>
+      <SwitchRow label="Unterstreichung" checked onChange={() => {}}>
+        <Button look="plain" size="compact">
+          Linie gestalten
+        </Button>
+      </SwitchRow>
+    </div>,
+  )
+  const words = document.createRange()
+  words.selectNodeContents(page.getByText('Unterstreichung').element())
+  const [label, button] = [words, page.getByRole('button').element()].map((part) =>
+    part.getBoundingClientRect(),
+  )
+  expect(label!.right <= button!.left || label!.bottom <= button!.top).toBe(true)
 })
