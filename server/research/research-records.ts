@@ -1,7 +1,7 @@
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { postMetricEvidence, verifiedView } from '../../src/models/references/metric-evidence.ts'
-import type { CapturedPost } from '../../src/models/research/captured-records.ts'
+import type { CapturedPost, CreatorAccount } from '../../src/models/research/captured-records.ts'
 import { normalizeAccount, normalizePost } from '../../src/models/research/captured-records.ts'
 import { isExcludedCreator } from '../../src/models/research/metrics.ts'
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
@@ -39,14 +39,18 @@ export function storeCapture(
     .map((post) => normalizePost(post, options))
     .filter((post) => !isExcludedCreator(post))
     .flatMap((post) => (job && sameKeyword(post.niche, job.keyword) ? foundBy(job, post) : post))
+  /** What is read again by a post's link keeps the topic that it was found for. */
+  const nicheOf = (known: { niche: string } | null, read: { niche: string }) =>
+    (job && namesPosts(job) && known?.niche) || read.niche
   const stored = store.transaction(() => {
     for (const account of creators) {
-      store.put('account', withAccountCapture(store.get('account', account.id), account, workspaceId))
+      const known = store.get<CreatorAccount>('account', account.id)
+      const niche = nicheOf(known, account)
+      store.put('account', withAccountCapture(known, { ...account, niche }, workspaceId))
     }
     return found.map((post) => {
       const known = store.get<CapturedPost>('post', post.id)
-      // Read again by its link, a post keeps the topic that it was found for.
-      const niche = (job && namesPosts(job) && known?.niche) || post.niche
+      const niche = nicheOf(known, post)
       return store.put('post', withPostCapture(known, { ...post, niche }, workspaceId))
     })
   })

@@ -229,3 +229,24 @@ test('a pasted link has one post read, and shows it beside its creator', async (
   const known = await worker.ask('known', { handle: '@Maker', urls })
   expect(known.body.known).toMatchObject({ [urls[0]!]: { views: 2_500_000 } })
 })
+
+test('a creator whose post is read again for an own version keeps the topic that they were found for', async () => {
+  const worker = await connectWorker(service)
+  const read = async (wish: object, niche: string) => {
+    await service.request('/api/jobs', { body: wish })
+    const { job } = (await worker.ask('claim', {})).body
+    const posts = [readPost('7300000000000000031', { handle: 'quietdesk', niche })]
+    const accounts = [{ handle: 'quietdesk', niche }]
+    const capture = { researchJobId: job.id, mediaMode: 'none', accounts, posts }
+    expect(await worker.ask('capture', capture)).toMatchObject({ status: 200 })
+    await worker.ask('progress', { id: job.id, status: 'done', message: 'Gelesen' })
+  }
+  await read({ keyword: 'Schreibtisch' }, 'Schreibtisch')
+  const postUrls = ['https://www.tiktok.com/@quietdesk/photo/7300000000000000031']
+  await read({ keyword: 'Fünf Dinge am Morgen', postUrls }, 'Fünf Dinge am Morgen')
+
+  const { accounts } = (await service.request('/api/state?parts=accounts')).body.lists
+  expect(accounts.put).toContainEqual(expect.objectContaining({ id: 'quietdesk', niche: 'Schreibtisch' }))
+  const { body: post } = await service.request('/api/posts/7300000000000000031')
+  expect(post.niche).toBe('Schreibtisch')
+})

@@ -183,12 +183,17 @@ test('the activity list leads to the very search that needs its person, though t
   store.close()
   await page.goto(`${service.url}/#discover`)
   await page.getByText('Search stopped').waitFor()
+  // What somebody began to write is over once they choose a search.
+  const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  await field.fill('evening')
+  await page.getByRole('tab', { name: 'evening routine' }).click()
   await page.locator('.activity-trigger').first().click()
   await page
     .locator('.activity-panel')
     .getByRole('button', { name: /morning light/ })
     .click()
   await page.getByText('TikTok wants a quick check').waitFor()
+  expect(await field.inputValue()).toBe('morning light')
   await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
 })
 

@@ -276,7 +276,11 @@ export function useResearch(page: DiscoverPage, { keyword, setKeyword }: Keyword
     leaveField() {
       if (isWriting.current === 'entered') isWriting.current = ''
     },
-    apply,
+    apply(text, preset) {
+      // Whoever chooses a topic has left what they were writing.
+      isWriting.current = ''
+      apply(text, preset)
+    },
   }
 }
 
@@ -439,7 +443,10 @@ function useFollowing(followed: Followed): void {
     } else if (start || looksLikeLink(search)) {
       change({ searchValue: search, scope: 'search', ...(hook && { facets: { ...noFacets, hook } }) })
       void followed.start(search)
-    } else followed.apply(search, search)
+    } else {
+      followed.isWriting.current = ''
+      followed.apply(search, search)
+    }
     return true
   })
 }
