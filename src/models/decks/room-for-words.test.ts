@@ -6,7 +6,7 @@ import { STARTER_TEMPLATES } from '../starter/starter-templates.ts'
 import { SMALLEST_NEW_TEXT } from './room-for-words.ts'
 import { lookOfSlides, templateSlides } from './template-slides.ts'
 
-test('every template keeps the titles of a new idea, whole and large enough to read', () => {
+test('every template keeps the titles of a new idea, whole, large enough to read and in line with their sentences', () => {
   const titles = [
     'So wird dein Frühstück endlich fertig, bevor der Bus kommt',
     'Brot am Vorabend schneiden und einfrieren',
@@ -18,10 +18,13 @@ test('every template keeps the titles of a new idea, whole and large enough to r
     return templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'de' }).flatMap(
       (slide, index) => {
         const { fit } = drawnTextSizing(sizingContext(), slide, 'title')
+        const { titleAlign, bodyAlign, titleX = 0, bodyX = 0 } = slide.design ?? {}
+        const isBesideEdge = index > 0 && slide.body !== '' && bodyAlign === 'left'
         const isFine =
           slide.title === titles[index] &&
           slide.design?.titleVisible !== false &&
-          fit.size >= SMALLEST_NEW_TEXT
+          fit.size >= SMALLEST_NEW_TEXT &&
+          (!isBesideEdge || (titleAlign === 'left' && Math.abs(titleX - bodyX) < 0.001))
         return isFine ? [] : [`${template.id} ${index + 1}: ${slide.title} (${fit.size})`]
       },
     )
