@@ -74,6 +74,14 @@ test('a caption written during the translation stays', async () => {
   })
 })
 
+test('in a translated template, the sentence stands clear of its title', async () => {
+  const design = { titleY: 0.09, titleFontSize: 76, titleLineHeight: 1.1, bodyY: 0.165, bodyFontSize: 50 }
+  const pendingTranslation = { from: 'en', to: 'fr' }
+  change({ slides: [{ title: 'Near', body: 'Rent a boat', design }], pendingTranslation })
+  const { titleY = 0, titleHeight = 0, bodyY = 0 } = (await translate()).body.draft.slides[0]?.design ?? {}
+  expect(bodyY).toBeGreaterThan(titleY + titleHeight)
+})
+
 test('two windows that ask for the same translation get one, and pay once', async () => {
   const { promise, resolve: answer } = Promise.withResolvers<void>()
   answered = promise

@@ -7,6 +7,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
+import { withBodyUnderTitle } from '../../src/models/starter/body-under-title.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -59,7 +60,9 @@ export function createTranslateRoute({
       language: translated.language,
       // A template's frames were drawn around the text it came with.
       slides: isRecord(draft.pendingTranslation)
-        ? inLanguage(to, () => translated.slides.map((slide) => fitDesignToSafeArea(slide, { hug: true })))
+        ? inLanguage(to, () =>
+            translated.slides.map((slide) => withBodyUnderTitle(fitDesignToSafeArea(slide, { hug: true }))),
+          )
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),
     })

@@ -24,7 +24,7 @@ import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
-import type { AppController } from './app-types.ts'
+import type { AppController, AppState } from './app-types.ts'
 import { createAssistantTools } from './assistant-tools.ts'
 import { followBrandState } from './brand-state-loop.ts'
 import { createApp } from './create-app.ts'
@@ -731,6 +731,14 @@ for (const { name, opens, shows } of arrivals) {
     expect(titles()).toEqual(shows)
   })
 }
+
+test('an own version of a post is planned for the brand, not as the slideshow that was open is written', async () => {
+  const brandForm = { brand: 'Loma', contentLanguage: 'fr' } as AppState['brandForm']
+  app.update({ brandForm })
+  app.commands.loadDraft({ ...aDraft('old', ['Birds']), brand: 'My brand' })
+  await app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
+  expect(app.get().creation.storyboard?.brief).toMatchObject({ brand: 'Loma', language: 'fr' })
+})
 
 test('whoever goes on with a stopped version leaves what was saved of it, with all they wrote there', async () => {
   service['public-adapt'] = ({ jobId }) => ({ job: { id: jobId, status: 'pending' } })

@@ -5,6 +5,7 @@ import { readLatestStoryboard, readStoryboard } from '../../clients/storyboard-c
 import { unplannedBrief } from '../../clients/unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
+import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
@@ -13,7 +14,7 @@ import { normalizeBrief, storyboardBrief } from '../../models/storyboard/storybo
 import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
-import { draftBrand } from './brand-facts.ts'
+import { brandFacts, draftBrand } from './brand-facts.ts'
 import { showStudio } from './studio-view.ts'
 
 const LOOK_LIMIT_MS = 3000
@@ -36,7 +37,8 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
     },
 
     async startRemixBrief(source, { remix = {}, imageDirection = '' }) {
-      const brand = draftBrand(app.get())
+      // Not as the slideshow that happens to be open was written: it may have another name and language.
+      const brand = brandFacts(app.get().brandForm, null, getCurrentLocale())
       const slides = Array.isArray(source.slides) ? source.slides.length : 0
       openStoryboard({
         kind: 'remix',

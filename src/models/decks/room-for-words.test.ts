@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { inspectSlideReadability } from '../slide/readability.ts'
 import { sizingContext } from '../slide/sizing-context.ts'
 import { drawnTextSizing } from '../slide/text-sizing.ts'
 import { starterSlides } from '../starter/starter-slides.ts'
@@ -6,10 +7,10 @@ import { STARTER_TEMPLATES } from '../starter/starter-templates.ts'
 import { SMALLEST_NEW_TEXT } from './room-for-words.ts'
 import { lookOfSlides, templateSlides } from './template-slides.ts'
 
-test('every template keeps the titles of a new idea, whole and large enough to read', () => {
+test('every template keeps the titles of a new idea, whole, readable and in line with their sentences', () => {
   const titles = [
     'So wird dein Frühstück endlich fertig, bevor der Bus kommt',
-    'Brot am Vorabend schneiden und einfrieren',
+    'Abends schon zum Frühstücksgeschirr greifen',
     'Und welches Frühstück schaffst du morgen?',
   ]
   const texts = titles.map((title) => ({ title, body: 'Morgens nur noch toasten.' }))
@@ -18,10 +19,14 @@ test('every template keeps the titles of a new idea, whole and large enough to r
     return templateSlides({ look, texts, photos: ['/media/a.jpg'], language: 'de' }).flatMap(
       (slide, index) => {
         const { fit } = drawnTextSizing(sizingContext(), slide, 'title')
+        const { titleAlign, bodyAlign, titleX = 0, bodyX = 0 } = slide.design ?? {}
+        const isBesideEdge = index > 0 && slide.body !== '' && bodyAlign === 'left'
         const isFine =
           slide.title === titles[index] &&
           slide.design?.titleVisible !== false &&
-          fit.size >= SMALLEST_NEW_TEXT
+          fit.size >= SMALLEST_NEW_TEXT &&
+          !inspectSlideReadability(sizingContext(), slide).some(({ overlap }) => overlap) &&
+          (!isBesideEdge || (titleAlign === 'left' && Math.abs(titleX - bodyX) < 0.001))
         return isFine ? [] : [`${template.id} ${index + 1}: ${slide.title} (${fit.size})`]
       },
     )

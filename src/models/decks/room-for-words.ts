@@ -1,3 +1,4 @@
+import { clamp } from '../core/numbers.ts'
 import { SLIDE_HEIGHT } from '../slide/render-formats.ts'
 import { sizingContext } from '../slide/sizing-context.ts'
 import type { Slide, SlideDesign } from '../slide/slide-types.ts'
@@ -13,6 +14,8 @@ const TITLE_SIZE = 64
 /** Of a title to its sentence. */
 const LEAST_RATIO = 1.25
 const GAP = 0.015
+/** Whatever begins further in stands beside something, and leaves a title no room. */
+const LARGEST_MARGIN = 0.12
 
 /**
  * Makes a template's frames fit for other words than its own: the title shows, leads its sentence and gets
@@ -22,14 +25,18 @@ export function withRoomForWords(slide: Slide): Slide {
   const { design, title } = slide
   if (!design || !title) return slide
   const { left, right, bottom } = GENERATED_TEXT_AREA
-  const isCentered = textAlign(design, 'title') === 'center'
-  const x = isCentered ? 1 - right : left
   const boxes = referenceTextBoxes(design)
   const hasBody = isTextRoleVisible(slide, 'body')
   const leads = design.titleVisible !== false && (!hasBody || boxes.title.y <= boxes.body.y)
+  // What didn't lead its sentence was never aligned with it.
+  const align = textAlign(design, hasBody && !leads ? 'body' : 'title')
+  const sharesEdge = hasBody && align === 'left' && textAlign(design, 'body') === 'left'
+  const edge = sharesEdge ? clamp(boxes.body.x, left, LARGEST_MARGIN) : left
+  const x = align === 'center' ? 1 - right : edge
   const roomy: SlideDesign = {
     ...design,
     titleVisible: true,
+    titleAlign: align,
     titleX: x,
     titleY: Math.min(leads ? boxes.title.y : boxes.body.y, bottom - TITLE_HEIGHT),
     titleWidth: right - x,

@@ -9,6 +9,7 @@ import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placemen
 import { textAlign } from '../slide/text-sizing.ts'
 import { clipTextSpans } from '../slide/text-spans.ts'
 import { withBalancedLines } from '../starter/balanced-lines.ts'
+import { withBodyUnderTitle } from '../starter/body-under-title.ts'
 import { withCoverTitle } from '../starter/cover-title.ts'
 import { SMALLEST_NEW_TEXT, withRoomForWords } from './room-for-words.ts'
 import { designWithoutLayers, formatLook, formatRules, type SlideFormat } from './slide-format.ts'
@@ -158,7 +159,9 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
     unifyTextStyles(slides).map((slide, index) =>
       index === 0 && look.fillsCover && slide.design?.titleVisible !== false
         ? withBalancedLines(withCoverTitle(slide))
-        : fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
+        : withBodyUnderTitle(
+            fitDesignToSafeArea(withRoomForWords(slide), { hug: true, minSize: SMALLEST_NEW_TEXT }),
+          ),
     ),
   )
 }

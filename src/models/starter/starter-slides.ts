@@ -6,6 +6,7 @@ import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
+import { withBodyUnderTitle } from './body-under-title.ts'
 import { withCoverTitle } from './cover-title.ts'
 import { type SlideDesignOptions, starterSlideDesign } from './starter-design.ts'
 import { STARTER_FORMATS } from './starter-formats.ts'
@@ -111,18 +112,6 @@ export interface StarterSlidesOptions extends SlideLayersOptions {
 function withOwnLength(slide: Slide): Slide {
   const words = slideTextItems(slide).reduce((sum, { text }) => sum + countWords(text), 0)
   return words > READABLE_SLIDE_WORDS ? { ...slide, sourceWords: words } : slide
-}
-
-/**
- * A sentence stands right below its title, however many lines that takes. Templates with designs of their
- * own may leave more room between the two.
- */
-function withBodyUnderTitle(slide: Slide, mayStandApart: boolean): Slide {
-  const { titleY, titleHeight, titleVisible, bodyY, bodyVisible } = slide.design ?? {}
-  if (!slide.body || bodyVisible === false || titleVisible === false || bodyY! < titleY!) return slide
-  const below = roundTo(titleY! + titleHeight! + 0.012, 4)
-  const isApart = mayStandApart && bodyY! > below
-  return isApart ? slide : { ...slide, design: { ...slide.design, bodyY: below } }
 }
 
 /** The slides of a template as the editor opens them. */
