@@ -120,12 +120,19 @@ test('what its owner plans takes the place of earlier plans for the same slides 
   const earlier = [
     { id: 'automatic', channels: tiktok, automationRunId: 'run', becomes: 'cancelled' },
     { id: 'automatic-elsewhere', channels: instagram, automationRunId: 'run', becomes: 'scheduled' },
+    {
+      id: 'automatic-for-second-account',
+      channels: tiktok,
+      automationRunId: 'run',
+      accountTargets: { tiktok: { profileId: 'second', expectedHandle: 'second.shop' } },
+      becomes: 'scheduled',
+    },
     { id: 'own', channels: tiktok, becomes: 'cancelled' },
     { id: 'own-elsewhere', channels: { ...tiktok, ...instagram }, becomes: 'scheduled' },
   ]
-  const planned = earlier.map(({ id, channels, automationRunId }, index) => {
+  const planned = earlier.map(({ id, channels, automationRunId, accountTargets }, index) => {
     // Each is planned for itself first.
-    publication(id, { channels, draftId: `for-${id}`, automationRunId })
+    publication(id, { channels, draftId: `for-${id}`, automationRunId, accountTargets })
     return plan(id, 20 + index)
   })
   for (const { id, publicationId } of planned) {

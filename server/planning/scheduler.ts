@@ -135,8 +135,8 @@ export function createScheduler({
 
   /**
    * The slides of a slideshow go out once on each account. So whoever plans them anew gets their newest texts and time, in
-   * place of their last plan for the same channels, and of what an automation has planned meanwhile. An account that
-   * another one has replaced since counts as that.
+   * place of their last plan for the same accounts, and of what an automation has planned there meanwhile. An account
+   * that another one has replaced since counts as that.
    */
   function replacedBy(publication: StoredPublication): { job: StoredJob; taken: AutomationChannel[] }[] {
     const { id, draftId, inPlaceOf = {} } = publication
@@ -149,9 +149,7 @@ export function createScheduler({
       const taken = unsentChannels(other, shortOf(other.id)).filter(
         (channel) =>
           channels.includes(channel) &&
-          (other.automationRunId ||
-            isSameAccount(other, publication, channel) ||
-            inPlaceOf[channel]?.includes(other.id)),
+          (isSameAccount(other, publication, channel) || inPlaceOf[channel]?.includes(other.id)),
       )
       return taken.length > 0 ? [{ job, taken }] : []
     })

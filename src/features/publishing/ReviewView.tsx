@@ -118,6 +118,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
         ) : (
           message && <p role="status">{message}</p>
         )}
+        <When {...props} />
         {canStartAnew && (
           <div className="publishing-notes">
             {mayBeLive && (
@@ -163,7 +164,6 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
             </Button>
           </div>
         )}
-        <When {...props} />
         <details>
           <summary>{t('Slides & Beschreibungen ansehen')}</summary>
           <PlatformFormatPreview job={shown} />
