@@ -40,6 +40,28 @@ test('pages are opened at the pace of a person, and never more than the search m
 })
 
 test.each([
+  { crashes: 1, ends: 'is loaded once more' },
+  { crashes: 9, ends: 'is given up when that crashes, too' },
+])('a page that crashes while it loads $ends', async ({ crashes }) => {
+  const addresses: string[] = []
+  const reader = createPageReader({
+    browser: {
+      tabs: {
+        get: async () => ({ id: 1, url: '', status: addresses.length > crashes ? 'complete' : 'unloaded' }),
+        update: async (_id: number, { url }: { url: string }) => void addresses.push(url),
+      },
+    } as never,
+    bridge: {} as never,
+    session: { ...createWorkerSession(), pageCap: 6 },
+    timing: { sleep: async () => {}, looks: (count) => count },
+  })
+  const visit = reader.navigate(1, `${site}/@a`)
+  if (crashes > 1) await expect(visit).rejects.toThrow('TikTok-Seite lädt zu lange.')
+  else await visit
+  expect(addresses).toEqual([`${site}/@a`, `${site}/@a`])
+})
+
+test.each([
   [0, 720, 1200],
   [800, 720, 1200],
   [1500, 1350, 2250],

@@ -168,11 +168,17 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     return samePage(current, url) && !(await read(tab).catch(() => ({ blocked: true }))).blocked
   }
 
-  async function loaded(tab: number): Promise<void> {
+  async function loaded(tab: number, url: string): Promise<void> {
+    let isRevived = false
     for (let look = 0; look < looks(MOST_LOAD_LOOKS); look++) {
       if (look > 0) await sleep(700)
       const { status, pendingUrl } = await tabOf(tab)
       if (status === 'complete' && !pendingUrl) return
+      // Its page has crashed, or the browser took its memory. It loads nothing more by itself.
+      if (status === 'unloaded' && !isRevived) {
+        isRevived = true
+        await browser.tabs.update(tab, { url }).catch(failLoad)
+      }
     }
     failLoad()
   }
@@ -188,7 +194,7 @@ export function createPageReader({ browser, bridge, session, timing }: PageReade
     session.pageVisits++
     session.expectedPages.set(tab, url)
     if (!(await shows(tab, url))) await browser.tabs.update(tab, { url }).catch(failLoad)
-    await loaded(tab)
+    await loaded(tab, url)
     if (pause) await sleep(humanPause(waitMs))
   }
 

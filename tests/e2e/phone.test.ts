@@ -238,15 +238,19 @@ test('a finger that flicks through the slideshows opens the one it taps right af
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
   await phone.getByRole('button', { name: 'Tea, part 1' }).first().waitFor()
   const screen = await phone.context().newCDPSession(phone)
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
-    screen.send('Input.dispatchTouchEvent', { type, touchPoints: ys.map((y) => ({ x: 100, y })) })
-  await touch('touchStart', 600)
-  for (const y of [570, 500, 420, 340]) await touch('touchMove', y)
+  // The screen's own times: a busy computer passes them on later, and would make a long press of the tap.
+  const start = Date.now() / 1000
+  const touch = (atMs: number, type: 'touchStart' | 'touchMove' | 'touchEnd', ...ys: number[]) =>
+    screen.send('Input.dispatchTouchEvent', {
+      type,
+      touchPoints: ys.map((y) => ({ x: 100, y })),
+      timestamp: start + atMs / 1000,
+    })
+  await touch(0, 'touchStart', 600)
+  for (const [index, y] of [570, 500, 420, 340].entries()) await touch(16 * (index + 1), 'touchMove', y)
   // A list that still rolls would only be stopped by the next tap.
-  await phone.waitForTimeout(60)
-  await touch('touchEnd')
-  await touch('touchStart', 600)
-  await touch('touchEnd')
+  await touch(200, 'touchEnd')
+  await Promise.all([touch(260, 'touchStart', 600), touch(300, 'touchEnd')])
   await phone.getByRole('button', { name: 'Publish…' }).waitFor()
 })
 

@@ -94,6 +94,9 @@ test('a person captures the post that they are looking at', async () => {
   await tab.close()
 })
 
+/** What isn't there needn't be waited for, but a page of a busy computer takes its time to load. */
+const BRIEF = 0.4
+
 const walls = [
   { wall: 'captcha', pauseReason: 'captcha', says: 'TikTok fordert eine Sicherheitsprüfung.' },
   { wall: 'login', pauseReason: 'login', says: 'TikTok-Login nötig.' },
@@ -103,8 +106,7 @@ const walls = [
 ] as const
 test.each(walls)('a search that meets "$wall" waits for its person and says why', async (met) => {
   world.tiktok.treatments.set('/search', met.wall)
-  // What isn't there needn't be waited for.
-  await browser.setHost({ patience: 0.1 })
+  await browser.setHost({ patience: BRIEF })
   const id = await world.search({ keyword: oneQuery })
   await begin()
   const { pauseReason, canResume, events } = await world.reaches(id, 'paused')
@@ -117,6 +119,7 @@ test.each([
   ['slow.mornings', 'Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.'],
   ['nobody.here', 'Das Konto gibt es nicht mehr.'],
 ])('a link to a post of %s that is gone says so, and leaves no empty post', async (handle, reason) => {
+  await browser.setHost({ patience: BRIEF })
   const gone = '7300000000000000999'
   const url = `https://www.tiktok.com/@${handle}/photo/${gone}`
   const { body } = await world.service.request('/api/research/link', { body: { url } })
@@ -127,6 +130,7 @@ test.each([
 })
 
 test('a page that never loads ends the search', async () => {
+  await browser.setHost({ patience: 0.1 })
   world.tiktok.treatments.set('/search', 'silent')
   const id = await world.search({ keyword: oneQuery })
   await begin()
