@@ -180,6 +180,13 @@ test('what an automation made is looked at, described and planned on the phone',
   const { page: phone } = await openPhone()
   const button = (name: string) => phone.getByRole('button', { name, exact: true })
   await button('Plan').click()
+  // Whoever has scrolled on touches the bar at the top, not what lies below it.
+  const touched = await button('Review & schedule').evaluate((review) => {
+    window.scrollBy(0, review.getBoundingClientRect().top - 10)
+    const { left, top } = review.getBoundingClientRect()
+    return document.elementFromPoint(left + 20, top + 20)?.closest('header, main')?.tagName
+  })
+  expect(touched).toBe('HEADER')
   // The connection breaks for a moment just then.
   await phone.route('**/PublishingPanel-*', (route) => route.abort(), { times: 1 })
   await button('Review & schedule').click()

@@ -15,6 +15,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { drawnContentHash } from '../../src/models/drafts/drawn-content.ts'
 import type { Automation } from '../../src/models/planning/automation.ts'
+import type { AutomationsState } from '../../src/models/planning/automation-views.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -30,6 +31,15 @@ const minute = 60_000
 const hour = 60 * minute
 const both = ['tiktok', 'instagram'] as const
 const everyDay = { weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
+/** What its owner wants of the automation at first. */
+const wish = {
+  name: 'Tipps',
+  channels: both,
+  topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen', 'Besser schlafen', 'Wäsche falten'] },
+  look: { templateIds: ['money-habits'], formatIds: [] },
+  images: 'starter',
+  schedule: { source: 'rhythm', times: [], ...everyDay },
+}
 /** None of its time has gone out. */
 const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].includes(state)
 
@@ -267,6 +277,21 @@ export class AutomationWorld {
   }
 
   private readonly acts: Readonly<Record<string, () => unknown>> = {
+    'new topics': () => {
+      const list = [...wish.topics.list, `Was ${'abcdefgh'.charAt(this.random() * 8)}${this.clock} hilft`]
+      return this.ask(`automations/${this.automation}/update`, { ...wish, topics: { mode: 'list', list } })
+    },
+    'own times': () => {
+      const times = this.pick([['11:00'], ['08:00', '20:00'], ['09:00', '18:00']])!
+      const schedule = this.chance(0.5) ? { source: 'own', times, ...everyDay } : wish.schedule
+      return this.ask(`automations/${this.automation}/update`, { ...wish, schedule })
+    },
+    'try again': async () => {
+      const { automations } = await this.ask<AutomationsState>('automations')
+      const runId = automations[0]?.lastFailure?.runId
+      if (runId) await this.ask(`automations/runs/${encodeURIComponent(runId)}/retry`, {})
+    },
+    'test run': () => this.ask(`automations/${this.automation}/run`, {}),
     'automatic posting off': () => this.ask(`automations/${this.automation}/autopilot`, { enabled: false }),
     'automatic posting on': () => this.consent(),
     pause: () => this.ask(`automations/${this.automation}/pause`, {}),
@@ -355,17 +380,8 @@ export class AutomationWorld {
   async live(days: number): Promise<void> {
     await this.open()
     await this.setTimes(['09:00', '18:00'])
-    const { id } = await this.ask<Automation>('automations', {
-      name: 'Tipps',
-      channels: both,
-      topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen', 'Besser schlafen', 'Wäsche falten'] },
-      look: { templateIds: [], formatIds: [] },
-      images: 'ai',
-      schedule: { source: 'rhythm', times: [], ...everyDay },
-    })
+    const { id } = await this.ask<Automation>('automations', wish)
     this.automation = id
-    const look = { templateIds: ['any'], formatIds: [] }
-    this.store.put('automation', { ...this.store.get('automation', id), id, images: 'starter', look })
     await this.consent()
     for (const end = this.clock + days * 24 * hour; this.clock < end; this.pass(20 * minute)) {
       await this.look()

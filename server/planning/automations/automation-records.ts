@@ -125,8 +125,11 @@ export function createAutomationRecords({
     const taken = new Set(own.filter(({ state }) => state !== 'cancelled').map(slotOf))
     const free = slots.filter((slot) => slot > now() && !taken.has(slot))
     for (const run of own.filter((each) => !isKept(each)).sort((a, b) => slotOf(a) - slotOf(b))) {
-      if (run.state === 'queued') runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
-      else if (slotOf(run) > now() && isMovable(run)) {
+      // Only so is it made after all when its time is wanted again.
+      const isPaused = run.state === 'skipped' && run.reason === 'paused' && slotOf(run) > now()
+      if (run.state === 'queued' || isPaused) {
+        runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
+      } else if (slotOf(run) > now() && isMovable(run)) {
         const slot = free.shift()
         // What stood in the way of its old time may not stand in that of the new one.
         if (slot !== undefined) {

@@ -12,7 +12,7 @@ const TRANSITIONS: Readonly<Record<RunState, readonly RunState[]>> = {
   failed: ['queued', 'cancelled'],
   ready: [],
   // Only while their time is still to come.
-  skipped: ['queued'],
+  skipped: ['queued', 'cancelled'],
   cancelled: ['queued'],
 }
 /** These pass by themselves. */

@@ -220,8 +220,15 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
   await ask('POST', '/au-1/resume')
   server.schedulePass()
   expect(states().slice(-2)).toEqual([
-    ['19:00', 'skipped', 'paused'],
+    ['19:00', 'cancelled', 'times-changed'],
     ['20:00', 'queued', null],
+  ])
+  // Its owner prefers the earlier time after all.
+  await ask('POST', '/au-1/update', moved)
+  server.schedulePass()
+  expect(states().slice(-2)).toEqual([
+    ['19:00', 'queued', null],
+    ['20:00', 'cancelled', 'times-changed'],
   ])
 })
 
