@@ -162,6 +162,7 @@ test('a brand that changes elsewhere keeps what is being typed', async () => {
 })
 
 test('how the AI works is set in two windows, and neither takes back what the other chose', async () => {
+  await service.request('/api/ai/preferences', { body: { aiSpeed: 'fast', aiSpeedOverrides: {} } })
   const { page } = await openPage(`${service.url}/#settings`)
   await page.getByRole('tab', { name: 'AI providers' }).click()
   await page.getByRole('radio', { name: 'Balanced' }).check()
@@ -177,6 +178,7 @@ test('how the AI works is set in two windows, and neither takes back what the ot
 
 test('a paid voice waits for whoever leaves the settings meanwhile, or loads the page anew', async () => {
   await service.request('/api/ai/credentials', { body: { provider: 'elevenlabs', apiKey: FAKE_KEY } })
+  providers.requests.length = 0
   const { page } = await openPage(service.url)
   const button = (name: string) => page.getByRole('button', { name, exact: true })
   const openVoices = async () => {
