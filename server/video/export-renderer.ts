@@ -107,7 +107,7 @@ export async function renderExport({
     }),
     writeFilmSound(sound, soundPath, { ffmpeg, run }),
   ])
-  await writeFile(join(dir, 'parts.txt'), partsList(passes))
+  await writeFile(join(dir, 'parts.txt'), partsList(passes, dir))
   const pending = join(dir, 'video.pending.mp4')
   await run(ffmpeg, buildMuxArgs({ parts: join(dir, 'parts.txt'), sound: soundPath, output: pending }))
   const videoPath = join(dir, 'video.mp4')
@@ -145,7 +145,7 @@ async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]
   }
   const runs = (plan.overlay ?? []).map(({ file, frames }) => {
     const name = file ?? EMPTY_OVERLAY
-    return { file: name, frames, options: forms.get(name) }
+    return { file: join(dir, name), frames, options: forms.get(name) }
   })
   const passes: PicturePass[] = []
   const size = shotsPerPass(timeline.length)
@@ -164,7 +164,7 @@ async function planPasses(plan: CheckedPlan, dir: string): Promise<PicturePass[]
       startFrame: entries[0]?.startFrame ?? 0,
       frames: frameCount(shots),
       fps,
-      empty: EMPTY_OVERLAY,
+      empty: join(dir, EMPTY_OVERLAY),
     })
     const list = join(dir, `overlay-${passes.length + 1}.txt`)
     if (over) await writeFile(list, over.text)

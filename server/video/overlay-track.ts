@@ -41,6 +41,9 @@ export function repeated(total: number, fps: number): string {
   return `tpad=stop_mode=clone:stop=2,fps=${fps},trim=end_frame=${total}`
 }
 
+/** A line of a list that ffmpeg plays. By its name alone, it finds no file in a folder with "#" or "?". */
+export const listedFile = (path: string) => `file '${path.replaceAll("'", String.raw`'\''`)}'`
+
 /** A picture over the slides, for a number of frames. */
 export interface ShownOverlay {
   file: string
@@ -77,7 +80,7 @@ export function overlayList(
     isShown ||= file !== empty
     changes.push(start - startFrame)
     // Without a frame rate of its own, a picture only starts at every twenty-fifth part of a second.
-    lines.push(`file '${file}'`, `option framerate ${fps}`, ...options)
+    lines.push(listedFile(file), `option framerate ${fps}`, ...options)
     lines.push(`duration ${(shown / fps).toFixed(6)}`)
   }
   return isShown ? { text: `${lines.join('\n')}\n`, changes } : null

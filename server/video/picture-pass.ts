@@ -1,5 +1,6 @@
+import { join } from 'node:path'
 import type { TransitionId } from '../../src/models/video/video-transitions.ts'
-import { changedFrames, type OverlayTrack, repeated } from './overlay-track.ts'
+import { changedFrames, listedFile, type OverlayTrack, repeated } from './overlay-track.ts'
 import { filmColors, toVideoColors, transitionFilters } from './transition-filters.ts'
 
 // One run of ffmpeg over a few shots. A film in passes needs the memory of one pass, however long it is.
@@ -85,11 +86,11 @@ export function frameCount(shots: readonly PictureShot[]): number {
 export const partName = (pass: number) => `part-${pass + 1}.mp4`
 
 /** For joining the passes, with the exact length of each: the files know theirs only in milliseconds. */
-export function partsList(passes: readonly Pick<PicturePass, 'shots' | 'fps'>[]): string {
+export function partsList(passes: readonly Pick<PicturePass, 'shots' | 'fps'>[], folder: string): string {
   return passes
     .map(({ shots, fps }, pass) => {
       const seconds = (frameCount(shots) / fps).toFixed(6)
-      return `file '${partName(pass)}'\nduration ${seconds}`
+      return `${listedFile(join(folder, partName(pass)))}\nduration ${seconds}`
     })
     .join('\n')
 }

@@ -179,11 +179,11 @@ async function renderNew({
     completed += pass.shots.length
     if (passes.length > 1) onProgress({ phase: 'render', completed, total, reused: false })
   }
-  await writeFile(join(folder, 'parts.txt'), partsList(passes))
+  await writeFile(join(folder, 'parts.txt'), partsList(passes, folder))
   const pending = join(folder, 'slideshow.pending.mp4')
   await runImpl(ffmpegPath(), [
     ...QUIETLY,
-    ...['-f', 'concat', '-safe', '1', '-i', join(folder, 'parts.txt'), '-i', excerpt.path],
+    ...['-f', 'concat', '-safe', '0', '-i', join(folder, 'parts.txt'), '-i', excerpt.path],
     ...['-map', '0:v:0', '-map', '1:a:0', '-c:v', 'copy', '-c:a', 'aac', '-b:a', '192k', '-ar', '48000'],
     ...['-ac', '2', '-t', String(duration), '-movflags', '+faststart'],
     ...BIT_EXACT,

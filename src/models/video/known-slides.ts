@@ -75,12 +75,12 @@ export function areReworded(known: readonly KnownSlide[], slides: readonly unkno
 /** More than anything else can be alike. */
 const SAME_LOOK = 8
 
-function resemblance(known: Remembered, slide: unknown): number {
-  if (known.text === undefined) return known.key === slideFingerprint(slide) ? 4 : 0
+function resemblance(known: Remembered, slide: unknown, isOwnPicture: boolean): number {
+  if (known.text === undefined) return known.key === slideFingerprint(slide) ? SAME_LOOK : 0
   const now = appearanceOf(slide)
   if (known.look === now.look) return SAME_LOOK
   const alike = known.text && now.text ? likeness(known.text, now.text) : 0
-  return (alike >= 0.5 ? 4 * alike : 0) + (known.picture && known.picture === now.picture ? 2 : 0)
+  return (alike >= 0.5 ? 4 * alike : 0) + (isOwnPicture && known.picture === now.picture ? 2 : 0)
 }
 
 /** For every slide, its place among the remembered ones; -1 for a new one. */
@@ -89,23 +89,31 @@ export function findSlides(
   slides: readonly unknown[],
 ): readonly number[] {
   const found = slides.map(() => -1)
-  const pairs = slides.flatMap((slide, index) =>
-    Array.from(known, (remembered, place) => {
-      const alike = remembered ? resemblance(remembered, slide) : 0
-      // Of two that look the same, the one that stands there.
-      return { index, place, alike: alike && place === index ? alike + 0.5 : alike }
-    }).filter(({ alike }) => alike > 0),
+  const pictures = Array.from(known, (remembered) => remembered?.picture)
+  // One photo, or a logo, on all slides tells none of them from another.
+  const isOwn = pictures.map(
+    (picture) => Boolean(picture) && pictures.filter((other) => other === picture).length === 1,
   )
+  const pairs = slides.flatMap((slide, index) => {
+    const likenesses = Array.from(known, (remembered, place) =>
+      remembered ? resemblance(remembered, slide, isOwn[place]!) : 0,
+    )
+    // What is most like a slide that is still there was copied from it, however much it is like one that is gone.
+    const most = Math.max(...likenesses)
+    const nearest = [...likenesses.keys()].filter((place) => likenesses[place] === most)
+    // In a list of alike lines, words don't tell which one it was.
+    if (most === 0 || (nearest.length > 1 && most < SAME_LOOK)) return []
+    // Of two that look the same, the one that stands there.
+    return nearest.map((place) => ({ index, place, alike: place === index ? most + 0.5 : most }))
+  })
   const isFree = (place: number) => known[place] !== undefined && !found.includes(place)
   for (const { index, place } of pairs.sort((a, b) => b.alike - a.alike)) {
     if (found[index] === -1 && isFree(place)) found[index] = place
   }
   const isOpen = (index: number) => found[index] === -1
-  const isAlike = (index: number, least = 0) =>
-    pairs.some((pair) => pair.index === index && pair.alike > least)
   /** What has nothing left but its neighbours was rewritten in place, unless it is a copy of another one. */
   const findInPlace = (index: number) => {
-    if (isAlike(index, SAME_LOOK - 1)) return
+    if (pairs.some((pair) => pair.index === index && pair.alike >= SAME_LOOK)) return
     const [previous, next] = [found[index - 1] ?? -1, found[index + 1] ?? known.length]
     const isAfter = index === 0 || previous !== -1
     found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
@@ -113,10 +121,6 @@ export function findSlides(
   // Slides got their times from the film: one without is new, and must not take the place of another.
   const timed = [...slides.keys()].filter((index) => hasStoredDuration(slides[index]))
   for (const index of timed.filter(isOpen)) findInPlace(index)
-  // As many as there are places left: these were rewritten and moved. What is like another slide was copied from it.
-  const moved = timed.filter((index) => isOpen(index) && !isAlike(index))
-  const left = [...known.keys()].filter(isFree)
-  if (left.length === moved.length) for (const [at, index] of moved.entries()) found[index] = left[at]!
   for (const index of [...found.keys()].filter(isOpen)) findInPlace(index)
   return found
 }

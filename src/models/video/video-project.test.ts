@@ -182,10 +182,10 @@ describe('a shot belongs to its slide', () => {
     },
     { why: 'left out', before: texts, now: texts, leftOut: 1, gives: ['0:1', '2:3', '3:4'] },
     {
-      why: 'one written anew and moved',
+      why: 'one deleted, and one of the others copied, written anew and moved',
       before: texts,
       now: [slide('Kalt duschen', { videoDurationSeconds: 7 }), first, second, last],
-      gives: ['1:1', '2:2', '0:3', '3:4'],
+      gives: ['0:7', '1:1', '2:2', '3:4'],
     },
     {
       why: 'one deleted, and a new one added elsewhere',
@@ -209,10 +209,16 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:7', '2:2', '3:4'],
     },
     {
-      why: 'one written anew and moved, another added',
-      before: texts,
-      now: [slide('Kalt duschen', { videoDurationSeconds: 7 }), first, second, slide('Neu'), last],
-      gives: ['1:1', '2:2', '0:3', '3:3', '4:4'],
+      why: 'one deleted, and another copied and written anew, all on one photo',
+      before: habits.map((title) => photo('a', title)),
+      now: [habits[0], 'Kalt duschen', habits[1], habits[3]].map((title) => photo('a', title)),
+      gives: ['0:1', '1:3', '2:2', '3:4'],
+    },
+    {
+      why: 'one deleted, and another copied and corrected, in a list of alike lines',
+      before: ['Montag', 'Dienstag', 'Mittwoch', 'Freitag'].map((day) => slide(`Am ${day} ein Glas Wasser`)),
+      now: ['Montag', 'Sonntag', 'Dienstag', 'Freitag'].map((day) => slide(`Am ${day} ein Glas Wasser`)),
+      gives: ['0:1', '1:3', '2:2', '3:4'],
     },
     {
       why: 'left out, corrected and moved',
