@@ -82,6 +82,15 @@ test('in a translated template, the sentence stands clear of its title', async (
   expect(bodyY).toBeGreaterThan(titleY + titleHeight)
 })
 
+test('the title of a translated template stays in the free part of its cover photo', async () => {
+  const free = { titleX: 0.08, titleY: 0.1, titleWidth: 0.84, titleHeight: 0.3, titleFontSize: 124 }
+  const title = 'You are the dog and a shy cat moves in'
+  const pendingTranslation = { from: 'en', to: 'fr' }
+  change({ slides: [{ title, body: '', design: free }], pendingTranslation })
+  const { titleY = 0, titleHeight = 0 } = (await translate()).body.draft.slides[0]?.design ?? {}
+  expect(titleY + titleHeight).toBeLessThan(0.41)
+})
+
 test('two windows that ask for the same translation get one, and pay once', async () => {
   const { promise, resolve: answer } = Promise.withResolvers<void>()
   answered = promise

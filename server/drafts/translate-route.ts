@@ -1,13 +1,13 @@
 import { isDeepStrictEqual } from 'node:util'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord } from '../../src/models/core/json.ts'
+import { isRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
-import { fitDesignToSafeArea } from '../../src/models/slide/text-placement.ts'
-import { withBodyUnderTitle } from '../../src/models/starter/body-under-title.ts'
+import { withFittedTexts } from '../../src/models/starter/starter-slides.ts'
+import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -53,6 +53,7 @@ export function createTranslateRoute({
       throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
     }
     const { pendingTranslation: _done, ...rest } = current
+    const template = starterTemplateById(recordOf(draft.starterTemplate).id)
     const saved = store.put('draft', {
       ...rest,
       title: current.title === draft.title ? translated.title : current.title,
@@ -61,7 +62,7 @@ export function createTranslateRoute({
       // A template's frames were drawn around the text it came with.
       slides: isRecord(draft.pendingTranslation)
         ? inLanguage(to, () =>
-            translated.slides.map((slide) => withBodyUnderTitle(fitDesignToSafeArea(slide, { hug: true }))),
+            translated.slides.map((slide, index) => withFittedTexts(slide, index, template)),
           )
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),

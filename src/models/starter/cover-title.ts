@@ -2,7 +2,7 @@ import { roundTo } from '../core/numbers.ts'
 import { SLIDE_HEIGHT } from '../slide/render-formats.ts'
 import { sizingContext } from '../slide/sizing-context.ts'
 import type { Frame, Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
-import { isTextRoleVisible } from '../slide/text-frames.ts'
+import { isTextRoleVisible, normalizedTextFrames } from '../slide/text-frames.ts'
 import { GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
 import { drawnTextSizing, textAlign } from '../slide/text-sizing.ts'
 
@@ -61,12 +61,7 @@ const worth = ({ size, lines }: Placed) => size * 0.94 ** lines
  */
 export function withCoverTitle(slide: Slide): Slide {
   const design = slide.design!
-  const frame = {
-    x: design.titleX!,
-    y: design.titleY!,
-    width: design.titleWidth!,
-    height: design.titleHeight!,
-  }
+  const { title: frame } = normalizedTextFrames(design)
   const narrow = besideButtons(frame, textAlign(design, 'title') === 'center')
   const hasBody = isTextRoleVisible(slide, 'body')
   const body = hasBody ? placeIn(slide, 'body', { ...narrow, height: 0.3 }) : null

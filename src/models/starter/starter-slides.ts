@@ -4,6 +4,7 @@ import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
+import { isTextRoleVisible } from '../slide/text-frames.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
 import { withBodyUnderTitle } from './body-under-title.ts'
@@ -138,10 +139,12 @@ export function starterSlides(
   })
 }
 
-function withFittedTexts(slide: Slide, index: number, template: StarterTemplate): Slide {
-  if (index === 0 && slide.design?.titleVisible !== false) return withBalancedLines(withCoverTitle(slide))
+/** Fits the frames of a template to the words that stand in them, its own or their translation. */
+export function withFittedTexts(slide: Slide, index: number, template: StarterTemplate | null): Slide {
+  if (!slide.design) return slide
+  if (index === 0 && isTextRoleVisible(slide, 'title')) return withBalancedLines(withCoverTitle(slide))
   const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
-  return withBodyUnderTitle(fitted, template.design !== undefined)
+  return withBodyUnderTitle(fitted, !template || template.design !== undefined)
 }
 
 /** A slideshow as the editor knows it, for previews only: it is never stored. */
