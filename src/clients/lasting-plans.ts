@@ -16,13 +16,16 @@ export interface PlanWish {
 interface Plan {
   wish: string
   storyboard: Promise<PublicStoryboard | null>
+  /** The id of the storyboard, once it is written. */
+  written?: string
   end: () => void
 }
 
 /** By brand and origin. Each goes on while its person looks elsewhere, and waits here until somebody takes it. */
 const plans = new Map<string, Plan>()
 
-const placeOf = (wish: PlanWish, workspaceId: string) => `${workspaceId} ${planOrigin(wish.brief)}`
+const placeOf = ({ brief }: Pick<PlanWish, 'brief'>, workspaceId: string) =>
+  `${workspaceId} ${planOrigin(brief)}`
 const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief, options])
 
 export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): boolean =>
@@ -45,6 +48,14 @@ export async function joinPlan(
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
+/** What was written while its person looked elsewhere. From then on it is a storyboard like any other. */
+export function takeWritten(brief: StoryboardBrief, workspaceId: string): string | undefined {
+  const place = placeOf({ brief }, workspaceId)
+  const written = plans.get(place)?.written
+  if (written) plans.delete(place)
+  return written
+}
+
 function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<PublicStoryboard | null> {
   const place = placeOf(wish, workspaceId)
   plans.get(place)?.end()
@@ -52,9 +63,15 @@ function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<Pu
   const { kind, brief, options } = wish
   const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch, takesUp }
   const storyboard = planStoryboard({ kind, brief, options }, road)
-  plans.set(place, { wish: wordsOf(wish), storyboard, end: () => ended.abort() })
+  const begun: Plan = { wish: wordsOf(wish), storyboard, end: () => ended.abort() }
+  plans.set(place, begun)
   // A failure waits here, too: nobody pays for another try that they didn't ask for.
-  storyboard.catch(() => {})
+  storyboard.then(
+    (record) => {
+      begun.written = record?.id
+    },
+    () => {},
+  )
   return storyboard
 }
 

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
   readWorkspaceView,
@@ -15,6 +16,7 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { careForOpenDraft } from '../open-draft/care-for-open-draft.ts'
 import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
@@ -738,6 +740,18 @@ test('an own version of a post is planned for the brand, not as the slideshow th
   app.commands.loadDraft({ ...aDraft('old', ['Birds']), brand: 'My brand' })
   await app.commands.startRemixBrief({ id: '7' } as ReferencePost, {})
   expect(app.get().creation.storyboard?.brief).toMatchObject({ brand: 'Loma', language: 'fr' })
+})
+
+test('an own version that another window built is not planned and paid for again when its brand is opened', async () => {
+  const plan = { id: 's1', kind: 'remix', status: 'draft', slides: [], options: {} }
+  service.storyboards = () => ({ storyboard: plan })
+  await app.commands.startRemixBrief({ id: '7300000000000000001' } as ReferencePost, {})
+  const { kind, brief, options } = app.get().creation.storyboard!
+  const wish = { kind, brief: normalizeBrief(brief, kind), options }
+  await joinPlan(wish)
+  service['storyboards/s1'] = () => ({ storyboard: { ...plan, status: 'built' } })
+  expect(await app.commands.returnToStoryboard({ kind, brief: { ...brief }, options })).toBe(false)
+  expect(isPlanned(wish)).toBe(false)
 })
 
 test('whoever goes on with a stopped version leaves what was saved of it, with all they wrote there', async () => {
