@@ -172,6 +172,31 @@ test('a missed post of a channel without posting times leads from home to times 
   await expect.poll(isPlanned).toBe('scheduled')
 })
 
+test('posting times that were set for one channel are saved with those of the next', async () => {
+  await page.goto(`${service.url}/#plan`)
+  await page
+    .locator('.posting-times')
+    .getByRole('button', { name: /^TikTok/ })
+    .click()
+  const addTime = async (time: string) => {
+    await page.getByLabel('Add time').fill(time)
+    await button('Add').click()
+  }
+  await addTime('07:10')
+  await page.getByRole('radio', { name: 'YouTube' }).check({ force: true })
+  await addTime('07:20')
+  await button('Save times').click()
+  await page.getByRole('status').getByText('Posting times saved for TikTok, YouTube.').waitFor()
+  await button('Close').last().click()
+  const { rhythms } = (await service.request('/api/schedule?tz=UTC')).body
+  const timesOf = (channel: string) =>
+    rhythms.find((one: { channel: string }) => one.channel === channel)?.times
+  expect([timesOf('tiktok'), timesOf('youtube')]).toEqual([
+    expect.arrayContaining(['07:10']),
+    expect.arrayContaining(['07:20']),
+  ])
+})
+
 test('a double click sends one missed post, not the next in its place, too', async () => {
   for (const title of ['What the ebb uncovers', 'What the flood covers']) {
     const { post } = await makePost(service, title, { channels: ['tiktok'] })

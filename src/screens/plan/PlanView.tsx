@@ -264,7 +264,7 @@ export default function PlanView({
           initialChannel={timesOf.channel}
           areWanted={timesOf.areWanted}
           busy={plan.busy === 'rhythm'}
-          onSave={(rhythm) => void plan.saveTimes(rhythm)}
+          onSave={(changed) => void plan.saveTimes(changed)}
           onClose={() => setTimesOf(null)}
         />
       )}

@@ -81,11 +81,12 @@ interface PostingTimesEditorProps {
   /** Something waits for times: what is proposed to a channel without any can be saved as it is. */
   areWanted?: boolean
   busy: boolean
-  onSave: (rhythm: EditedRhythm) => void
+  /** Gets the times of every channel that were changed. */
+  onSave: (rhythms: readonly EditedRhythm[]) => void
   onClose: () => void
 }
 
-/** Sets the times of one channel after the other. */
+/** Sets the times of one channel after the other, and saves them together. */
 export function PostingTimesEditor({
   rhythms,
   best,
@@ -97,12 +98,18 @@ export function PostingTimesEditor({
 }: PostingTimesEditorProps): JSX.Element {
   const { t } = useLocale()
   const [channel, setChannel] = useState(initialChannel)
-  const stored: EditedRhythm = rhythmOf(rhythms, channel) ?? defaultRhythm(channel)
-  const base = contentOf(stored)
-  /** Remembers what it was made from: a rhythm that was saved meanwhile takes its place. */
-  const [edit, setEdit] = useState({ base, channel, rhythm: stored })
+  const storedOf = (one: AutomationChannel): EditedRhythm => rhythmOf(rhythms, one) ?? defaultRhythm(one)
+  /** Each remembers what it was made from: a rhythm that was saved meanwhile takes its place. */
+  const [edits, setEdits] = useState<
+    Partial<Record<AutomationChannel, { base: string; rhythm: EditedRhythm }>>
+  >({})
   const [time, setTime] = useState('')
-  const shown = edit.base === base && edit.channel === channel ? edit.rhythm : stored
+  const editedOf = (one: AutomationChannel): EditedRhythm => {
+    const stored = storedOf(one)
+    const edit = edits[one]
+    return edit?.base === contentOf(stored) ? edit.rhythm : stored
+  }
+  const shown = editedOf(channel)
   const { weekdays, times, cap } = shown
   const withTime = (added: string) =>
     !isTimeOfDay(added) || times.includes(added) || times.length >= MAX_TIMES
@@ -111,12 +118,18 @@ export function PostingTimesEditor({
   /** Whoever has typed a time wants it saved, also without its plus. */
   const rhythm = { ...shown, times: withTime(time) }
   const change = (fields: Partial<EditedRhythm>) =>
-    setEdit({ base, channel, rhythm: { ...shown, ...fields } })
-  const isChanged = contentOf(rhythm) !== base
+    setEdits({
+      ...edits,
+      [channel]: { base: contentOf(storedOf(channel)), rhythm: { ...shown, ...fields } },
+    })
+  const changed = AUTOMATION_CHANNELS.map((one) => (one === channel ? rhythm : editedOf(one))).filter(
+    (one) => contentOf(one) !== contentOf(storedOf(one.channel)),
+  )
   /** Whoever has moved takes their times along by saving them. */
   const isMoved = placeOfTimes(rhythmOf(rhythms, channel)?.timezone ?? '') !== ''
-
   const isProposed = areWanted && !rhythmOf(rhythms, channel)
+  const unsaved = changed.includes(rhythm) || !(isMoved || isProposed) ? changed : [...changed, rhythm]
+  const complete = unsaved.filter((one) => one.times.length > 0 && one.weekdays.length > 0)
 
   const add = (added: string) => {
     setTime('')
@@ -132,7 +145,7 @@ export function PostingTimesEditor({
     <Modal
       title={t('Postingzeiten')}
       subtitle={t('Pro Kanal. Gilt für alles, was du planst, und für deine Automationen.')}
-      dirty={isChanged}
+      dirty={changed.length > 0}
       dirtyMessage="Deine geänderten Zeiten gehen verloren."
       onClose={onClose}
       actions={
@@ -141,13 +154,10 @@ export function PostingTimesEditor({
           <Button
             look="primary"
             busy={busy}
-            disabled={
-              !busy &&
-              (!(isChanged || isMoved || isProposed) || rhythm.times.length === 0 || weekdays.length === 0)
-            }
+            disabled={!busy && (complete.length === 0 || rhythm.times.length === 0 || weekdays.length === 0)}
             onClick={() => {
               add(time)
-              onSave(rhythm)
+              onSave(complete)
             }}
           >
             {t('Zeiten speichern')}
@@ -165,8 +175,8 @@ export function PostingTimesEditor({
             mark: <ChannelLogo id={value} small />,
           }))}
           onChange={(next) => {
+            add(time)
             setChannel(next)
-            setTime('')
           }}
         />
         <div>

@@ -254,12 +254,16 @@ export function usePlan(onResult: ShowResult) {
         },
         () => ({ message: AUTOPILOT_ON }),
       ),
-    saveTimes: (rhythm: Omit<RhythmFields, 'timezone'>) =>
+    saveTimes: (rhythms: readonly Omit<RhythmFields, 'timezone'>[]) =>
       run(
         'rhythm',
         async () => {
-          const { workspaceId } = await saveRhythm(rhythm)
-          return automationWithoutTimes(rhythm.channel, workspaceId)
+          let silent = ''
+          for (const rhythm of rhythms) {
+            const { workspaceId } = await saveRhythm(rhythm)
+            silent ||= await automationWithoutTimes(rhythm.channel, workspaceId)
+          }
+          return silent
         },
         (name): Notice =>
           name
@@ -269,7 +273,7 @@ export function usePlan(onResult: ShowResult) {
               }
             : {
                 message: 'Postingzeiten gespeichert für {channel}.',
-                values: { channel: platformName(rhythm.channel) },
+                values: { channel: rhythms.map(({ channel }) => platformName(channel)).join(', ') },
               },
       ),
   }
