@@ -701,6 +701,11 @@ test.each([
   { short: 'is out', work: { status: 'published' }, goes: false },
   { short: 'is being made', work: { status: 'rendering' }, goes: false },
   { short: 'may have left', work: { status: 'failed', failurePhase: 'during-upload' }, goes: false },
+  {
+    short: 'is kept private',
+    work: { status: 'failed', error: 'YouTube bestätigt private statt public Sichtbarkeit.' },
+    goes: false,
+  },
   { short: 'never left', work: { status: 'failed', failurePhase: 'before-upload' }, goes: true },
   { short: 'was stopped', work: { status: 'queued', cancelled: true }, goes: true },
   {

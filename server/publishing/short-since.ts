@@ -2,13 +2,17 @@ import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
+import { channelIssue } from './channels/registry.ts'
 import type { VideoWorkRecord } from './video-services.ts'
 
 const neverLeft: readonly unknown[] = ['skipped', 'rendered']
 
 /** It is on YouTube, may be, or goes there by itself. */
-function isServed({ status, cancelled, failurePhase }: VideoWorkRecord): boolean {
-  if (status === 'failed') return failurePhase === 'during-upload'
+function isServed(work: VideoWorkRecord): boolean {
+  const { status, cancelled, failurePhase } = work
+  if (status === 'failed') {
+    return failurePhase === 'during-upload' || channelIssue('youtube', work)?.code === 'hidden-short'
+  }
   return !neverLeft.includes(status) && cancelled !== true
 }
 
