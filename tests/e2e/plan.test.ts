@@ -600,7 +600,8 @@ test('whatever takes the place of a post for the second account goes there, too'
     vazuvedDesktop.listAccountProfiles = async () => ({ profiles })
   })
   await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok: 'first-tiktok' } } })
-  const tiktok = { profileId: 'second-tiktok', expectedHandle: 'second.shop' }
+  // It was removed and connected again since.
+  const tiktok = { profileId: 'earlier-tiktok', expectedHandle: 'second.shop' }
   const { draftId, post } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
   const account = page.getByRole('combobox', { name: 'TikTok account' })
   await page.goto(`${service.url}/#library`)

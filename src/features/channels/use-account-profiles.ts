@@ -22,7 +22,8 @@ interface AccountProfilesOptions {
   /** The platforms whose accounts matter now. */
   platforms: readonly AccountPlatform[]
   /** The profile in use, by platform. */
-  choice: AccountChoice
+  /** May depend on the accounts that are there. */
+  choice: AccountChoice | ((profiles: readonly AccountProfile[]) => AccountChoice)
   /** No check begins meanwhile. */
   busy?: boolean
 }
@@ -181,7 +182,8 @@ export function useAccountProfiles({
     }
   }, [open, workspaceId, reload, takeOver])
 
-  const inUse = selectedPreflightProfiles(profiles, workspaceId, choice).filter((id) =>
+  const chosen = typeof choice === 'function' ? choice(profiles) : choice
+  const inUse = selectedPreflightProfiles(profiles, workspaceId, chosen).filter((id) =>
     platforms.some((platform) =>
       profiles.some((profile) => profile.id === id && profile.platform === platform),
     ),

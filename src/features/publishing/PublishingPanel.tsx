@@ -1,4 +1,5 @@
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import {
@@ -313,7 +314,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     ])
     // What takes its place goes to the same accounts, as far as they are still there.
     for (const { channel, profiles } of compose.accounts) {
-      const profileId = shown?.accountTargets?.[channel]?.profileId
+      const target = shown?.accountTargets?.[channel]
+      const profileId = target && idOfAgreed(profiles, target)
       if (profileId && profiles.some(({ id }) => id === profileId)) compose.selectProfile(channel, profileId)
     }
     showOther(null)

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
+import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { type AccountTargets, channelsWithSlides } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
@@ -123,13 +124,12 @@ export const publishedNames = (channels: readonly string[], youtube: boolean): s
 function accountsHandedOn(
   publications: readonly ListedPublication[],
   { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
-): AccountChoice {
+): NonNullable<ListedPublication['accountTargets']> {
   const outdated = publications.filter(
     (post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post),
   )
   const earlier = outdated.find(({ scheduledAt }) => scheduledAt === planAt) ?? outdated[0]
-  const targets = Object.entries(earlier?.accountTargets ?? {})
-  return Object.fromEntries(targets.map(([channel, target]) => [channel, target?.profileId]))
+  return earlier?.accountTargets ?? {}
 }
 
 /** Everything that the user decides before a post goes out, and what still stands in its way. */
@@ -193,8 +193,21 @@ export function useCompose(options: ComposeOptions): Compose {
 
   const [defaults] = useState(() => readSocialAccountDefaults(workspaceId))
   const [picked, setPicked] = useState<AccountChoice>({})
-  const choice = { ...defaults, ...handedOn, ...picked }
-  const engine = useAccountProfiles({ workspaceId, open: open && native, platforms: channels, choice, busy })
+  const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => {
+    const agreed = Object.entries(handedOn).map(([channel, target]) => {
+      const own = profiles.filter(({ platform }) => platform === channel)
+      return [channel, target && idOfAgreed(own, target)]
+    })
+    return { ...defaults, ...Object.fromEntries(agreed), ...picked }
+  }
+  const engine = useAccountProfiles({
+    workspaceId,
+    open: open && native,
+    platforms: channels,
+    choice: choiceOf,
+    busy,
+  })
+  const choice = choiceOf(engine.profiles)
   const accounts = PUBLICATION_ORDER.map((channel): ComposeAccount => {
     const profiles = hasProfiles
       ? engine.profiles.filter(({ platform }) => platform === channel)
