@@ -1,5 +1,6 @@
 import { request } from 'node:http'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { YOUTUBE_SCOPES_MISSING } from '../../src/models/publishing/youtube-scopes.ts'
 import { startYoutube } from '../../tests/support/platforms/youtube.ts'
 import { openYoutubeRoom, type YoutubeRoom } from '../../tests/support/youtube-room.ts'
 
@@ -92,7 +93,7 @@ const ends = [
   {
     name: 'a person who forbids uploads',
     treatment: { granted: granted.slice(0, 1) },
-    gives: { status: 'error', error: failed },
+    gives: { status: 'error', error: YOUTUBE_SCOPES_MISSING },
   },
   {
     name: 'a relay that is down',

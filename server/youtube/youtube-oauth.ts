@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { YOUTUBE_OAUTH_SCOPES } from '../../src/models/publishing/youtube-scopes.ts'
+import { YOUTUBE_OAUTH_SCOPES, YOUTUBE_SCOPES_MISSING } from '../../src/models/publishing/youtube-scopes.ts'
 import { secretMatches } from '../core/callers.ts'
 import { CUSTOMER_YOUTUBE_SERVICE, createKeychain, type Keychain } from '../core/secure-credentials.ts'
 import { closeLater } from '../core/sign-in-callback.ts'
@@ -214,8 +214,9 @@ export function createYoutubeOAuth({
     if (!code) return fail(flow)
     const isCurrent = () => (flow.status as Flow['status']) === 'exchanging'
     try {
-      const tokens = await exchange(flow, code)
+      const { isAllGranted, ...tokens } = await exchange(flow, code)
       if (!isCurrent()) return
+      if (!isAllGranted) return fail(flow, YOUTUBE_SCOPES_MISSING)
       const channels = await listChannels(tokens.access)
       if (!isCurrent()) return
       if (!channels.length) return fail(flow)
@@ -238,10 +239,9 @@ export function createYoutubeOAuth({
     const refresh = textForm(json.refresh_token)
     if (!ok || !access || !refresh) throw new Error('token exchange failed')
     const granted = textForm(json.scope).split(/\s+/).filter(Boolean)
-    if (granted.length && !YOUTUBE_OAUTH_SCOPES.every((scope) => granted.includes(scope))) {
-      throw new Error('required scopes missing')
-    }
-    return { access, refresh }
+    const isAllGranted =
+      granted.length === 0 || YOUTUBE_OAUTH_SCOPES.every((scope) => granted.includes(scope))
+    return { access, refresh, isAllGranted }
   }
 
   async function listChannels(accessToken: string): Promise<ChannelChoice[]> {

@@ -89,6 +89,12 @@ async function addSignIn(): Promise<void> {
 test('a channel is connected in the settings, with Google in another browser', async () => {
   await page.goto(`${service.url}/#settings?section=accounts`)
   const row = page.locator('[data-platform=youtube]')
+  const { granted } = youtube.treatment
+  youtube.treatment.granted = granted.slice(0, 1)
+  await row.getByRole('button', { name: 'Connect' }).click()
+  await row.getByText('Reconnect YouTube and allow uploads.').waitFor()
+  youtube.treatment.granted = granted
+  await row.getByRole('button', { name: 'Try again' }).click()
   await row.getByRole('button', { name: 'Connect' }).click()
   await row.getByRole('button', { name: 'Loma Mornings' }).click()
   await expect.poll(() => row.innerText()).toContain('Connected')

@@ -3,3 +3,7 @@ export const YOUTUBE_OAUTH_SCOPES: readonly string[] = Object.freeze([
   'https://www.googleapis.com/auth/youtube.readonly',
   'https://www.googleapis.com/auth/youtube.upload',
 ])
+
+/** German. Google has a box for each of them, which may be left unticked. */
+export const YOUTUBE_SCOPES_MISSING =
+  'YouTube hat nicht alle nötigen Berechtigungen erteilt. Verbinde YouTube neu und erlaube das Hochladen.'
