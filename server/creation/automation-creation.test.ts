@@ -51,6 +51,8 @@ async function startStopped() {
     images: 'ai',
     language: 'de',
     slideCount: 4,
+    channels: ['tiktok'],
+    schedule: { times: ['08:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' },
   }
   store.put('automation', { ...automation, status: 'active', history } as unknown as Automation)
   const queued = { id: 'run', automationId: 'au', workspaceId: 'main', topic: 'Kaffee', slotAt: at }
