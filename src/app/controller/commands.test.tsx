@@ -818,6 +818,17 @@ test('a slideshow whose creation goes on shows each picture as it comes, and ope
   await expect.poll(() => app.get().creation.studioView, { timeout: 3000 }).toBe('editor')
 })
 
+test('a slide whose deletion is undone after its creation ended waits for no picture, and has the one that came', async () => {
+  const [one, two, three] = aDraft('d1', ['One', 'Two', 'Three']).slides as [Slide, Slide, Slide]
+  const waiting = [one, { ...two, imagePending: 'c1:1' }, { ...three, imagePending: 'c1:2' }]
+  const lateImages = { 'c1:2': '/media/three.png' }
+  service.drafts = (body) => ({ ...body, slides: [one, two, three], lateImages, updatedAt: '2' })
+  app.commands.loadDraft({ ...aDraft('d1', []), slides: [one] })
+  changeDraft(app, app.get().draft.editor, { slides: waiting })
+  await app.commands.saveDraft()
+  expect(app.get().draft.slides).toEqual([one, two, { ...three, image: '/media/three.png' }])
+})
+
 test('an export shows the slideshow that it was asked for, whichever is open when it is saved', async () => {
   const saved = Promise.withResolvers<void>()
   service.drafts = async (body) => {

@@ -4,13 +4,14 @@ import { isSnapshot } from '../../clients/state-reader.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { textForm } from '../../models/core/text.ts'
+import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { queueDraftSave } from '../../models/editor/slide-operations.ts'
+import { mergeLateImages, queueDraftSave } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { AppController, AppState, SavingCommands } from '../controller/app-types.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { changeDraft, draftPayload, hasUnsavedEdits } from './open-draft.ts'
+import { changeDraft, draftPayload, hasUnsavedEdits, receive } from './open-draft.ts'
 import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
 
 export const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
@@ -68,6 +69,12 @@ export function createSavingCommands(app: AppController): SavingCommands {
           draftId: saved.id,
           draftLanguage: normalizeContentLanguage(saved.language),
         }))
+        // A deletion that was undone brings back slides that wait for a picture, though their creation has ended.
+        if (!isOpenCreation(app.creationJob.getState().job)) {
+          const { slides } = app.get().draft
+          const settled = mergeLateImages(slides, saved)
+          if (settled !== slides) receive(app, editor, 'edits of others', { slides: settled })
+        }
         // What was kept while it was on its way, such as by a hidden page, has arrived as well if nothing was typed since.
         const isAllSaved = app.get().draft.editor === editor && !hasUnsavedEdits(app.get())
         dropUnsaved(deviceStorage(workspaceId), saved.id, isAllSaved ? Date.now() : startedAt)

@@ -110,17 +110,21 @@ export function findSlides(
   for (const { index, place } of pairs.sort((a, b) => b.alike - a.alike)) {
     if (found[index] === -1 && isFree(place)) found[index] = place
   }
-  const isOpen = (index: number) => found[index] === -1
+  const isCopied = (index: number) => pairs.some((pair) => pair.index === index && pair.alike >= SAME_LOOK)
   /** What has nothing left but its neighbours was rewritten in place, unless it is a copy of another one. */
-  const findInPlace = (index: number) => {
-    if (pairs.some((pair) => pair.index === index && pair.alike >= SAME_LOOK)) return
-    const [previous, next] = [found[index - 1] ?? -1, found[index + 1] ?? known.length]
-    const isAfter = index === 0 || previous !== -1
+  const findInPlace = (index: number, row: readonly number[]) => {
+    if (found[index] !== -1 || isCopied(index)) return
+    const at = row.indexOf(index)
+    const [previous, next] = [found[row[at - 1]!] ?? -1, found[row[at + 1]!] ?? known.length]
+    const isAfter = at === 0 || previous !== -1
     found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
   }
   // Slides got their times from the film: one without is new, and must not take the place of another.
-  const timed = [...slides.keys()].filter((index) => hasStoredDuration(slides[index]))
-  for (const index of timed.filter(isOpen)) findInPlace(index)
-  for (const index of [...found.keys()].filter(isOpen)) findInPlace(index)
+  const all = [...slides.keys()]
+  const timed = all.filter((index) => hasStoredDuration(slides[index]))
+  // Nor does it part two neighbours. With fewer times than slides that were there, it may be one that was left out.
+  const row = timed.length === known.length ? timed : all
+  for (const index of timed) findInPlace(index, row)
+  for (const index of all) findInPlace(index, all)
   return found
 }

@@ -221,6 +221,14 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:3', '2:2', '3:4'],
     },
     {
+      why: 'a new one added, and then all translated without a picture',
+      before: texts,
+      now: ['Get up early', 'Drink water', 'New', 'Read', 'Lights out'].map((title) =>
+        slide(title, title === 'New' ? {} : { videoDurationSeconds: 7 }),
+      ),
+      gives: ['0:1', '1:2', '2:3', '3:3', '4:4'],
+    },
+    {
       why: 'left out, corrected and moved',
       before: texts,
       now: [corrected, first, second, last],
@@ -247,6 +255,15 @@ describe('a shot belongs to its slide', () => {
       now: [slide('Lights out'), slide('Phone away'), slide('Breathe')],
       leftOut: 1,
       gives: ['0:1', '2:3'],
+    },
+    {
+      why: 'left out, and translated without a picture, when the others have their times',
+      before: texts,
+      now: ['Get up early', 'Drink water', 'Read', 'Lights out'].map((title, index) =>
+        slide(title, index === 1 ? {} : { videoDurationSeconds: 7 }),
+      ),
+      leftOut: 1,
+      gives: ['0:1', '2:3', '3:4'],
     },
     {
       why: 'no film of one slide',
