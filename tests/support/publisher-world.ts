@@ -144,6 +144,8 @@ export class PublisherWorld {
   private plans = new Map<string, readonly SlideshowChannelId[]>()
   /** Posts whose time was taken back. */
   private readonly lifted = new Set<string>()
+  /** Posts whose owner asked for that, also when no answer came. */
+  private readonly calledOff = new Set<string>()
   /** Posts that were stopped on their way. */
   private readonly stopped = new Set<string>()
   private clock = Date.parse('2026-12-01T10:00:00Z')
@@ -394,7 +396,9 @@ export class PublisherWorld {
       }
       return
     }
-    const step = this.pick([...offered, 'edit', 'prepare', 'connect'] as const)
+    const step = this.pick([...offered, 'edit', 'prepare', 'connect', 'plan for both accounts'] as const)
+    if (step === 'plan for both accounts')
+      return this.planForBoth(this.pick(['tiktok', 'instagram'] as const))
     if (step === 'connect') {
       this.signIn(this.pick(['tiktok', 'instagram'] as const), this.pick(['my.shop', 'second.shop']))
       return
@@ -408,6 +412,22 @@ export class PublisherWorld {
     this.say(`  ~ another ${door === 'phone' ? 'phone' : 'window'}: ${step} ${publication.id.slice(0, 4)}`)
     if (step === 'prepare') await this.prepare({ door })
     else await this.takeOffered(publication, step, { door })
+  }
+
+  /** One slideshow, at a time of its own on each account of a channel. An automation may have planned one of them. */
+  private async planForBoth(channel: SlideshowChannelId): Promise<void> {
+    for (const expectedHandle of ['my.shop', 'second.shop']) {
+      const known = this.connected[channel].find((own) => own.expectedHandle === expectedHandle)
+      const account = known ?? { profileId: `${channel}-${this.clock}`, expectedHandle }
+      const others = this.connected[channel].filter((own) => own !== known)
+      this.connected = { ...this.connected, [channel]: [account, ...others] }
+      const automationRunId = this.chance(0.3) ? randomUUID() : undefined
+      this.say(`  ~ ${automationRunId ? 'an automation plans' : 'planned'} for ${channel} ${expectedHandle}`)
+      const { ok, body } = await this.prepare({ channels: [channel], automationRunId })
+      const prepared = ok && (await this.listed()).find(({ id }) => id === body.id)
+      const isOpen = prepared && !prepared.planned && postSteps(prepared).includes('plan')
+      if (isOpen) await this.take(prepared, 'plan', { automationRunId })
+    }
   }
 
   private edit(version: number): void {
@@ -451,7 +471,11 @@ export class PublisherWorld {
   private async take(
     publication: Listed,
     step: PostStep,
-    { door = 'computer', channel }: { door?: Door; channel?: SlideshowChannelId } = {},
+    {
+      door = 'computer',
+      channel,
+      automationRunId,
+    }: { door?: Door; channel?: SlideshowChannelId; automationRunId?: string } = {},
   ): Promise<Answer> {
     const { id, fingerprint, planned } = publication
     const own = `publications/${id}`
@@ -513,6 +537,7 @@ export class PublisherWorld {
                 slotAt,
                 timezone: 'UTC',
                 idempotencyKey: randomUUID(),
+                automationRunId,
               })
         }
         case 'cancel': {
@@ -547,6 +572,7 @@ export class PublisherWorld {
           return assertNever(step)
       }
     }
+    if (step === 'cancel') this.calledOff.add(id)
     const answer = await work()
     if (step === 'cancel' && answer.ok) this.lifted.add(id)
     if (step === 'stop' && answer.ok) this.stopped.add(id)
@@ -871,15 +897,18 @@ export class PublisherWorld {
   private async prepare({
     channels = ['tiktok', 'instagram'],
     door = 'computer',
+    automationRunId,
   }: {
     channels?: readonly SlideshowChannelId[]
     door?: Door
+    automationRunId?: string
   } = {}): Promise<Answer> {
     this.captions += 1
     const pictures = [2 * this.version + 1, 2 * this.version + 2]
     // Also with a login that was made anew, and always with another search for music.
     const request = await aReviewedRequest({
       musicQuery: `Jazz ${this.captions}`,
+      automationRunId,
       images: await Promise.all(pictures.map((number) => aSlidePicture(number))),
       channels,
       accountTargets: Object.fromEntries(channels.map((channel) => [channel, this.targets()[channel]])),
@@ -1014,6 +1043,11 @@ export class PublisherWorld {
       this.assertHonest()
     }
     if (open().length) throw new Error(`no way on for ${open().join(' and ')}`)
+    // What is planned for other accounts still goes out.
+    for (let round = 0; round < 3 && this.plans.size > 0; round += 1) {
+      await this.wait()
+      this.assertHonest()
+    }
   }
 
   /** What has a time keeps it, unless its owner wants otherwise, or plans or sends another post to the same account. */
@@ -1024,8 +1058,10 @@ export class PublisherWorld {
       if (this.reviewed.has(id)) continue
       this.reviewed.set(id, Object.fromEntries(targets.map(([name, own]) => [name, own?.expectedHandle])))
     }
-    for (const { id, channels, replacedBy, trashedAt } of publications) {
-      const lost = this.plans.get(id)?.filter((channel) => replacedBy || !channels[channel]) ?? []
+    for (const { id, channels, replacedBy, trashedAt, status, scheduledAt, startedAt } of publications) {
+      const isTimeless = status === 'ready' && !scheduledAt && !startedAt && !this.calledOff.has(id)
+      const lost =
+        this.plans.get(id)?.filter((channel) => replacedBy || isTimeless || !channels[channel]) ?? []
       for (const channel of trashedAt || this.lifted.has(id) ? [] : lost) {
         const account = this.reviewed.get(id)?.[channel]
         const hasOther = publications.some(
