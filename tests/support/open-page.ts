@@ -30,7 +30,16 @@ let browser: Promise<Browser> | undefined
 
 export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
   browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
-  return (await browser).newContext(options)
+  const profile = await (await browser).newContext(options)
+  await profile.addInitScript(stillMascot)
+  return profile
+}
+
+/** Moving all the time, it would make every open window draw sixty pictures a second, and take half the computer. */
+function stillMascot(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync('.mascot * { animation: none !important }')
+  document.adoptedStyleSheets.push(sheet)
 }
 
 /** Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. */
