@@ -11,8 +11,14 @@ export interface DraftContentState {
   action: string
 }
 
-/** Titles that earlier ways to create a draft left behind. */
-const placeholderTitles = new Set(['eigene version', 'eigener entwurf', 'neuer entwurf'])
+/** What a version is called whose template has no idea to name it by, in the language that its person reads. */
+export const OWN_VERSION = { de: 'Eigene Version', en: 'My version' }
+
+/** No names: what a version is called for want of one, and what earlier ways to create a draft left behind. */
+const placeholderTitles = new Set([
+  ...Object.values(OWN_VERSION).map((title) => title.toLowerCase()),
+  ...['eigener entwurf', 'neuer entwurf'],
+])
 const dayMs = 86_400_000
 
 /** What it is about, as it was written: its title, or that of its first slide. Takes a whole draft or its card. */
