@@ -2,6 +2,7 @@ import { type Locale, translate } from '../../src/locales/translate.ts'
 import { type JsonRecord, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { OWN_VERSION, UNFINISHED } from '../../src/models/drafts/draft-presentation.ts'
 import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import type { SlideRole } from '../../src/models/references/breakdown-taxonomy.ts'
 import { textIndexAt } from '../../src/models/remix/deck-texts.ts'
@@ -53,10 +54,7 @@ export function partialRemixDraft(
   const shown = job.remix.uiLanguage ?? locale
   return {
     ...fields,
-    title:
-      job.title || job.idea
-        ? `${fields.title} · ${translate(shown, 'Zwischenstand')}`
-        : translate(shown, 'Eigene Version · Zwischenstand'),
+    title: `${job.title || job.idea ? fields.title : OWN_VERSION[shown]} · ${UNFINISHED[shown]}`,
     slides: applyRemixStickers(slides, { plan: job.preparation?.stickers, results: job.remixStickers }),
   }
 }

@@ -11,6 +11,4 @@ export default {
   // Progress screen of a creation
   'Dein Zwischenstand ist unter Beiträge gespeichert.': 'Your progress so far is saved in Posts.',
   'Zwischenstand öffnen': 'Open progress so far',
-  'Zwischenstand': 'Progress so far',
-  'Eigene Version · Zwischenstand': 'My version · Progress so far',
 }

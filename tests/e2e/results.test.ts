@@ -37,6 +37,12 @@ test('somebody reads how it went, by keyboard too, and takes the posts into a sp
   const first = await page.getByRole('tooltip').textContent()
   await page.keyboard.press('ArrowRight')
   await expect.poll(() => page.getByRole('tooltip').textContent()).not.toBe(first)
+  // New numbers come while somebody reads, and leave them where they are.
+  const isRead = page.waitForResponse((response) => response.url().includes('/api/results?'))
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await (await isRead).finished()
+  await page.keyboard.press('ArrowLeft')
+  await expect.poll(() => page.getByRole('tooltip').textContent()).toBe(first)
 
   await page.getByRole('radio', { name: 'All', exact: true }).check({ force: true })
   const posts = page.getByRole('heading', { name: /^All posts/ })

@@ -4,6 +4,7 @@ import type { CreationJob, PreparedSlide } from '../../../src/models/creation/cr
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
 import { isFreeformIdea, unifyDeckTypography } from '../../../src/models/creator/creator-presentation.ts'
 import { iconLayerFromSpec } from '../../../src/models/creator/icon-layers.ts'
+import { OWN_VERSION } from '../../../src/models/drafts/draft-presentation.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { referenceFiles } from '../../../src/models/references/reference-files.ts'
 import { slideWords } from '../../../src/models/remix/deck-texts.ts'
@@ -101,9 +102,6 @@ export function refuseOriginalImages(slides: readonly Slide[], source: JsonRecor
     }
   })
 }
-
-/** What a version is called whose template has no idea to name it by, in the language that its person reads. */
-const OWN_VERSION = { de: 'Eigene Version', en: 'My version' }
 
 /** The fields of a creation's slideshow besides its slides. */
 export function draftFields(job: CreationJob, workspace: Pick<Workspace, 'brand' | 'benefit'>): JsonRecord {

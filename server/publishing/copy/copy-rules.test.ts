@@ -75,12 +75,15 @@ test('a question on a slide stays one in the post text', () => {
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen.')
 })
 
-test('a version that nobody has named is called by its first slide, and no filler goes out', () => {
-  const slides = [{ title: 'Three calm corners' }, { title: 'A nook under the stairs' }]
-  const copy = fallbackPublishCopy({ ...draft('Eigene Version'), slides } as unknown as Draft)
-  expect(copy.tiktok).toBe('Three calm corners. A nook under the stairs.')
-  expect(JSON.stringify(copy)).not.toMatch(/eigene|version/i)
-})
+test.each(['Eigene Version', 'My version', 'My version · Progress so far'])(
+  '"%s" is no name: the post is called by its first slide, and no filler goes out',
+  (title) => {
+    const slides = [{ title: 'Three calm corners' }, { title: 'A nook under the stairs' }]
+    const copy = fallbackPublishCopy({ ...draft(title), slides } as unknown as Draft)
+    expect(copy.tiktok).toBe('Three calm corners. A nook under the stairs.')
+    expect(JSON.stringify(copy)).not.toMatch(/eigene|version|progress/i)
+  },
+)
 
 test('a short subject of a short brand still makes a title that TikTok takes', () => {
   const yoga = { ...draft('Yoga', 'Yoga', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }

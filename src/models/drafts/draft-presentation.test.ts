@@ -18,6 +18,10 @@ describe('the title a draft is listed under', () => {
       draft: { title: 'Eigene VERSION', slides: [{ title: '[[#ff0000|Fünf]] Tipps' }] },
       shows: 'Fünf Tipps',
     },
+    {
+      draft: { title: 'My version · Progress so far', firstTitle: 'Less is more' },
+      shows: 'My version · Progress so far',
+    },
     { draft: { title: 'Neuer Entwurf', slides: [{ title: '' }] }, shows: 'Neuer Entwurf' },
     { draft: { title: ' Die *besten* Tipps  #3 ', slides: [] }, shows: 'Die besten Tipps 3' },
     { draft: {}, shows: 'Unbenannter Entwurf' },

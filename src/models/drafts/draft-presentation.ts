@@ -11,18 +11,32 @@ export interface DraftContentState {
   action: string
 }
 
-/** Titles that earlier ways to create a draft left behind. */
-const placeholderTitles = new Set(['eigene version', 'eigener entwurf', 'neuer entwurf'])
+/** What a version is called whose template has no idea to name it by, in the language that its person reads. */
+export const OWN_VERSION = { de: 'Eigene Version', en: 'My version' }
+
+/** Behind the title of what a stopped creation has made. */
+export const UNFINISHED = { de: 'Zwischenstand', en: 'Progress so far' }
+const unfinishedMark = new RegExp(` · (?:${Object.values(UNFINISHED).join('|')})$`)
+
+/** No names: what a version is called for want of one, and what earlier ways to create a draft left behind. */
+const placeholderTitles = new Set([
+  ...Object.values(OWN_VERSION).map((title) => title.toLowerCase()),
+  ...['eigener entwurf', 'neuer entwurf'],
+])
 const dayMs = 86_400_000
 
 /** What it is about, as it was written: its title, or that of its first slide. Takes a whole draft or its card. */
 export function draftTopic({ title, firstTitle, slides }: JsonRecord): string {
-  const name = withoutMarks(title).toLowerCase()
-  return textForm(name && !placeholderTitles.has(name) ? title : (firstTitle ?? recordsOf(slides)[0]?.title))
+  const own = textForm(title).replace(unfinishedMark, '')
+  const name = withoutMarks(own).toLowerCase()
+  return textForm(name && !placeholderTitles.has(name) ? own : (firstTitle ?? recordsOf(slides)[0]?.title))
 }
 
 export function draftDisplayTitle(draft: JsonRecord): string {
-  return withoutMarks(draftTopic(draft)) || withoutMarks(draft.title) || t('Unbenannter Entwurf')
+  const title = withoutMarks(draft.title)
+  // Among others, it is told from the whole one by that.
+  if (unfinishedMark.test(title)) return title
+  return withoutMarks(draftTopic(draft)) || title || t('Unbenannter Entwurf')
 }
 
 export function displayDate(value: unknown): string {

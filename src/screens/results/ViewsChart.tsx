@@ -36,7 +36,7 @@ interface ViewsChartProps {
 export function ViewsChart({ hero, platform, nowMs, markers, onOpen }: ViewsChartProps): JSX.Element | null {
   const { t } = useLocale()
   const [width, setWidth] = useState(640)
-  const [active, setActive] = useState<{ of: Hero['chart']; index: number; shown: boolean } | null>(null)
+  const [active, setActive] = useState<{ of: string; index: number; shown: boolean } | null>(null)
   const tipId = useId()
 
   /** The chart fills its box from the first frame on, also when there is one only later. */
@@ -53,13 +53,14 @@ export function ViewsChart({ hero, platform, nowMs, markers, onOpen }: ViewsChar
   const layout = chartLayout(hero.chart, { nowMs, period: hero.period, width, height: HEIGHT, markers })
   if (!layout || layout.points.length < 2) return null
   const { points, ticks, plot, yOf } = layout
-  // Other posts start without a chosen one.
-  const chosen = active?.of === hero.chart ? active : null
+  // Other posts start without a chosen one. The same ones are measured again and again while somebody reads.
+  const shownPosts = points.map(({ post }) => post.stableKey).join()
+  const chosen = active?.of === shownPosts ? active : null
   const current = chosen ? points[chosen.index] : undefined
   const shown = chosen?.shown ? current : undefined
   const last = points.length - 1
 
-  const show = (index: number) => setActive({ of: hero.chart, index, shown: true })
+  const show = (index: number) => setActive({ of: shownPosts, index, shown: true })
   const hide = () => setActive((known) => known && { ...known, shown: false })
   const open = (point: ChartPoint | undefined) => {
     if (point?.post.publicationId) onOpen(point.post.publicationId)
