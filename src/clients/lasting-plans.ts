@@ -48,11 +48,18 @@ export async function joinPlan(
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
-/** What was written while its person looked elsewhere. From then on it is a storyboard like any other. */
-export function takeWritten(brief: StoryboardBrief, workspaceId: string): string | undefined {
+/**
+ * What was written while its person looked elsewhere. From then on it is a storyboard like any other. Whoever opens an
+ * earlier one of the same origin leaves it waiting.
+ */
+export function takeWritten(
+  { id, brief }: Pick<Partial<PublicStoryboard>, 'id'> & Pick<PlanWish, 'brief'>,
+  workspaceId: string,
+): string | undefined {
   const place = placeOf({ brief }, workspaceId)
   const written = plans.get(place)?.written
-  if (written) plans.delete(place)
+  if (!written || (id && id !== written)) return undefined
+  plans.delete(place)
   return written
 }
 

@@ -57,7 +57,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
     },
 
     async resumeStoryboard(storyboard) {
-      takeWritten(storyboard.brief, app.workspace.id)
+      takeWritten(storyboard, app.workspace.id)
       const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
       openStoryboard({
         kind: storyboard.kind,
@@ -74,7 +74,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       // It may have been built in another window since: then it isn't written again.
       const isRemix = kind === 'remix'
       const planned = normalizeBrief(left.brief, isRemix ? 'remix' : 'create')
-      const id = left.id ?? takeWritten(planned, workspaceId)
+      const id = left.id ?? takeWritten({ brief: planned }, workspaceId)
       const record = id ? await readStoryboard(id, { workspaceId, fetchImpl: lastingFetch }) : null
       if (id && record?.status !== 'draft' && record?.status !== 'approved') return false
       const { brief, options } = record ?? left
