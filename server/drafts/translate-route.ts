@@ -31,6 +31,8 @@ export function createTranslateRoute({
 }: TranslateRouteOptions): RouteHandler {
   type Request = Parameters<TranslateDraft>[0]
   const running = new Set<{ request: Request; reply: ReturnType<typeof translate> }>()
+  /** What came too late for a slideshow that was edited meanwhile. The next try asks only for what is new. */
+  const late = new Map<string, ReadonlyMap<string, string>>()
 
   /** Whoever asks again, from another window or after a reload, waits for the same answer. */
   function translateOnce(request: Request): ReturnType<typeof translate> {
@@ -46,12 +48,16 @@ export function createTranslateRoute({
 
   async function translate(request: Request) {
     const { draft, to } = request
-    const { draft: translated, ...report } = await translateDraft(request)
+    const place = `${to} ${draft.id}`
+    const known = late.get(place)
+    const { draft: translated, texts, ...report } = await translateDraft({ ...request, known })
     await readyToHyphenate(to)
     const current = store.get<Draft>('draft', draft.id)
     if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
+      late.set(place, texts)
       throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
     }
+    late.delete(place)
     const { pendingTranslation: _done, ...rest } = current
     const template = starterTemplateById(recordOf(draft.starterTemplate).id)
     const saved = store.put('draft', {
