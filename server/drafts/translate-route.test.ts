@@ -6,6 +6,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordsOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { starterSlides } from '../../src/models/starter/starter-slides.ts'
+import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { type Workspace, workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createRequestRoad } from '../core/request-road.ts'
@@ -94,6 +96,16 @@ test('the title of a translated template stays in the free part of its cover pho
   change({ slides: [{ title, body: '', design: free }], pendingTranslation })
   const { titleY = 0, titleHeight = 0 } = (await translate()).body.draft.slides[0]?.design ?? {}
   expect(titleY + titleHeight).toBeLessThan(0.41)
+})
+
+test('a slide that took the place of a template’s cover keeps the size of its letters', async () => {
+  const template = starterTemplateById('red-flags-green')!
+  const [, second] = starterSlides(template, 'en', { fitText: false })
+  const pendingTranslation = { from: 'en', to: 'fr' }
+  change({ slides: [second], starterTemplate: { id: template.id }, pendingTranslation })
+  const { design } = (await translate()).body.draft.slides[0]!
+  expect(design?.titleFontSize).toBeGreaterThan(50)
+  expect(design?.bodyY).toBeCloseTo(second?.design?.bodyY ?? 0, 1)
 })
 
 test('two windows that ask for the same translation get one, and pay once', async () => {

@@ -6,7 +6,7 @@ import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
-import { withFittedTexts } from '../../src/models/starter/starter-slides.ts'
+import { isLaidOutAsCover, withFittedTexts } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -68,7 +68,9 @@ export function createTranslateRoute({
       // A template's frames were drawn around the text it came with.
       slides: isRecord(draft.pendingTranslation)
         ? inLanguage(to, () =>
-            translated.slides.map((slide, index) => withFittedTexts(slide, index, template)),
+            translated.slides.map((slide, index) =>
+              withFittedTexts(slide, index === 0 && isLaidOutAsCover(slide, template), template),
+            ),
           )
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),
