@@ -48,19 +48,18 @@ export async function joinPlan(
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
+/** The id of what was written while its person looked elsewhere. */
+export const writtenPlan = (brief: StoryboardBrief, workspaceId: string): string | undefined =>
+  plans.get(placeOf({ brief }, workspaceId))?.written
+
 /**
- * What was written while its person looked elsewhere. From then on it is a storyboard like any other. Whoever opens an
- * earlier one of the same origin leaves it waiting.
+ * From here on it is a storyboard like any other. Whoever opens an earlier one of the same origin leaves it waiting.
  */
 export function takeWritten(
-  { id, brief }: Pick<Partial<PublicStoryboard>, 'id'> & Pick<PlanWish, 'brief'>,
+  { id, brief }: { id?: string; brief: StoryboardBrief },
   workspaceId: string,
-): string | undefined {
-  const place = placeOf({ brief }, workspaceId)
-  const written = plans.get(place)?.written
-  if (!written || (id && id !== written)) return undefined
-  plans.delete(place)
-  return written
+): void {
+  if (id && writtenPlan(brief, workspaceId) === id) plans.delete(placeOf({ brief }, workspaceId))
 }
 
 function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<PublicStoryboard | null> {
