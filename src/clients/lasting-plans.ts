@@ -31,17 +31,21 @@ const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief,
 export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): boolean =>
   plans.get(placeOf(wish, workspaceId))?.wish === wordsOf(wish)
 
-/** Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. */
+/**
+ * Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. What
+ * another window has built or discarded meanwhile is shown as that, unless it was to replace an earlier one.
+ */
 export async function joinPlan(
   wish: PlanWish,
   workspaceId = activeWorkspaceId(),
-  { takesUp = false } = {},
+  { takesUp = false, replaces = false } = {},
 ): Promise<PublicStoryboard | null> {
   if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId, takesUp)
   const planned = await plans.get(placeOf(wish, workspaceId))?.storyboard
   // It may have been opened another way since.
   const stored = planned && (await readStoryboard(planned.id, { workspaceId }).catch(notFound))
-  return stored?.status === 'draft' || stored?.status === 'approved' ? stored : begin(wish, workspaceId)
+  const isOpen = stored?.status === 'draft' || stored?.status === 'approved'
+  return stored && (isOpen || !replaces) ? stored : begin(wish, workspaceId)
 }
 
 /** Its storyboard is on the screen, or why there is none. */
