@@ -37,6 +37,8 @@ export interface DraftTranslation {
   languageCheck: ContentLanguageCheck
   /** Who translated; null when there was nothing to translate. */
   engine: string | null
+  /** The new texts by the old ones. */
+  texts: ReadonlyMap<string, string>
 }
 
 interface TranslationRequest {
@@ -44,6 +46,8 @@ interface TranslationRequest {
   to: ContentLanguage
   from: ContentLanguage
   workspaceId: string
+  /** Texts that an earlier try has translated. */
+  known?: ReadonlyMap<string, string>
 }
 
 export type TranslateDraft = (request: TranslationRequest) => Promise<DraftTranslation>
@@ -53,23 +57,30 @@ const MAX_TRANSLATION_FIELDS = 200
 
 /** Translates all texts of a draft in one AI call; nothing is stored. */
 export function createTranslateDraft(generate: GenerateSelected): TranslateDraft {
-  return async ({ draft, to, from, workspaceId }) => {
-    const fields = translationFields(draft)
+  return async ({ draft, to, from, workspaceId, known = new Map() }) => {
+    const all = translationFields(draft)
+    const fields = all.filter(({ text }) => !known.has(text))
+    const translated = (answered: TranslatedTexts['texts']) => {
+      const texts = all.map(({ key, text }) => ({ key, text, now: answered[key] ?? known.get(text) ?? text }))
+      return {
+        draft: applyTranslation(draft, Object.fromEntries(texts.map(({ key, now }) => [key, now])), to),
+        texts: new Map(texts.filter(({ text, now }) => now !== text).map(({ text, now }) => [text, now])),
+      }
+    }
     if (fields.length === 0) {
       const languageCheck = { ok: true, detected: null }
-      return { draft: { ...draft, language: to }, kept: 0, languageCheck, engine: null }
+      return { ...translated({}), kept: 0, languageCheck, engine: null }
     }
-    const translated = (texts: TranslatedTexts['texts']) => applyTranslation(draft, texts, to)
     if (process.env.RADAREZ_TRANSLATE_STUB === '1') {
       const { texts, kept } = validateTranslation(stubTranslation(fields, to), fields)
       const languageCheck = { ok: true, detected: to }
-      return { draft: translated(texts), kept, languageCheck, engine: 'stub' }
+      return { ...translated(texts), kept, languageCheck, engine: 'stub' }
     }
     // The dispatch has passed the answer through the task below.
     const answer = (await generate({ task: TASK, workspaceId, from, to, fields })) as TranslatedTexts &
       JsonRecord
     return {
-      draft: translated(answer.texts),
+      ...translated(answer.texts),
       kept: answer.kept,
       languageCheck: contentLanguageCheck(Object.values(answer.texts).map(plainText), to),
       engine: textForm(answer.engine) || null,

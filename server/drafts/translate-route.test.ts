@@ -4,10 +4,14 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { recordsOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { starterSlides } from '../../src/models/starter/starter-slides.ts'
+import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { type Workspace, workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createRequestRoad } from '../core/request-road.ts'
+import { createTranslateDraft } from './draft-translation.ts'
 import { createTranslateRoute } from './translate-route.ts'
 
 let folder: string
@@ -16,24 +20,27 @@ let server: Server
 /** What a person does while the AI works. */
 let meanwhile: () => void
 let answered: Promise<void> | undefined
+/** The texts of each request to the AI. */
+let asked: unknown[][]
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'radarez-translate-'))
   store = openDocumentStore({ file: join(folder, 'library.sqlite') })
   meanwhile = () => {}
   answered = undefined
+  asked = []
   const brand: Workspace = workspaceMetadata({ id: 'main' }, null, { create: true })
   const route = createTranslateRoute({
     store,
     brands: { workspaceFor: () => brand },
     now: () => 'now',
-    async translateDraft({ draft, to, from }) {
+    translateDraft: createTranslateDraft(async ({ fields, from, to }) => {
       meanwhile()
       await answered
-      const slides = draft.slides.map((slide) => ({ ...slide, title: `${slide.title} ${from}>${to}` }))
-      const translated = { ...draft, title: 'Translated', caption: 'Caption', language: to, slides }
-      return { draft: translated, kept: 0, languageCheck: { ok: true, detected: null }, engine: 'test' }
-    },
+      const texts = recordsOf(fields).map(({ key, text }) => [key, `${text} ${from}>${to}`])
+      asked.push(recordsOf(fields).map(({ text }) => text))
+      return { texts: Object.fromEntries(texts), kept: 0, engine: 'test' }
+    }),
   })
   server = createServer(createRequestRoad({ port, pairingToken: () => '', routes: [route] }))
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -66,7 +73,7 @@ const change = (fields: object) => store.put('draft', { ...store.get<Draft>('dra
 test('a caption written during the translation stays', async () => {
   meanwhile = () => change({ caption: 'Neu geschrieben', archivedAt: 'heute' })
   const { body } = await translate('fr')
-  expect(body).toMatchObject({ kept: 0, engine: 'test', draft: { title: 'Translated', language: 'fr' } })
+  expect(body).toMatchObject({ kept: 0, engine: 'test', draft: { title: 'Titel en>fr', language: 'fr' } })
   expect(store.get('draft', 'd')).toMatchObject({
     caption: 'Neu geschrieben',
     archivedAt: 'heute',
@@ -91,6 +98,16 @@ test('the title of a translated template stays in the free part of its cover pho
   expect(titleY + titleHeight).toBeLessThan(0.41)
 })
 
+test('a slide that took the place of a template’s cover keeps the size of its letters', async () => {
+  const template = starterTemplateById('red-flags-green')!
+  const [, second] = starterSlides(template, 'en', { fitText: false })
+  const pendingTranslation = { from: 'en', to: 'fr' }
+  change({ slides: [second], starterTemplate: { id: template.id }, pendingTranslation })
+  const { design } = (await translate()).body.draft.slides[0]!
+  expect(design?.titleFontSize).toBeGreaterThan(50)
+  expect(design?.bodyY).toBeCloseTo(second?.design?.bodyY ?? 0, 1)
+})
+
 test('two windows that ask for the same translation get one, and pay once', async () => {
   const { promise, resolve: answer } = Promise.withResolvers<void>()
   answered = promise
@@ -106,6 +123,11 @@ test('slides edited during the translation are not overwritten', async () => {
   meanwhile = () => change({ slides: [{ title: 'Neu' }] })
   expect((await translate('fr')).status).toBe(409)
   expect(store.get('draft', 'd')).toMatchObject({ title: 'Titel', slides: [{ title: 'Neu' }] })
+
+  meanwhile = () => {}
+  const { body } = await translate('fr')
+  expect(body.draft).toMatchObject({ title: 'Titel en>fr', slides: [{ title: 'Neu en>fr' }] })
+  expect(asked, 'paid for once').toEqual([['Titel', 'Text', 'Hallo'], ['Neu']])
 })
 
 test('a template comes in the language it was chosen in, with frames around the new text', async () => {

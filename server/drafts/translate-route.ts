@@ -6,7 +6,7 @@ import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
-import { withFittedTexts } from '../../src/models/starter/starter-slides.ts'
+import { isLaidOutAsCover, withFittedTexts } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -31,6 +31,8 @@ export function createTranslateRoute({
 }: TranslateRouteOptions): RouteHandler {
   type Request = Parameters<TranslateDraft>[0]
   const running = new Set<{ request: Request; reply: ReturnType<typeof translate> }>()
+  /** What came too late for a slideshow that was edited meanwhile. The next try asks only for what is new. */
+  const late = new Map<string, ReadonlyMap<string, string>>()
 
   /** Whoever asks again, from another window or after a reload, waits for the same answer. */
   function translateOnce(request: Request): ReturnType<typeof translate> {
@@ -46,12 +48,16 @@ export function createTranslateRoute({
 
   async function translate(request: Request) {
     const { draft, to } = request
-    const { draft: translated, ...report } = await translateDraft(request)
+    const place = `${to} ${draft.id}`
+    const known = late.get(place)
+    const { draft: translated, texts, ...report } = await translateDraft({ ...request, known })
     await readyToHyphenate(to)
     const current = store.get<Draft>('draft', draft.id)
     if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
+      late.set(place, texts)
       throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
     }
+    late.delete(place)
     const { pendingTranslation: _done, ...rest } = current
     const template = starterTemplateById(recordOf(draft.starterTemplate).id)
     const saved = store.put('draft', {
@@ -62,7 +68,9 @@ export function createTranslateRoute({
       // A template's frames were drawn around the text it came with.
       slides: isRecord(draft.pendingTranslation)
         ? inLanguage(to, () =>
-            translated.slides.map((slide, index) => withFittedTexts(slide, index, template)),
+            translated.slides.map((slide, index) =>
+              withFittedTexts(slide, index === 0 && isLaidOutAsCover(slide, template), template),
+            ),
           )
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),

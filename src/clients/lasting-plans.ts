@@ -31,29 +31,39 @@ const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief,
 export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): boolean =>
   plans.get(placeOf(wish, workspaceId))?.wish === wordsOf(wish)
 
-/** Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. */
+/**
+ * Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. What
+ * another window has built or discarded meanwhile is shown as that, unless it was to replace an earlier one.
+ */
 export async function joinPlan(
   wish: PlanWish,
   workspaceId = activeWorkspaceId(),
-  { takesUp = false } = {},
+  { takesUp = false, replaces = false } = {},
 ): Promise<PublicStoryboard | null> {
   if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId, takesUp)
   const planned = await plans.get(placeOf(wish, workspaceId))?.storyboard
   // It may have been opened another way since.
   const stored = planned && (await readStoryboard(planned.id, { workspaceId }).catch(notFound))
-  return stored?.status === 'draft' || stored?.status === 'approved' ? stored : begin(wish, workspaceId)
+  const isOpen = stored?.status === 'draft' || stored?.status === 'approved'
+  return stored && (isOpen || !replaces) ? stored : begin(wish, workspaceId)
 }
 
 /** Its storyboard is on the screen, or why there is none. */
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
-/** What was written while its person looked elsewhere. From then on it is a storyboard like any other. */
-export function takeWritten(brief: StoryboardBrief, workspaceId: string): string | undefined {
-  const place = placeOf({ brief }, workspaceId)
-  const written = plans.get(place)?.written
-  if (written) plans.delete(place)
-  return written
+/** The id of what was written while its person looked elsewhere. */
+export const writtenPlan = (brief: StoryboardBrief, workspaceId: string): string | undefined =>
+  plans.get(placeOf({ brief }, workspaceId))?.written
+
+/**
+ * From here on it is a storyboard like any other. Whoever opens an earlier one of the same origin leaves it waiting.
+ */
+export function takeWritten(
+  { id, brief }: { id?: string; brief: StoryboardBrief },
+  workspaceId: string,
+): void {
+  if (id && writtenPlan(brief, workspaceId) === id) plans.delete(placeOf({ brief }, workspaceId))
 }
 
 function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<PublicStoryboard | null> {

@@ -1,3 +1,4 @@
+import type { Route } from 'playwright'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -90,6 +91,31 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   expect(await title.inputValue()).toBe('Von mir')
   expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
 
+  // Another plan is written while the earlier one is offered, and waits for whoever asks for it again.
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const late = async (route: Route) => {
+    await written
+    await route.fallback()
+  }
+  await page.route('**/api/storyboards', late, { times: 1 })
+  const planAnew = page.getByRole('button', { name: 'Storyboard neu planen' })
+  await page.getByRole('button', { name: 'Anpassen' }).click()
+  await page.getByRole('textbox', { name: 'Tonfall' }).fill('locker')
+  await page.keyboard.press('Escape')
+  await planAnew.click()
+  await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
+  await page.getByRole('button', { name: 'Zurück', exact: true }).click()
+  const goOn = page.getByRole('button', { name: 'Weiter planen' })
+  await goOn.waitFor()
+  const answer = page.waitForResponse((response) => response.url().endsWith('/api/storyboards'))
+  write()
+  await (await answer).finished()
+  await goOn.click()
+  await planAnew.click()
+  await planAnew.waitFor({ state: 'detached' })
+  expect(plans).toHaveLength(3)
+  await title.fill('Von mir')
+
   // Also after another idea, whose plan is newer.
   const topic = page.getByRole('textbox', { name: 'Worum geht es in deiner Slideshow?' })
   for (const idea of [
@@ -102,7 +128,7 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
     await title.waitFor()
   }
   expect(await title.inputValue()).toBe('Von mir')
-  expect(plans).toHaveLength(3)
+  expect(plans).toHaveLength(4)
 
   // Far down on a phone, a refusal is told where its person looks.
   await page.setViewportSize({ width: 390, height: 700 })

@@ -754,6 +754,26 @@ test('an own version that another window built is not planned and paid for again
   expect(isPlanned(wish)).toBe(false)
 })
 
+test('an own version that was planned waits for whoever leaves its brand again before it is open', async () => {
+  await app.commands.startRemixBrief({ id: '7300000000000000001' } as ReferencePost, {})
+  const { kind, options, ...screen } = app.get().creation.storyboard!
+  const brief = normalizeBrief(screen.brief, kind)
+  const plan = { id: 's1', kind, status: 'draft', brief, slides: [], options }
+  service.storyboards = () => ({ storyboard: plan })
+  await joinPlan({ kind, brief, options })
+  const comeBack = () => {
+    rememberView(app)
+    app = createApp({ id: 'main', name: 'Loma' })
+    app.update({ brandState: { drafts: [] } as unknown as BrandState, page: 'studio' })
+    return openDraftAtStart(app)
+  }
+  service['storyboards/s1'] = () => new Promise(() => {})
+  void comeBack()
+  service['storyboards/s1'] = () => ({ storyboard: plan })
+  await comeBack()
+  expect(app.get().creation.storyboard?.record).toMatchObject({ id: 's1' })
+})
+
 test('whoever goes on with a stopped version leaves what was saved of it, with all they wrote there', async () => {
   service['public-adapt'] = ({ jobId }) => ({ job: { id: jobId, status: 'pending' } })
   service.drafts = (body) => ({ ...body, updatedAt: '2026-01-01T00:00:00.000Z' })

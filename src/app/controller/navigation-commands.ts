@@ -12,7 +12,7 @@ import {
 } from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { shownStoryboard } from '../../clients/shown-storyboard.ts'
-import { saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
+import { readWorkspaceView, saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import { finishTyping } from '../../kit/finish-typing.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
@@ -186,7 +186,11 @@ export function lastEditedDraft(drafts: readonly DraftCard[]): DraftCard | undef
 
 /** Remembers where the user is, for a reload of the window and for the way back from another brand. */
 export function rememberView(app: AppController): void {
-  saveWorkspaceView(viewOf(app.get()), app.workspace.id)
+  const { page, draft } = app.get()
+  const view = viewOf(app.get())
+  // What was left there is still being opened.
+  const left = page === 'studio' && draft.loading ? readWorkspaceView(app.workspace.id) : view
+  saveWorkspaceView({ ...view, draftId: left.draftId, storyboard: left.storyboard }, app.workspace.id)
 }
 
 function viewOf({ page, keyword, filters, draft, creation }: AppState): WorkspaceView {

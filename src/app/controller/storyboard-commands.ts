@@ -1,5 +1,5 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { joinPlan, takeWritten } from '../../clients/lasting-plans.ts'
+import { joinPlan, takeWritten, writtenPlan } from '../../clients/lasting-plans.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import { readLatestStoryboard, readStoryboard } from '../../clients/storyboard-client.ts'
 import { unplannedBrief } from '../../clients/unplanned-versions.ts'
@@ -57,7 +57,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
     },
 
     async resumeStoryboard(storyboard) {
-      takeWritten(storyboard.brief, app.workspace.id)
+      takeWritten(storyboard, app.workspace.id)
       const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
       openStoryboard({
         kind: storyboard.kind,
@@ -74,13 +74,17 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       // It may have been built in another window since: then it isn't written again.
       const isRemix = kind === 'remix'
       const planned = normalizeBrief(left.brief, isRemix ? 'remix' : 'create')
-      const id = left.id ?? takeWritten(planned, workspaceId)
+      const id = left.id ?? writtenPlan(planned, workspaceId)
       const record = id ? await readStoryboard(id, { workspaceId, fetchImpl: lastingFetch }) : null
-      if (id && record?.status !== 'draft' && record?.status !== 'approved') return false
+      if (id && record?.status !== 'draft' && record?.status !== 'approved') {
+        takeWritten({ id, brief: planned }, workspaceId)
+        return false
+      }
       const { brief, options } = record ?? left
       const source = isRemix ? await storyboardSource(app, { brief }) : null
       const { page, draft } = app.get()
       if (page !== 'studio' || draft.editor !== editor || workspaceId !== activeWorkspaceId()) return true
+      takeWritten({ id, brief: planned }, workspaceId)
       openStoryboard({
         kind: isRemix ? 'remix' : 'create',
         record,

@@ -1,10 +1,11 @@
+import { deepEqual } from '../core/deep-values.ts'
 import { roundTo } from '../core/numbers.ts'
 import { slideTextItems } from '../design-check/text-items.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { Slide, SlideLayer } from '../slide/slide-types.ts'
 import { countWords, READABLE_SLIDE_WORDS } from '../slide/text-budget.ts'
-import { isTextRoleVisible } from '../slide/text-frames.ts'
+import { isTextRoleVisible, normalizedTextFrames } from '../slide/text-frames.ts'
 import { fitDesignToSafeArea } from '../slide/text-placement.ts'
 import { withBalancedLines } from './balanced-lines.ts'
 import { withBodyUnderTitle } from './body-under-title.ts'
@@ -135,16 +136,23 @@ export function starterSlides(
       design: starterSlideDesign(template, index, { stickersAvailable }),
       layers: starterSlideLayers(template, index, language, brandName, pictures),
     })
-    return fitText ? inLanguage(textLanguage, () => withFittedTexts(slide, index, template)) : slide
+    return fitText ? inLanguage(textLanguage, () => withFittedTexts(slide, index === 0, template)) : slide
   })
 }
 
 /** Fits the frames of a template to the words that stand in them, its own or their translation. */
-export function withFittedTexts(slide: Slide, index: number, template: StarterTemplate | null): Slide {
+export function withFittedTexts(slide: Slide, isCover: boolean, template: StarterTemplate | null): Slide {
   if (!slide.design) return slide
-  if (index === 0 && isTextRoleVisible(slide, 'title')) return withBalancedLines(withCoverTitle(slide))
+  if (isCover && isTextRoleVisible(slide, 'title')) return withBalancedLines(withCoverTitle(slide))
   const fitted = withBalancedLines(fitDesignToSafeArea(slide, { hug: true }))
   return withBodyUnderTitle(fitted, !template || template.design !== undefined)
+}
+
+/** Whether a first slide is still laid out as its template's cover, and isn't another one that took its place. */
+export function isLaidOutAsCover({ design }: Slide, template: StarterTemplate | null): boolean {
+  if (!template || !design) return true
+  const frames = [design, starterSlideDesign(template, 0)].map((each) => normalizedTextFrames(each).title)
+  return deepEqual(frames[0], frames[1])
 }
 
 /** A slideshow as the editor knows it, for previews only: it is never stored. */

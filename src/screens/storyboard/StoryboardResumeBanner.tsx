@@ -2,7 +2,9 @@ import './StoryboardResumeBanner.css'
 import { type JSX, useEffect, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { takeWritten } from '../../clients/lasting-plans.ts'
 import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -33,6 +35,8 @@ export default function StoryboardResumeBanner({
   const topic = clipAtSentence(found.brief.topic || plainText(found.slides[0]?.title), 60)
   const discard = () => {
     setFound(null)
+    // Whoever plans the same idea again wants another one.
+    takeWritten(found, activeWorkspaceId())
     const discarded = discardStoryboard(found.id).catch(() => {})
     const takeBack = () =>
       discarded

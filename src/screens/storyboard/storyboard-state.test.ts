@@ -114,3 +114,29 @@ test('a post whose pictures are gone is read anew, and the plan says what it wai
   expect(onOriginalsMissing).toHaveBeenCalledOnce()
   expect(session.getState()).toMatchObject({ busy: '', error: refusal.error })
 })
+
+for (const status of ['building', 'discarded'] as const) {
+  test(`a plan that is ${status} elsewhere before its person is back shows as that, and no other is paid for`, async () => {
+    const plan = { id: status, brief, slides: [card('a', 'One')], status }
+    const written = Promise.withResolvers<void>()
+    const asked: string[] = []
+    vi.stubGlobal('fetch', async ({ pathname }: URL) => {
+      asked.push(pathname)
+      await written.promise
+      return Response.json({ storyboard: plan })
+    })
+    const wish = { kind: 'create', brief: { ...brief, topic: status }, record: null, options: {} } as const
+    const open = () => createStoryboardSession({ ...wish, onBuild: async () => {} })
+    const left = open()
+    void left.plan()
+    left.leave()
+    written.resolve()
+    const session = open()
+    await session.plan()
+    expect(session.getState()).toMatchObject({
+      record: { status },
+      error: expect.stringContaining('Storyboard'),
+    })
+    expect(asked).toEqual(['/api/storyboards', `/api/storyboards/${status}`])
+  })
+}

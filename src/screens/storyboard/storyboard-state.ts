@@ -290,11 +290,13 @@ export function createStoryboardSession({
     const earlier = state.record
     update({ busy: 'plan', error: '' })
     try {
-      const planned = await joinPlan(wish, workspaceId)
+      const planned = await joinPlan(wish, workspaceId, { replaces: earlier !== null })
       // Whoever comes back to it finds it.
       if (planning !== wish || !planned) return
       takePlan(wish, workspaceId)
-      update({ record: planned, cards: planned.slides, brief: planned.brief, saving: 'saved', busy: '' })
+      const { slides: cards, brief } = planned
+      const error = endingOf({ record: planned })
+      update({ record: planned, cards, brief, saving: 'saved', busy: '', error })
       showStoryboard(planned.id)
       dropUnplanned(origin)
       if (!earlier) return
