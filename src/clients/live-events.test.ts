@@ -81,3 +81,14 @@ test('a tab in the background leaves its connection to the others until it is lo
   Stream.opened[1]?.send('hello', '{}')
   expect(heard).toEqual(['hello', 'hello'])
 })
+
+test('once the network is back, everybody is greeted, though the stream may have outlived the gap', async () => {
+  const { subscribeChanges } = await import('./live-events.ts')
+  const heard: string[] = []
+  subscribeChanges((frame) => heard.push(frame))
+  Stream.opened[0]?.send('hello', '{}')
+  window.dispatchEvent(new Event('online'))
+  Stream.opened[1]?.send('hello', '{}')
+  expect(Stream.opened.map(({ closed }) => closed)).toEqual([true, false])
+  expect(heard).toEqual(['hello', 'hello'])
+})

@@ -94,11 +94,15 @@ function parseData(text: string): JsonRecord {
   }
 }
 
+function reopenStream(): void {
+  closeStream()
+  ensureStream()
+}
+
 if (typeof window !== 'undefined') {
-  window.addEventListener(WORKSPACE_CHANGED, () => {
-    closeStream()
-    ensureStream()
-  })
+  window.addEventListener(WORKSPACE_CHANGED, reopenStream)
+  // The stream may have outlived a gap in which everything else failed, and whoever tries again waits for its greeting.
+  window.addEventListener('online', reopenStream)
   window.document?.addEventListener('visibilitychange', () => {
     if (isSetAside()) closeStream()
     else ensureStream()

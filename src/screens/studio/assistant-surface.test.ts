@@ -6,7 +6,7 @@ import { createEditorSurface } from './assistant-surface.ts'
 import type { EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 
-function openEditor(titles: string[]) {
+function openEditor(titles: string[], { isWriting = false } = {}) {
   let slides: Slide[] = titles.map((title) => ({ ...createManualSlide(), title, design: {} }))
   let slideIndex = 0
   const editor = createEditorContext()
@@ -34,7 +34,7 @@ function openEditor(titles: string[]) {
     update: () => {},
     history: () => ({ endGesture: () => {} }),
   } as unknown as EditorHost
-  const surface = createEditorSurface(host, createOpenDeck(host))
+  const surface = createEditorSurface(host, createOpenDeck(host), () => isWriting)
   return {
     surface,
     titles: () => slides.map(({ title }) => title),
@@ -53,6 +53,14 @@ test('texts keep the colours of the words that stay, and an emptied one is hidde
   expect(titles()).toEqual(['Eins', 'Der [[#ffd84d|goldener]] Morgen'])
   expect(slides()[1]?.design).toMatchObject({ titleVisible: true, bodyVisible: false })
   expect(at()).toBe(1)
+})
+
+test('whoever writes on another slide by then is not led away from it', async () => {
+  const { surface, titles, at } = openEditor(['Eins', 'Zwei', 'Drei'], { isWriting: true })
+  await surface.apply('editor.setTexts', { changes: [{ slide: 2, title: 'Neu' }] })
+  await surface.apply('editor.addSlide', { position: 'end', title: 'Folge mir' })
+  expect(titles()).toEqual(['Eins', 'Neu', 'Drei', 'Folge mir'])
+  expect(at()).toBe(0)
 })
 
 test('new texts leave alone what was written while they were made', async () => {

@@ -1,3 +1,4 @@
+import { isTextEntry } from '../../kit/text-entry.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -36,8 +37,20 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
   return withTexts({ ...slide, design }, patch, measureContext())
 }
 
+/** The assistant's own field is none of the editor's. */
+const isWritingInEditor = () =>
+  isTextEntry(document.activeElement) && !document.activeElement?.closest('.assistant')
+
 /** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */
-export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSurface {
+export function createEditorSurface(
+  host: EditorHost,
+  deck: OpenDeck,
+  isWriting = isWritingInEditor,
+): EditorSurface {
+  /** Whoever has gone on to write by then stays there, else the next letters would land in that slide. */
+  const show = (index: number) => {
+    if (!isWriting()) deck.goTo(index)
+  }
   /** From a one-based number. */
   const indexOf = (number: unknown): number => {
     const index = Number(number) - 1
@@ -47,7 +60,7 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
 
   const commands: Record<string, (args: JsonRecord, report: (text: string) => void) => unknown> = {
     'editor.goToSlide'({ slide }) {
-      deck.goTo(indexOf(slide))
+      show(indexOf(slide))
       return { slide: Number(slide) }
     },
     'editor.setCaption'({ text }) {
@@ -72,7 +85,7 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
         return changed.length > 0 ? texts : slides
       })
       if (!answered) throw new AppError(CHANGED_MEANWHILE)
-      deck.goTo(changed[0]!)
+      show(changed[0]!)
       return { changed: changed.length }
     },
     'editor.removeSlide'({ slide }) {
@@ -110,7 +123,9 @@ export function createEditorSurface(host: EditorHost, deck: OpenDeck): EditorSur
         slide = addSticker(slide, item, { aspect, zones, width: LOGO_WIDTH })?.slide ?? slide
       }
       await deck.answerSlides((slides) => slides.toSpliced(index, 0, slide))
-      deck.goTo(index)
+      // One that comes before moves what is written on.
+      if (index > deck.index()) show(index)
+      else deck.goTo(index)
       return { slide: index + 1, ...(logo === true && !address && { missingLogo: true }) }
     },
   }
