@@ -710,6 +710,13 @@ test('a post whose time was lifted counts as planned no longer, and can be plann
   expect(scheduler.plannedTimes().get('a')).toBeUndefined()
   expect(plan('a', 20).state).toBe('scheduled')
   expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'lifted' })
+  // Its owner only wants to look at it again by then.
+  publication('a', {
+    status: 'scheduled',
+    scheduledAt: inMinutes(30),
+    scheduleMode: 'review-at-due-time',
+  })
+  expect(scheduler.plannedTimes().get('a')).toBeUndefined()
 })
 
 test('a hand-over that came to nothing holds up no other post, even when the clock is set back', () => {

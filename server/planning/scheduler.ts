@@ -575,7 +575,7 @@ export function createScheduler({
       ['published', 'blocked', 'uncertain'].includes(publicationOf(publicationId)?.status ?? '')
     const isCalledOff = ({ publicationId }: StoredJob) => {
       const publication = publicationOf(publicationId)
-      return publication?.status === 'ready' && isLifted(publication)
+      return ['ready', 'scheduled'].includes(publication?.status ?? '') && isLifted(publication)
     }
     const open = jobs().filter((job) =>
       job.state === 'sending' ? !hasEnded(job) : hasOpenTime(job) && !isCalledOff(job),

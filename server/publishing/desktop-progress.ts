@@ -164,8 +164,10 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...(hasStopped ? { error: next.error ?? null } : {}),
       ...(next.cancelled ? { cancelledAt: now } : {}),
     })
-    if (isClosed) queue.busy = false
-    if (status === 'published') parts.supersedePreviews([saved])
+    if (isClosed) {
+      queue.busy = false
+      parts.supersedePreviews([saved])
+    }
     return saved
   }
 
@@ -220,7 +222,7 @@ export function createDesktopProgress(parts: PublisherParts) {
           ? null
           : 'Später bestätigter Kanal gespeichert. Nur ungesendete Kanäle fortsetzen.',
     })
-    if (stopped === 'published') parts.supersedePreviews([saved])
+    parts.supersedePreviews([saved])
     return saved
   }
 

@@ -3,11 +3,10 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import { PublisherWorld } from '../../tests/support/publisher-world.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
 
-/** `PUBLISHER_RUNS=1000` for a thorough look, `PUBLISHER_SEED=7` to see one run again. */
-const { PUBLISHER_RUNS = '25', PUBLISHER_SEED = '' } = process.env
-const seeds = PUBLISHER_SEED
-  ? [Number(PUBLISHER_SEED)]
-  : Array.from({ length: Number(PUBLISHER_RUNS) }, (_run, index) => index + 1)
+/** `PUBLISHER_RUNS=1000` for a thorough look, `PUBLISHER_SEED=7` to see one run again, both to look further on. */
+const { PUBLISHER_SEED, PUBLISHER_RUNS = PUBLISHER_SEED ? '1' : '25' } = process.env
+const first = Number(PUBLISHER_SEED ?? 1)
+const seeds = Array.from({ length: Number(PUBLISHER_RUNS) }, (_run, index) => first + index)
 
 let room: PublishingRoom
 let prepared: StoredPublication

@@ -144,6 +144,21 @@ test('a new version that is planned for one channel leaves the others to the pla
   expect(Object.keys(left?.channels ?? {})).toEqual(['instagram'])
 })
 
+test('once an edit is undone, the earlier version is planned only for where the newer one surely isn’t', async () => {
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const planned = await prepare()
+  room.publisher.schedule(planned.id, { reviewToken: planned.reviewToken, scheduledAt })
+  room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+  const claim = room.claim(await prepare({ images: [await aSlidePicture(3), await aSlidePicture(4)] }))
+  report(claim, 'instagram', 'blocked', { error: 'Nicht alle Slides.' })
+  report(claim, 'tiktok', 'submitting')
+  report(claim, 'tiktok', 'uncertain', { error: 'Keine Antwort.' })
+  room.store.put('draft', aDraft())
+  const left = room.store.get<StoredPublication>('publication', planned.id)
+  expect(left).toMatchObject({ status: 'scheduled', scheduledAt })
+  expect(Object.keys(left?.channels ?? {})).toEqual(['instagram'])
+})
+
 test.each([
   { left: 'instagram', sent: 'tiktok' },
   { left: 'tiktok', sent: 'instagram' },

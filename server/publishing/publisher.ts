@@ -4,7 +4,11 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
-import { isBeforeUpload, isReleasedAlone } from '../../src/models/publishing/publication-evidence.ts'
+import {
+  isBeforeUpload,
+  isReleasedAlone,
+  mayBeOut,
+} from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
@@ -43,8 +47,8 @@ export interface PublisherParts extends Required<Omit<PublisherOptions, 'limits'
   publications: PublicationStore
   queue: PublicationQueue
   preparations: PreparationQueue
-  /** Takes older previews of published slideshows out of the way. */
-  supersedePreviews: (completed: readonly StoredPublication[]) => void
+  /** Takes earlier versions of slideshows out of the way of these posts. */
+  supersedePreviews: (newer: readonly StoredPublication[]) => void
   /** What was planned for accounts that others have replaced gives way to the post that goes to those. */
   takePlaces: (newer: StoredPublication) => void
 }
@@ -219,9 +223,13 @@ export function createPublisher({
     })
   }
 
-  /** Takes earlier versions of slideshows out of the way of these posts, which went out or are planned. */
+  /** Takes earlier versions of slideshows out of the way of these posts, where they went out, may have, or are planned. */
   function supersedePreviews(newer: readonly StoredPublication[]): void {
     const byDraft = Map.groupBy(newer, ({ draftId }) => draftId)
+    const brings = ({ status, channels }: StoredPublication, channel: SlideshowChannelId) =>
+      status === 'scheduled' ? channels?.[channel] !== undefined : mayBeOut(channels?.[channel])
+    /** Else the same slides keep their time, should it turn out that nothing was sent. */
+    const isCertain = ({ status }: StoredPublication) => status === 'published' || status === 'scheduled'
     const replacementOf = (preview: StoredPublication) =>
       byDraft.get(preview.draftId)?.find(
         (post) =>
@@ -231,9 +239,9 @@ export function createPublisher({
           // One that is planned, or was missed, still goes to its other channels if it shows what its owner sees.
           (post.status === 'published' && preview.status === 'ready' && !preview.scheduledAt
             ? true
-            : slideshowOf(preview) === 'edited' || isDone(preview)) &&
+            : slideshowOf(preview) === 'edited' || (isCertain(post) && isDone(preview))) &&
           claimedChannels(preview).some(
-            (channel) => post.channels?.[channel] && sameChannelAccount(preview, post, channel),
+            (channel) => brings(post, channel) && sameChannelAccount(preview, post, channel),
           ),
       )
     for (const preview of publications.all()) {
@@ -242,7 +250,7 @@ export function createPublisher({
       if (!replacement) continue
       const claimed = claimedChannels(preview)
       const taken = claimed.filter(
-        (channel) => replacement.channels?.[channel] && sameChannelAccount(preview, replacement, channel),
+        (channel) => brings(replacement, channel) && sameChannelAccount(preview, replacement, channel),
       )
       // Its owner has yet to say what becomes of the others that it was planned for.
       if (preview.scheduledAt && taken.length < claimed.length && !isDone(preview)) {
