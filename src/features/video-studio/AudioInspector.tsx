@@ -25,7 +25,12 @@ import {
   type VideoProject,
 } from '../../models/video/video-project.ts'
 import type { ReadingPace } from '../../models/video/video-suggestion.ts'
-import { isVoiceAlone, withVoiceAlone, withVoiceOver } from '../../models/video/voice-alone.ts'
+import {
+  isVoiceAlone,
+  withVoiceAlone,
+  withVoiceOver,
+  withVoiceStart,
+} from '../../models/video/voice-alone.ts'
 import { useStudio } from './studio-context.ts'
 
 const PACES = [
@@ -166,10 +171,7 @@ function VoiceOverFields({ voiceOver }: { voiceOver: ProjectVoiceOver }): JSX.El
         step={0.1}
         value={offsetMs / 1000}
         gesture={gesture}
-        onChange={(seconds) => {
-          const moved = { ...voiceOver, offsetMs: Math.round(seconds * 1000) }
-          change(withAudio(project, { voiceOver: moved }))
-        }}
+        onChange={(seconds) => change(withVoiceStart(project, Math.round(seconds * 1000)))}
       />
     </>
   )

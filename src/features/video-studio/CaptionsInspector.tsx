@@ -31,6 +31,7 @@ import {
   MOST_CAPTIONS,
   type VideoProject,
 } from '../../models/video/video-project.ts'
+import { followVoice } from '../../models/video/voice-alone.ts'
 import { CaptionList } from './CaptionList.tsx'
 import { CaptionStyleFields } from './CaptionStyleFields.tsx'
 import { ChoiceChip, ChoiceTile } from './ChoiceTile.tsx'
@@ -249,11 +250,13 @@ export function useCaptionSources() {
       }
       const { wordsPerLine } = captions
       const items = captionsFromTranscript(answer.segments, { wordsPerLine, language })
-      change((now) =>
-        now.audio.voiceOver?.fileId === voiceOver.fileId
-          ? withCaptions(now, { enabled: true, source: 'voiceover', items })
-          : now,
-      )
+      change((now) => {
+        const heard = now.audio.voiceOver
+        if (heard?.fileId !== voiceOver.fileId) return now
+        // Its start may have been moved meanwhile.
+        const placed = followVoice(items, voiceOver.offsetMs, heard.offsetMs)
+        return withCaptions(now, { enabled: true, source: 'voiceover', items: placed })
+      })
     } catch (error) {
       showToast(messageOf(error))
     } finally {

@@ -167,7 +167,7 @@ function TextLookField({ slide, onChange }: { slide: Slide; onChange: (slide: Sl
             <span className="choice-look-picture" data-look={choice.id} aria-hidden="true">
               <b>Aa</b>
             </span>
-            {t(choice.label)}
+            <span className="choice-tile-label">{t(choice.label)}</span>
           </label>
         ))}
       </div>

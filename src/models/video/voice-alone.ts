@@ -1,4 +1,4 @@
-import { commit, type ProjectVoiceOver, type VideoProject } from './video-project.ts'
+import { type CaptionItem, commit, type ProjectVoiceOver, type VideoProject } from './video-project.ts'
 
 /** Whether the film is meant to have a voice and no music. */
 export const isVoiceAlone = ({ audio }: VideoProject): boolean =>
@@ -19,4 +19,30 @@ export function withVoiceOver(project: VideoProject, voiceOver: ProjectVoiceOver
   // Without a recording, the film had music again.
   const music = audio.voiceAlone && audio.music ? { music: null, beats: null } : {}
   return commit(project, { audio: { ...audio, ...music, voiceOver } })
+}
+
+/** The recording begins elsewhere, and the captions that were made of it stay with its words. */
+export function withVoiceStart(project: VideoProject, offsetMs: number): VideoProject {
+  const { audio, captions } = project
+  if (!audio.voiceOver) return project
+  const voiceOver = { ...audio.voiceOver, offsetMs }
+  const items =
+    captions.source === 'voiceover'
+      ? followVoice(captions.items, audio.voiceOver.offsetMs, offsetMs)
+      : captions.items
+  return commit(project, { audio: { ...audio, voiceOver }, captions: { ...captions, items } })
+}
+
+/** A line that shows before the recording begins was not made of it. */
+export function followVoice(items: readonly CaptionItem[], fromMs: number, toMs: number): CaptionItem[] {
+  const moved = <Timed extends { startMs: number; endMs: number }>(timed: Timed): Timed => ({
+    ...timed,
+    startMs: timed.startMs + toMs - fromMs,
+    endMs: timed.endMs + toMs - fromMs,
+  })
+  return items.map((item) =>
+    item.anchor === 'audio' && item.startMs >= fromMs
+      ? { ...moved(item), words: item.words.map(moved) }
+      : item,
+  )
 }

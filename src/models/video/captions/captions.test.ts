@@ -3,6 +3,7 @@ import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
 import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } from '../project-reconcile.ts'
 import { removeShot } from '../timeline-operations.ts'
 import type { CaptionItem, VideoProject } from '../video-project.ts'
+import { withVoiceStart } from '../voice-alone.ts'
 import { addCaption, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
 import { captionText, chunkWords, keywordIndex, readingMs, timeWords } from './caption-text.ts'
@@ -190,6 +191,25 @@ test('a transcript counts on the clock of the video', () => {
     [0, 2000],
     [2000, 2200],
   ])
+})
+
+test('captions of a voice go where the voice goes, and none before it', () => {
+  const items = captionsFromTranscript([{ start: 1200, end: 2200, text: 'Hallo Welt' }])
+  const voiceOver = { fileId: 'take', name: 'Take.wav', durationMs: 4000, offsetMs: 1000, media: null }
+  const { audio, captions } = aVideo([])
+  const spoken = aVideo([{}, {}], {
+    audio: { ...audio, voiceOver },
+    captions: { ...captions, enabled: true, source: 'voiceover', items },
+  })
+  const moved = withVoiceStart(addCaption(spoken, 0, 'Titel'), 3000)
+  expect(moved.audio.voiceOver?.offsetMs).toBe(3000)
+  expect(times(resolveCaptions(moved))).toEqual([
+    [0, expect.any(Number)],
+    [3200, 4200],
+  ])
+  expect(moved.captions.items[0]?.words.map(({ startMs }) => startMs)).toEqual(
+    items[0]?.words.map(({ startMs }) => startMs + 2000),
+  )
 })
 
 test('captions travel as SRT', () => {
