@@ -27,7 +27,6 @@ interface Moves {
   planTasks: readonly TaskKind[]
 }
 
-/** Whoever chooses a provider has settled where the tasks go. */
 export const NO_MOVES: Moves = { movedFrom: null, planTasks: [] }
 
 const PLAN: ProviderId = 'chatgpt'
@@ -38,6 +37,18 @@ const storedPlanTasks = (stored: JsonRecord | null): TaskKind[] =>
 /** The tasks that leave with the plan's sign-in. */
 export const planTasksOf = (preferences: JsonRecord | AiPreferences): TaskKind[] =>
   tasks.map(({ kind }) => kind).filter((kind) => preferences[`${kind}Provider`] === PLAN)
+
+/**
+ * Whoever chooses a provider or model has settled where that task goes. The page sends the others along, which still go
+ * back to the plan.
+ */
+export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen: AiPreferences): Moves {
+  const fieldsOf = (kind: TaskKind) => [`${kind}Provider`, `${kind}Model`] as const
+  const planTasks = storedPlanTasks(moves).filter((kind) =>
+    fieldsOf(kind).every((field) => before[field] === chosen[field]),
+  )
+  return planTasks.length > 0 ? { ...NO_MOVES, ...moves, planTasks } : NO_MOVES
+}
 
 /**
  * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
