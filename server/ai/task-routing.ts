@@ -9,6 +9,8 @@ export interface Connected {
   providers: ReadonlySet<string>
   /** Not every ChatGPT plan makes pictures. */
   planDraws: boolean
+  /** Its sign-in was refused, or nobody could say. Its tasks stay until somebody decides, since a key bills each call. */
+  planIsLost: boolean
 }
 
 const tasks = [
@@ -56,7 +58,7 @@ export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen:
  */
 export function movedTasks(
   preferences: AiPreferences,
-  { providers, planDraws }: Connected,
+  { providers, planDraws, planIsLost }: Connected,
   planTasks: readonly TaskKind[] = [],
 ): (Partial<AiPreferences> & Moves) | null {
   const changes: Partial<AiPreferences> = {}
@@ -70,6 +72,7 @@ export function movedTasks(
     const current = preferences[`${kind}Provider`]
     const wasPlans = planTasks.includes(kind)
     const isPlanBack = wasPlans && canAnswer(PROVIDER_CATALOG[PLAN])
+    if (planIsLost && current === PLAN) continue
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)

@@ -88,6 +88,9 @@ test('what a lost plan did goes to a key, and back to the plan as soon as it is 
   for (const untilPlanIsBack of [true, false]) {
     await revokeSignIn()
     await work(workspace)
+    // Whoever changes another key has not decided to pay for each call.
+    await removeKey('anthropic')
+    expect((await tasksOf())[0]).toBe('chatgpt')
     const body = { textProvider: 'openai', untilPlanIsBack }
     await service.request('/api/ai/preferences', { body, workspace })
     await signIn()
