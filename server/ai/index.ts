@@ -83,7 +83,7 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
 
   async function connected(): Promise<Connected> {
-    const [keys, { signedIn, plan }] = await Promise.all([
+    const [keys, { signedIn, plan, lost, unverified }] = await Promise.all([
       // A key that can't be read can't be used, either.
       credentials.configured().catch(() => ({})),
       chatgpt.status(),
@@ -91,7 +91,8 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
     const providers = Object.entries({ ...keys, chatgpt: signedIn }).flatMap(([id, isThere]) =>
       isThere ? id : [],
     )
-    return { providers: new Set(providers), planDraws: planDraws(plan) }
+    const planIsLost = lost === true || unverified === true
+    return { providers: new Set(providers), planDraws: planDraws(plan), planIsLost }
   }
 
   const choiceFor = createAiChoice(store)

@@ -9,6 +9,8 @@ export interface Connected {
   providers: ReadonlySet<string>
   /** Not every ChatGPT plan makes pictures. */
   planDraws: boolean
+  /** Its sign-in was refused, or nobody could say. Its tasks stay until somebody decides, since a key bills each call. */
+  planIsLost: boolean
 }
 
 const tasks = [
@@ -27,7 +29,6 @@ interface Moves {
   planTasks: readonly TaskKind[]
 }
 
-/** Whoever chooses a provider has settled where the tasks go. */
 export const NO_MOVES: Moves = { movedFrom: null, planTasks: [] }
 
 const PLAN: ProviderId = 'chatgpt'
@@ -40,12 +41,24 @@ export const planTasksOf = (preferences: JsonRecord | AiPreferences): TaskKind[]
   tasks.map(({ kind }) => kind).filter((kind) => preferences[`${kind}Provider`] === PLAN)
 
 /**
+ * Whoever chooses a provider or model has settled where that task goes. The page sends the others along, which still go
+ * back to the plan.
+ */
+export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen: AiPreferences): Moves {
+  const fieldsOf = (kind: TaskKind) => [`${kind}Provider`, `${kind}Model`] as const
+  const planTasks = storedPlanTasks(moves).filter((kind) =>
+    fieldsOf(kind).every((field) => before[field] === chosen[field]),
+  )
+  return planTasks.length > 0 ? { ...NO_MOVES, ...moves, planTasks } : NO_MOVES
+}
+
+/**
  * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
  * plan did goes back to it, since a key bills each call.
  */
 export function movedTasks(
   preferences: AiPreferences,
-  { providers, planDraws }: Connected,
+  { providers, planDraws, planIsLost }: Connected,
   planTasks: readonly TaskKind[] = [],
 ): (Partial<AiPreferences> & Moves) | null {
   const changes: Partial<AiPreferences> = {}
@@ -59,6 +72,7 @@ export function movedTasks(
     const current = preferences[`${kind}Provider`]
     const wasPlans = planTasks.includes(kind)
     const isPlanBack = wasPlans && canAnswer(PROVIDER_CATALOG[PLAN])
+    if (planIsLost && current === PLAN) continue
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)

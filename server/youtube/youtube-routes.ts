@@ -1,6 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
   belongsToWorkspace,
@@ -51,6 +52,7 @@ export function createYoutubeRoutes({
       const { id, title } = await publisher.verifyAccount({ youtubeChannelId: channelId, workspaceId })
       return { value: { account: accounts.markVerified(id, title) } }
     } catch (error) {
+      if (storageProblem(error)) throw error
       const { code, endpoint } = error as { code?: string; endpoint?: string }
       return {
         // The page offers a new sign-in then.

@@ -111,6 +111,7 @@ export default {
   'Beiträge erstellen': 'Create posts',
   // connect sheet, sign-in, fields and result
   'Es fehlen Berechtigungen. Erlaube beim Anmelden alle angefragten Rechte.': 'Permissions are missing. Allow all requested permissions when you sign in.',
+  'Deiner App fehlt eine Berechtigung. Gib sie ihr wie in den Schritten oben und versuche es erneut.': 'Your app lacks a permission. Add it as in the steps above, then try again.',
   'Die Anmeldung hat nicht geklappt. Prüfe Client-ID, Secret und Redirect-URL und versuche es erneut.': "The sign-in didn't work. Check the client ID, the secret and the redirect URL, then try again.",
   'App-ID': 'App ID',
   'Client-ID': 'Client ID',

@@ -121,7 +121,7 @@ test('an app that was never given a permission is told which one, not that someb
   })
   expect(await ended(flow.id)).toMatchObject({
     status: 'error',
-    error: 'scopes',
+    error: 'app-scopes',
     missingScopes: ['w_member_social'],
   })
 })

@@ -129,7 +129,7 @@ export function createSignInFlows({
     flow.state = ''
     if (isAppRefused(query)) {
       flow.missingScopes = refusedScopes(query, flow.oauth)
-      return end(flow, 'error', 'scopes')
+      return end(flow, 'error', 'app-scopes')
     }
     if (query.has('error')) return end(flow, 'cancelled', 'denied')
     const code = query.get('code')

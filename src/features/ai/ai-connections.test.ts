@@ -75,14 +75,22 @@ test('what a lost plan did goes to a key, and back to the plan as soon as it is 
     await chatgpt({ action: 'logout' })
     if (alsoWithoutKey) await saveKey('openai')
     expect(await tasksOf()).toEqual(['openai', 'openai'])
-    // Another speed chooses no provider.
-    await service.request('/api/ai/preferences', { body: { aiSpeed: 'balanced' }, workspace })
+    // Another speed chooses no provider, and one for pictures none for texts. The page sends all of them.
+    const { preferences } = (await service.request('/api/ai/providers', { workspace })).body
+    const { textProvider, textModel, visionProvider, visionModel } = preferences
+    const others = { textProvider, textModel, visionProvider, visionModel, imageProvider: 'openai' }
+    for (const body of [{ aiSpeed: 'balanced' }, { ...others, imageModel: 'gpt-image-2.5-flare' }]) {
+      await service.request('/api/ai/preferences', { body, workspace })
+    }
     await signIn()
     expect((await tasksOf())[0]).toBe('chatgpt')
   }
   for (const untilPlanIsBack of [true, false]) {
     await revokeSignIn()
     await work(workspace)
+    // Whoever changes another key has not decided to pay for each call.
+    await removeKey('anthropic')
+    expect((await tasksOf())[0]).toBe('chatgpt')
     const body = { textProvider: 'openai', untilPlanIsBack }
     await service.request('/api/ai/preferences', { body, workspace })
     await signIn()

@@ -35,7 +35,7 @@ export async function saveProviderKey(provider: AiProvider, apiKey: string): Pro
   const setup = await refreshAiSetup(brand)
   const { text } = activeProviders(setup)
   if (aiKeyStatus(setup) !== 'missing' || text === provider.id || !provider.capabilities?.text) return
-  await routeToKeyProvider(routesTo(provider), brand)
+  await routeToKeyProvider({ ...routesTo(provider), untilPlanIsBack: true }, brand)
   await refreshAiSetup(brand)
 }
 

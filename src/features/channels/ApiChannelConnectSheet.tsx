@@ -28,6 +28,9 @@ import { waitForSignIn } from './wait-for-sign-in.ts'
 
 const FAILED =
   'Die Anmeldung hat nicht geklappt. Prüfe Client-ID, Secret und Redirect-URL und versuche es erneut.'
+const SCOPES_MISSING = 'Es fehlen Berechtigungen. Erlaube beim Anmelden alle angefragten Rechte.'
+const APP_LACKS_SCOPE =
+  'Deiner App fehlt eine Berechtigung. Gib sie ihr wie in den Schritten oben und versuche es erneut.'
 
 interface ApiChannelConnectSheetProps {
   channel: ApiChannel
@@ -99,9 +102,10 @@ export function ApiChannelConnectSheet({
       return onConnected()
     }
     setPhase('form')
-    if (flow?.error === 'scopes') {
-      setMissing(flow.missingScopes ?? [])
-      setError('Es fehlen Berechtigungen. Erlaube beim Anmelden alle angefragten Rechte.')
+    if (flow?.missingScopes) {
+      setMissing(flow.missingScopes)
+      // Of an app that was never given them, nobody is asked for them.
+      setError(flow.error === 'app-scopes' ? APP_LACKS_SCOPE : SCOPES_MISSING)
     } else setError(flow?.status === 'cancelled' ? 'Anmeldung abgebrochen.' : FAILED)
   }
   const submit = async (event: FormEvent) => {

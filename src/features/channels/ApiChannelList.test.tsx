@@ -13,6 +13,7 @@ test('an own app that lacks a permission is named, and connects once it is allow
     scopesNeeded: ['boards:read', 'pins:write'],
   }
   const outcomes: { id: string; status: string; error?: string; missingScopes?: string[] }[] = [
+    { id: 'f', status: 'error', error: 'app-scopes', missingScopes: ['pins:write'] },
     { id: 'f', status: 'error', error: 'scopes', missingScopes: ['pins:write'] },
     { id: 'f', status: 'connected' },
     { id: 'f', status: 'connected' },
@@ -22,7 +23,7 @@ test('an own app that lacks a permission is named, and connects once it is allow
   const answer = (path: string, body: unknown) => {
     if (path.endsWith('/connect')) {
       sent.push(body)
-      return { id: 'f', authorizationUrl: 'https://consent.example' }
+      return { id: `f${sent.length}`, authorizationUrl: 'https://consent.example' }
     }
     if (path.includes('/cancel')) return { id: 'f', status: 'cancelled' }
     if (path.includes('/flow')) {
@@ -56,6 +57,9 @@ test('an own app that lacks a permission is named, and connects once it is allow
   isPageClosed = false
   await secret.fill('a-secret')
   await connect.click()
+  await expect.element(page.getByText(/^Deiner App fehlt eine Berechtigung/)).toBeVisible()
+  await secret.fill('a-secret')
+  await connect.click()
   await expect.element(page.getByText(/^Es fehlen Berechtigungen/)).toBeVisible()
   await expect
     .element(page.getByRole('listitem').filter({ hasText: 'pins:write' }).getByText('Fehlt'))
@@ -71,7 +75,7 @@ test('an own app that lacks a permission is named, and connects once it is allow
   await page.getByRole('button', { name: 'Neu verbinden' }).click()
   await connect.click()
   await expect.element(page.getByText(/^Verbunden als loma/)).toBeVisible()
-  expect(sent).toEqual([typed, typed, typed, expect.not.objectContaining({ clientId: '1498207' })])
+  expect(sent).toEqual([typed, typed, typed, typed, expect.not.objectContaining({ clientId: '1498207' })])
 })
 
 test('whose boards could not be read hears why, and chooses one with the next try', async () => {

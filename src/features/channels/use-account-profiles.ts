@@ -21,8 +21,7 @@ interface AccountProfilesOptions {
   open: boolean
   /** The platforms whose accounts matter now. */
   platforms: readonly AccountPlatform[]
-  /** The profile in use, by platform. */
-  /** May depend on the accounts that are there. */
+  /** The profile in use, by platform. May depend on the accounts that are there. */
   choice: AccountChoice | ((profiles: readonly AccountProfile[]) => AccountChoice)
   /** No check begins meanwhile. */
   busy?: boolean
