@@ -16,19 +16,19 @@ async function translatorOf(...parts: Rows[]) {
   return (text: string) => translate('en', text)
 }
 
-/** Every file that some file asks for while the interface runs. */
-function filesLoadedLater(): string[] {
+/** Everything that some file asks for while the interface runs. */
+function filesLoadedLater(): Set<string> {
   const found = new Set([`${root}src/app/start.tsx`])
   for (const entry of found) {
     for (const file of withTheirImports([entry]))
       for (const { file: later } of importsOf(file).later) found.add(later)
   }
-  return [...found]
+  return withTheirImports([...found])
 }
 
-test('each page says everything in English with its own texts and those of the start', async () => {
+test('every page says everything in English with the texts of the start and those that load later', async () => {
   const withAll = await translatorOf(ENGLISH_CATALOG)
-  const { start, of, ofData } = divideEnglish(ENGLISH_CATALOG, codeTexts)
+  const { start, later, ofData } = divideEnglish(ENGLISH_CATALOG, codeTexts)
   const missing = async (texts: typeof codeTexts, rows: Rows) => {
     const says = await translatorOf(start, rows)
     // Words of other websites only look like a message with something filled in.
@@ -37,11 +37,9 @@ test('each page says everything in English with its own texts and those of the s
     )
     return ours.map(({ pieces }) => pieces.join('a.b')).filter((text) => says(text) !== withAll(text))
   }
-  for (const entry of filesLoadedLater()) {
-    const files = withTheirImports([entry])
-    const said = codeTexts.filter(({ place }) => files.has(root + place.replace(/:\d+$/, '')))
-    expect(await missing(said, of(entry)), entry).toEqual([])
-  }
+  const files = filesLoadedLater()
+  const said = codeTexts.filter(({ place }) => files.has(root + place.replace(/:\d+$/, '')))
+  expect(await missing(said, later())).toEqual([])
   const data = codeTexts.filter(({ place }) => !place.startsWith('src/'))
   expect(await missing(data, ofData())).toEqual([])
   expect(Object.keys(start).length).toBeLessThan(Object.keys(ENGLISH_CATALOG).length / 4)

@@ -39,16 +39,15 @@ export function divideEnglish(catalog: Rows, codeTexts: readonly CodeText[]) {
   const start = rowsOf((file) => startFiles.has(file))
   const added = (rows: Rows): Rows =>
     Object.fromEntries(Object.entries(rows).filter(([german]) => !Object.hasOwn(start, german)))
-  const parts = new Map<string, Rows>()
   return {
     start,
-    /** What a file that loads later adds to that, with all that loads together with it. */
-    of(file: string): Rows {
+    /** Whether a file that loads later says more than that, with all that loads together with it. */
+    isNeededFor(file: string): boolean {
       const files = withTheirImports([file])
-      const rows = parts.get(file) ?? added(rowsOf((other) => files.has(other)))
-      parts.set(file, rows)
-      return rows
+      return Object.keys(added(rowsOf((other) => files.has(other)))).length > 0
     },
+    /** What all files add to it that load later: one file of texts is there sooner than one beside each of them. */
+    later: (): Rows => added(rowsOf((file) => file.startsWith(`${root}src/`))),
     /** What reaches the interface as data: from the service, the shell and the files beside them. */
     ofData: (): Rows =>
       added(rowsOf((file) => !file.startsWith(`${root}src/`) || file.startsWith(`${root}src/models/`))),
@@ -57,19 +56,17 @@ export function divideEnglish(catalog: Rows, codeTexts: readonly CodeText[]) {
 
 type Divided = ReturnType<typeof divideEnglish>
 
-const PART = 'english-of:'
-
 /** The texts that stand in a module of this name, if it is one for texts. */
 function rowsOfModule(id: string): ((english: Divided) => Rows) | undefined {
   if (id === `${root}src/locales/english-texts.ts`) return ({ start }) => start
   if (id === `${root}src/locales/english-of-data.ts`) return ({ ofData }) => ofData()
-  if (id.startsWith(PART)) return ({ of }) => of(id.slice(PART.length))
+  if (id === `${root}src/locales/english-of-later.ts`) return ({ later }) => later()
   return undefined
 }
 
 /**
  * Packs the English texts while building: those of the frame and the start page in one file, those of
- * whatever loads later beside it. Which text belongs where follows from the code alone.
+ * whatever loads later in another. Which text belongs where follows from the code alone.
  */
 export function packedEnglish(): Plugin {
   let english: Promise<Divided> | undefined
@@ -90,19 +87,13 @@ export function packedEnglish(): Plugin {
       if (!file.startsWith(`${root}src/`) || file.startsWith(`${root}src/clients/load-english`)) return
       if (!/\bimport\(/.test(code)) return
       let changed = code
-      const parts: string[] = []
       for (const { file: later, start, end } of importsOf(file).later.toReversed()) {
-        if (Object.keys((await divided()).of(later)).length === 0) continue
-        const name = `english${parts.length}`
-        parts.push(`const ${name} = () => import(${JSON.stringify(PART + later)})`)
-        changed = `${changed.slice(0, start)}withEnglish(${name}, ${changed.slice(start, end)})${changed.slice(end)}`
+        if (!(await divided()).isNeededFor(later)) continue
+        changed = `${changed.slice(0, start)}withEnglish(${changed.slice(start, end)})${changed.slice(end)}`
       }
-      if (parts.length === 0) return
-      return [`import { withEnglish } from '${root}src/clients/load-english.ts'`, ...parts, changed].join(
-        '\n',
-      )
+      if (changed === code) return
+      return `import { withEnglish } from '${root}src/clients/load-english.ts'\n${changed}`
     },
-    resolveId: (id) => (id.startsWith(PART) ? id : undefined),
     async load(id) {
       const rowsOf = rowsOfModule(id)
       if (!rowsOf) return

@@ -10,6 +10,10 @@ const early = withTheirImports(
 
 const neededAtOnce = /(^|\/)(start|react|rolldown-runtime)-[^/]+\.(js|css)$/
 
+/** Small things that load ahead one after another, and are there for good. */
+const inDialogs =
+  /\/src\/(app\/(dialogs|tour|shell|controller(?!\/StudioPage)|open-draft|runners|activity)|assistant|screens\/(setup|brand-setup|help))\//
+
 /** Lets the browser compile a file's functions while it loads, beside the page, not one by one when they are called. */
 const compiledAhead = '//# allFunctionsCalledOnLoad\n'
 
@@ -32,6 +36,8 @@ export function startChunk(): Plugin {
                 // A browser that is watched by its tools reads a file twice when React starts in it.
                 { name: 'react', priority: 2, test: /\/node_modules\/(react|react-dom|scheduler)\// },
                 { name: 'start', priority: 1, test: (id: string) => inStart.has(id) },
+                { name: 'shared', minShareCount: 2, test: /\/(src|lucide)\// },
+                { name: 'dialogs', test: inDialogs },
               ],
             },
           },

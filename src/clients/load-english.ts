@@ -1,12 +1,13 @@
 import { getCurrentLocale, translate } from '../locales/translate.ts'
 
 // English is loaded only for those who read it: first what the frame and the start page say, then with each
-// further file its own texts, and last what comes as data. A build divides the catalogs that way by itself.
+// page or dialog those of all of them, and last what comes as data. A build divides the catalogs that way by itself.
 
-type LoadTexts = () => Promise<unknown>
+const loadStart = () => import('../locales/english-texts.ts')
+const loadLater = () => import('../locales/english-of-later.ts')
 
-/** The texts of every file that is there: whoever switches to English later needs them all. */
-const texts = new Set<LoadTexts>([() => import('../locales/english-texts.ts')])
+/** The texts of all that is there: whoever switches to English later needs them, too. */
+const texts = new Set<() => Promise<unknown>>([loadStart])
 const stillGerman = new Set<string>()
 const sentence = Promise.withResolvers<void>()
 let loaded = false
@@ -47,9 +48,9 @@ export function noteGerman(text: string): void {
   if (/ .*\.$/.test(text)) sentence.resolve()
 }
 
-/** What a build makes of every `import('./Page.tsx')`: the page's own English comes with it. */
-export async function withEnglish<File>(load: LoadTexts, file: Promise<File>): Promise<File> {
-  texts.add(load)
-  const [loadedFile] = await Promise.all([file, getCurrentLocale() === 'en' && load()])
+/** What a build makes of every `import('./Page.tsx')`: its English comes with it. */
+export async function withEnglish<File>(file: Promise<File>): Promise<File> {
+  texts.add(loadLater)
+  const [loadedFile] = await Promise.all([file, getCurrentLocale() === 'en' && loadLater()])
   return loadedFile
 }
