@@ -102,8 +102,13 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
     try {
       await host.prepareResearchSession(job)
       state = await restoreState(browser, job)
-      const tab = await researchTab(job, state)
-      return await workThrough(phaseTools(job, state, tab))
+      const run = phaseTools(job, state, await researchTab(job, state))
+      return await workThrough(run).catch(async (error) => {
+        // Its page has crashed under its hands: the search goes on where it was, and loads it again.
+        const { status } = await browser.tabs.get(run.tab).catch(() => ({ status: undefined }))
+        if (error instanceof RunEnded || status !== 'unloaded') throw error
+        return workThrough(run)
+      })
     } catch (error) {
       if (error instanceof RunEnded) return error.message
       if (error instanceof TabGone && state) return pause(job, state, error.message)

@@ -139,6 +139,23 @@ test('a page that never loads ends the search', async () => {
   world.tiktok.treatments.clear()
 })
 
+test('a search whose page crashes while it is read goes on', async () => {
+  await browser.setHost({ patience: 1 })
+  const context = browser.page.context()
+  const id = await world.search({ keyword: 'pov tips before quote day myth kitchen', minViews: 1 })
+  const opened = context.waitForEvent('page')
+  for (const tab of context.pages()) if (tab !== browser.page) await tab.close()
+  await begin()
+  const tab = await opened
+  await tab.getByText('Cooking tips').first().waitFor()
+  const crashed = tab.waitForEvent('crash')
+  const devtools = await context.newCDPSession(tab)
+  devtools.send('Page.crash').catch(() => {})
+  await crashed
+  await world.reaches(id, 'done')
+  expect(await world.found(id)).toMatchObject([{ handle: 'kitchen', views: 313_100 }])
+})
+
 test('once a person has helped, the search goes on where it stopped', async () => {
   await browser.setHost({ patience: 1 })
   world.tiktok.treatments.set('/@', 'captcha')
