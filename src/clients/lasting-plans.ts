@@ -52,6 +52,12 @@ export async function joinPlan(
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
 
+/** Nobody wants it any more. */
+export function endPlan(wish: PlanWish, workspaceId: string): void {
+  if (isPlanned(wish, workspaceId)) plans.get(placeOf(wish, workspaceId))?.end()
+  takePlan(wish, workspaceId)
+}
+
 /** The id of what was written while its person looked elsewhere. */
 export const writtenPlan = (brief: StoryboardBrief, workspaceId: string): string | undefined =>
   plans.get(placeOf({ brief }, workspaceId))?.written

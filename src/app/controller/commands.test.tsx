@@ -640,6 +640,24 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   expect(Object.keys(stored)).toHaveLength(3)
 })
 
+test('another idea that is typed while the texts are written waits for the next slideshow', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const { editor } = app.get().draft
+  changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true })
+  const making = app.commands.generate({ ai: false, slideCount: 2 })
+  await expect.poll(() => bodiesOf('studio/generate')).toHaveLength(1)
+  changeDraft(app, editor, { topic: 'Winter guests' })
+  texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
+  await making
+  expect(app.get().draft).toMatchObject({
+    topic: 'Bird calls',
+    caption: expect.stringMatching(/^Bird calls/),
+  })
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('Winter guests')
+})
+
 test('a slideshow with images is planned first; three variants are made at once', async () => {
   await app.commands.createPost('Bird calls')
   await app.commands.startCreation()

@@ -84,7 +84,11 @@ export function textWriter(app: AppController, state: AppState) {
     })
     if (!answered) throw new AppError(CHANGED_MEANWHILE)
     if (answered === 'stored') return false
-    if (before.length === 0) changeDraft(app, editor, (draft) => firstTexts(app, draft, answer))
+    if (before.length === 0) {
+      const { topic } = state.draft
+      keepOtherIdea(app, topic)
+      changeDraft(app, editor, (draft) => firstTexts(app, { ...draft, topic }, answer))
+    }
     commands.notify(
       ai
         ? 'Neue Texte übernommen. Deine zwischenzeitlichen Änderungen bleiben erhalten.'
@@ -180,10 +184,14 @@ function incomplete(slideCount: number): AppError {
   return new AppError(INCOMPLETE.replace('{v0}', String(slideCount)))
 }
 
+/** What was typed since is another idea. */
+function keepOtherIdea(app: AppController, asked: string): void {
+  const { draft } = app.get()
+  if (draft.topic.trim() !== asked.trim()) keepIdea(briefFields(draft))
+}
+
 function showDesign(app: AppController, draft: Draft, asked: string): void {
-  const { draft: brief } = app.get()
-  // What was typed since is another idea.
-  if (brief.topic.trim() !== asked.trim()) keepIdea(briefFields(brief))
+  keepOtherIdea(app, asked)
   app.commands.loadDraft(draft)
   changeDraft(app, app.get().draft.editor, { step: 'design' })
 }
@@ -230,6 +238,7 @@ function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts
   const more = `${MORE_WITH[language === 'de' ? 'de' : 'en']} ${brand}.`
   const promise = promiseOf(draft, answer)
   return {
+    topic: draft.topic,
     // Lists and post texts name what the slides hold.
     draftTitle: draft.draftTitle || (promise === draft.topic ? '' : promise),
     // Lines for a French idea are English, and its language stays French.

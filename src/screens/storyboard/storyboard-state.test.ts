@@ -140,3 +140,27 @@ for (const status of ['building', 'discarded'] as const) {
     expect(asked).toEqual(['/api/storyboards', `/api/storyboards/${status}`])
   })
 }
+
+test('whoever takes a new plan back keeps the words of the storyboard that it was to replace', async () => {
+  const { service, session, retitle, titles, storedTitles } = openStoryboard()
+  retitle('a', 'Mine')
+  session.setBrief({ tone: 'calm' })
+  const planned = session.plan()
+  session.resetBrief()
+  await planned
+  await vi.runAllTimersAsync()
+  expect(titles()[0]).toBe('Mine')
+  expect(storedTitles()[0]).toBe('Mine')
+  expect(session.getState()).toMatchObject({ busy: '', saving: 'saved' })
+  expect(service.paths).not.toContain('/api/storyboards/board/discard')
+})
+
+test('what is added to the brief while a plan is written stays there', async () => {
+  const { session } = openStoryboard()
+  session.setBrief({ tone: 'calm' })
+  const planned = session.plan()
+  session.setBrief({ hook: 'Wait' })
+  await planned
+  expect(session.getState().brief.hook).toBe('Wait')
+  expect(isBriefChanged(session.getState())).toBe(true)
+})

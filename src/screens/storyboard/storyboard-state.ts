@@ -1,5 +1,5 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
-import { isPlanned, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
+import { endPlan, isPlanned, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
 import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
@@ -294,7 +294,10 @@ export function createStoryboardSession({
       // Whoever comes back to it finds it.
       if (planning !== wish || !planned) return
       takePlan(wish, workspaceId)
-      const { slides: cards, brief } = planned
+      const { slides: cards } = planned
+      // What was added to the brief meanwhile is for the next plan.
+      const added = Object.entries(state.brief).filter(([field, value]) => value !== wish.brief[field])
+      const brief = { ...planned.brief, ...Object.fromEntries(added) }
       const error = endingOf({ record: planned })
       update({ record: planned, cards, brief, saving: 'saved', busy: '', error })
       showStoryboard(planned.id)
@@ -322,7 +325,16 @@ export function createStoryboardSession({
       const { topic, audience, hook, tone } = state.brief
       if (!state.record) keepUnplanned(origin, { brief: { topic, audience, hook, tone } })
     },
-    resetBrief: () => state.record && update({ brief: state.record.brief }),
+    resetBrief() {
+      if (!state.record) return
+      update({ brief: state.record.brief })
+      if (!planning || state.busy !== 'plan') return
+      // The storyboard that another one was to replace stays, with all that was written there.
+      endPlan(planning, workspaceId)
+      planning = null
+      update({ busy: '' })
+      if (state.saving === 'pending' || state.saving === 'failed') scheduleSave()
+    },
     plan,
     isPlanned: () => !state.record && isPlanned(planWish(), workspaceId),
 
