@@ -224,6 +224,7 @@ test('what an automation made is looked at, described and planned on the phone',
   // A button that only appeared under a finger would be pressed by it.
   await phone.goto(`${new URL(phone.url()).origin}/?planned#plan`)
   await button('Unschedule').waitFor()
+  await button('Waiting: Scheduled · How to tell good tea').waitFor()
   // It may be moved to a day on which nothing is planned.
   await phone.locator('.plan-card').getByRole('button', { name: 'How to tell good tea' }).click()
   await button('Next week').click()

@@ -4,7 +4,7 @@ import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
-import { activityDisplayTitle } from './activity-texts.ts'
+import { activityDisplayTitle, statusLabel } from './activity-texts.ts'
 
 /** On phones: what runs elsewhere, above the tab bar. */
 export function RunningIndicator({ page }: { page: string }) {
@@ -13,9 +13,11 @@ export function RunningIndicator({ page }: { page: string }) {
   const elsewhere = activity?.running.filter((row) => row.route !== page && !activity.isShown(row)) ?? []
   const shown = elsewhere.find(({ status }) => status.state === 'running') ?? elsewhere[0]
   if (!activity || !shown) return null
-  const names = new Set([t(shown.label), activityDisplayTitle(shown, t)])
-  const text = [...names].join(' · ')
   const isRunning = shown.status.state === 'running'
+  // One that is planned for another day would seem to go out now.
+  const isWaitingPost = shown.kind === 'publication' && !isRunning
+  const what = isWaitingPost ? statusLabel(shown.status, t) : t(shown.label)
+  const text = [...new Set([what, activityDisplayTitle(shown, t)])].join(' · ')
   return (
     <button
       type="button"
