@@ -30,8 +30,8 @@ export function exchangedChannel(
 }
 
 /** Where a post went, as far as that is still there. A brand may have a second account, with a post of its own. */
-function sameAccounts(
-  { accountTargets }: ListedPublication,
+export function sameAccounts(
+  { accountTargets }: Pick<ListedPublication, 'accountTargets'>,
   profiles: readonly AccountProfile[],
 ): Record<string, string> {
   const entries = Object.entries(accountTargets ?? {}).flatMap(([channel, target]) => {
