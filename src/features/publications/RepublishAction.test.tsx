@@ -2,6 +2,7 @@ import '../../kit/tokens.css'
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { OPEN_SETUP_EVENT } from '../../clients/setup-marks.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -81,33 +82,56 @@ test('a wish of a phone that ended without it leads to its post, and is not repe
 test.each([
   { had: 'one account of two', handle: 'second.shop', goesTo: 'tt-second' },
   { had: 'an account that has left the brand', handle: 'gone.shop', goesTo: 'tt-first' },
-])('what $had got is sent there again, or else to that of the brand', async ({ handle, goesTo }) => {
-  const profiles = ['first', 'second'].map((name) => ({
-    id: `tt-${name}`,
-    platform: 'tiktok',
-    workspaceId: 'main',
-    expectedHandle: `${name}.shop`,
-  }))
-  Object.assign(window, {
-    vazuvedDesktop: {
-      listAccountProfiles: async () => ({ profiles }),
-      async inspectAccountProfile({ profileId }: { profileId: string }) {
-        const profile = profiles.find(({ id }) => id === profileId)
-        return { status: 'connected', profileId, handle: profile?.expectedHandle }
+  {
+    had: 'an account that only the brand still names',
+    handle: 'gone.shop',
+    left: ['second'],
+    goesTo: 'tt-second',
+  },
+])(
+  'what $had got is sent there again, or else to that of the brand',
+  async ({ handle, left = ['first', 'second'], goesTo }) => {
+    const profiles = left.map((name) => ({
+      id: `tt-${name}`,
+      platform: 'tiktok',
+      workspaceId: 'main',
+      expectedHandle: `${name}.shop`,
+    }))
+    Object.assign(window, {
+      vazuvedDesktop: {
+        listAccountProfiles: async () => ({ profiles }),
+        async inspectAccountProfile({ profileId }: { profileId: string }) {
+          const profile = profiles.find(({ id }) => id === profileId)
+          return { status: 'connected', profileId, handle: profile?.expectedHandle }
+        },
       },
-    },
+    })
+    const asked = vi.fn()
+    vi.spyOn(window, 'fetch').mockImplementation(async (path, init) => {
+      if (String(path).endsWith('workspaces')) {
+        return Response.json({ workspaces: [{ id: 'main', channels: { tiktok: 'tt-first' } }] })
+      }
+      asked(JSON.parse(String(init?.body)).accountTargets.tiktok.profileId)
+      return Response.json({ error: 'Später.' }, { status: 400 })
+    })
+    const accountTargets = { tiktok: { profileId: 'tt-earlier', expectedHandle: handle } }
+    const sent = { ...job, accountTargets }
+    await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
+    await page.getByRole('button').click()
+    await expect.poll(() => asked.mock.calls).toEqual([[goesTo]])
+  },
+)
+
+test('whoever lacks an account to send to again is led to the accounts, and may still choose another format', async () => {
+  Object.assign(window, {
+    vazuvedDesktop: { listAccountProfiles: async () => ({ profiles: [] }), inspectAccountProfile: vi.fn() },
   })
-  const asked = vi.fn()
-  vi.spyOn(window, 'fetch').mockImplementation(async (path, init) => {
-    if (String(path).endsWith('workspaces')) {
-      return Response.json({ workspaces: [{ id: 'main', channels: { tiktok: 'tt-first' } }] })
-    }
-    asked(JSON.parse(String(init?.body)).accountTargets.tiktok.profileId)
-    return Response.json({ error: 'Später.' }, { status: 400 })
-  })
-  const accountTargets = { tiktok: { profileId: 'tt-earlier', expectedHandle: handle } }
-  const sent = { ...job, accountTargets }
-  await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
-  await page.getByRole('button').click()
-  await expect.poll(() => asked.mock.calls).toEqual([[goesTo]])
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ workspaces: [] }))
+  const opened = vi.fn()
+  window.addEventListener(OPEN_SETUP_EVENT, opened, { once: true })
+  await render(<RepublishAction job={job} channels={['instagram']} blocked={false} onResult={vi.fn()} />)
+  await page.getByRole('button').last().click()
+  await page.getByRole('button', { name: 'Konten verwalten' }).click()
+  expect(opened).toHaveBeenCalledOnce()
+  await expect.element(page.getByRole('radio', { name: 'Reel' })).toBeEnabled()
 })

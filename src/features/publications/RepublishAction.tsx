@@ -5,6 +5,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { dispatchRepublish, republishAvailability } from '../../clients/publication-recovery.ts'
+import { openSetup } from '../../clients/setup-marks.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { activeWorkspaceId, isValidRequestId, requestId } from '../../clients/workspace-scope.ts'
 import { readYouTubeAccounts } from '../../clients/youtube-accounts-client.ts'
@@ -21,7 +22,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from './publication-events.ts'
-import { exchangedChannel, republishAccountTargets } from './republish-accounts.ts'
+import { exchangedChannel, LACKS_ACCOUNT, republishAccountTargets } from './republish-accounts.ts'
 import { gotNoAnswer } from './unclear-outcome.ts'
 
 // A click makes one wish with an id. Until the answer is known, every further click repeats the same wish, also
@@ -97,7 +98,7 @@ export function RepublishAction({
   // What a wish without an answer stands for can't change any more.
   const pending = readWish(key, formatOf(job))
   const format = pending?.format ?? chosenFormat
-  const [error, setError] = useState({ of: '', text: '' })
+  const [error, setError] = useState({ of: '', text: '', lacksAccount: false })
   const hasShort = channels.includes('youtube')
   const { known } = useYouTubeAccounts(workspaceId, hasShort)
   const otherChannel = hasShort && known && exchangedChannel(job, known)
@@ -118,7 +119,7 @@ export function RepublishAction({
   async function republish(): Promise<void> {
     const isCurrent = () => activeWorkspaceId() === workspaceId && current.current === key
     setRunning(true)
-    setError({ of: key, text: '' })
+    setError({ of: key, text: '', lacksAccount: false })
     const wish = pending ?? { id: requestId(), format }
     keepWish(key, wish)
     try {
@@ -151,8 +152,10 @@ export function RepublishAction({
     } catch (failure) {
       const { publicationId, isUnsent, hasEnded } = recordOf(failure instanceof AppError && failure.details)
       const isFound = typeof publicationId === 'string' && isCurrent()
+      const lacksAccount = failure instanceof AppError && failure.code === LACKS_ACCOUNT
+      const isNeverAsked = lacksAccount && !pending
       // A phone's wish that has ended would only fail again. Where it left a post, its person goes on there.
-      if (isRefused(failure) || (hasEnded && (isFound || !publicationId))) keepWish(key, null)
+      if (isRefused(failure) || isNeverAsked || (hasEnded && (isFound || !publicationId))) keepWish(key, null)
       const refusal = isUnsent
         ? 'Ein früherer Versuch wartet noch. Sende ihn oder lege ihn in den Papierkorb.'
         : setupErrorMessage(
@@ -168,7 +171,7 @@ export function RepublishAction({
         showToast({ id: 'republish', tone: 'error', message: text })
         return onResult({ id: publicationId })
       }
-      setError({ of: key, text })
+      setError({ of: key, text, lacksAccount })
       if (!isShown.current) showToast({ message: text, tone: 'error' })
     } finally {
       setRunning(false)
@@ -219,6 +222,9 @@ export function RepublishAction({
         <p className="recovery-error" role="alert">
           {t(error.text)}
         </p>
+      )}
+      {error.of === key && error.lacksAccount && (
+        <Button onClick={() => openSetup('channels')}>{t('Konten verwalten')}</Button>
       )}
       <Button
         look={look}

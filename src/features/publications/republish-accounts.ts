@@ -11,6 +11,8 @@ import { AutopilotPause } from '../../models/planning/autopilot-state.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 
+/** Refused until its owner has seen to the brand's accounts. */
+export const LACKS_ACCOUNT = 'lacks-account'
 const reasons = new Map<string, string>([
   ['account-signin', 'Melde dich bei {channel} erneut an, dann versuche es noch einmal.'],
   ['account-mismatch', 'Bei {channel} ist ein anderes Konto angemeldet als für diese Marke verknüpft.'],
@@ -28,8 +30,8 @@ export function exchangedChannel(
 }
 
 /** Where a post went, as far as that is still there. A brand may have a second account, with a post of its own. */
-function sameAccounts(
-  { accountTargets }: ListedPublication,
+export function sameAccounts(
+  { accountTargets }: Pick<ListedPublication, 'accountTargets'>,
   profiles: readonly AccountProfile[],
 ): Record<string, string> {
   const entries = Object.entries(accountTargets ?? {}).flatMap(([channel, target]) => {
@@ -52,15 +54,22 @@ export async function republishAccountTargets(
   const brandAccounts = (await readWorkspaceChannels(workspaceId)) ?? getActiveWorkspace().channels
   try {
     const { profiles } = await desktop.listAccountProfiles({ workspaceId })
+    // The brand may still name one that is gone. Then the post goes to the only one that is there.
+    const present = Object.entries(brandAccounts ?? {}).filter(([, id]) =>
+      profiles.some((own) => own.id === id),
+    )
     return await resolveAutopilotAccounts({
       channels: social,
       workspaceId,
       desktop,
-      brandAccounts: { ...brandAccounts, ...sameAccounts(job, profiles) },
+      brandAccounts: { ...Object.fromEntries(present), ...sameAccounts(job, profiles) },
     })
   } catch (cause) {
     const { code = '', channel = social[0] } = cause instanceof AutopilotPause ? cause : {}
     const text = reasons.get(code) ?? 'Das Konto für {channel} konnte nicht geprüft werden.'
-    throw new AppError(t(text, { channel: channel ? platformName(channel) : '' }), { cause })
+    throw new AppError(t(text, { channel: channel ? platformName(channel) : '' }), {
+      code: LACKS_ACCOUNT,
+      cause,
+    })
   }
 }

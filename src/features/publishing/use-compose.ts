@@ -1,6 +1,5 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { type AccountChoice, readSocialAccountDefaults } from '../../clients/account-preflight-client.ts'
-import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { type AccountTargets, channelsWithSlides } from '../../clients/publication-recovery.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
@@ -14,6 +13,7 @@ import type { ListedPublication } from '../../models/publishing/listed-publicati
 import { isOutdated } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
+import { sameAccounts } from '../publications/republish-accounts.ts'
 import { type AccountFacts, accountProjection } from './account-projection.ts'
 import { validatePublishChannels } from './channel-validation.ts'
 import { type CopyField, captionLayout, gateMessage, publishedCaptions } from './compose-state.ts'
@@ -193,13 +193,11 @@ export function useCompose(options: ComposeOptions): Compose {
 
   const [defaults] = useState(() => readSocialAccountDefaults(workspaceId))
   const [picked, setPicked] = useState<AccountChoice>({})
-  const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => {
-    const agreed = Object.entries(handedOn).map(([channel, target]) => {
-      const own = profiles.filter(({ platform }) => platform === channel)
-      return [channel, target && idOfAgreed(own, target)]
-    })
-    return { ...defaults, ...Object.fromEntries(agreed), ...picked }
-  }
+  const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => ({
+    ...defaults,
+    ...sameAccounts({ accountTargets: handedOn }, profiles),
+    ...picked,
+  })
   const engine = useAccountProfiles({
     workspaceId,
     open: open && native,
