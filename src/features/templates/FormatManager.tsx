@@ -40,7 +40,9 @@ export function FormatManager({
   const isLoading = !formats && !error
   const [adding, setAdding] = useState(false)
   const [edited, setEdited] = useState<SlideFormat | null>(null)
-  const [savedName, setSavedName] = useState('')
+  const [savedId, setSavedId] = useState('')
+  // It may be renamed or deleted since.
+  const savedName = formats?.find(({ id }) => id === savedId)?.name
   const [seen, setSeen] = useState({ addRequest: 0, editRequest: null as FormatManagerProps['editRequest'] })
   if (addRequest !== seen.addRequest || editRequest !== seen.editRequest) {
     if (addRequest && addRequest !== seen.addRequest) setAdding(true)
@@ -125,7 +127,7 @@ export function FormatManager({
           onClose={() => setAdding(false)}
           onSaved={(format) => {
             setAdding(false)
-            setSavedName(format.name)
+            setSavedId(format.id)
             setEdited(format)
             void reload()
           }}

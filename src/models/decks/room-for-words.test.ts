@@ -33,3 +33,11 @@ test('every template keeps the titles of a new idea, whole, readable and in line
   })
   expect(faults).toEqual([])
 })
+
+test('a template made of slides without frames of their own keeps titles and sentences in line', () => {
+  const text = { title: 'Brot am Vorabend schneiden', body: 'Morgens nur noch toasten.' }
+  const slide = { ...text, image: '', imagePrompt: '', design: { titleFontSize: 68 }, layers: [] }
+  const { fillsCover: _, ...look } = lookOfSlides([slide, slide])
+  const slides = templateSlides({ look, texts: [text, text], photos: [], language: 'de' })
+  for (const { design } of slides) expect(design?.bodyX).toBe(design?.titleX)
+})

@@ -51,5 +51,8 @@ export function withRoomForWords(slide: Slide): Slide {
   roomy.titleFontSize = Math.max(SMALLEST_NEW_TEXT, fit.size)
   roomy.titleHeight = (fit.lines.length * fit.size * textTypography.lineHeight) / SLIDE_HEIGHT
   const below = roomy.titleY! + roomy.titleHeight + GAP
-  return { ...slide, design: hasBody ? { ...roomy, bodyY: Math.max(boxes.body.y, below) } : roomy }
+  if (!hasBody) return { ...slide, design: roomy }
+  // Without a frame of its own, the sentence would be placed anew, beside the title's edge.
+  const { x: bodyX, width: bodyWidth } = boxes.body
+  return { ...slide, design: { ...roomy, bodyX, bodyWidth, bodyY: Math.max(boxes.body.y, below) } }
 }
