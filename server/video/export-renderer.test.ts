@@ -35,7 +35,7 @@ describe('a film of all transitions, with texts over it, music and a voice', () 
   const reported: string[] = []
 
   beforeAll(async () => {
-    folder = await mkdtemp(join(tmpdir(), 'radarez-film #1? -'))
+    folder = await mkdtemp(join(tmpdir(), 'radarez-film #1? 100%done -'))
     const shots = [...TRANSITION_IDS, 'cut'].map((transition, slideIndex) => ({
       slideIndex,
       durationMs: 600 + 10 * slideIndex,

@@ -81,6 +81,8 @@ export function overlayList(
     changes.push(start - startFrame)
     // Without a frame rate of its own, a picture only starts at every twenty-fifth part of a second.
     lines.push(listedFile(file), `option framerate ${fps}`, ...options)
+    // Else "100%done" in the name of its folder would stand for a series of pictures.
+    if (file.includes('%')) lines.push('option pattern_type none')
     lines.push(`duration ${(shown / fps).toFixed(6)}`)
   }
   return isShown ? { text: `${lines.join('\n')}\n`, changes } : null

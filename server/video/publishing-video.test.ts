@@ -17,7 +17,7 @@ let outputRoot: string
 let music: LicensedMusic
 
 beforeAll(async () => {
-  data = await mkdtemp(join(tmpdir(), 'radarez-posted #1? -'))
+  data = await mkdtemp(join(tmpdir(), 'radarez-posted #1? 100%done -'))
   outputRoot = join(data, 'youtube-videos')
   const library = createMusicLibrary({ data, catalogPath: 'resources/music/catalog.json' })
   music = await library.resolveSelection({ trackId: 'paper-boats', excerptStart: 80 })

@@ -18,6 +18,7 @@ import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { fitToBeats } from '../../models/video/music-choice.ts'
 import {
   type AudioMix,
+  beatsOf,
   commit,
   type ProjectFades,
   type ProjectVoiceOver,
@@ -107,7 +108,10 @@ function Beats(): JSX.Element {
             onChange={setPace}
           />
           <div className="video-actions">
-            <Button size="compact" onClick={() => change(fitToBeats(project, slides, beats.markersMs, pace))}>
+            <Button
+              size="compact"
+              onClick={() => change(fitToBeats(project, slides, beatsOf(project), pace))}
+            >
               {t('An Beat anpassen')}
             </Button>
             <Button size="compact" look="plain" onClick={() => change(withAudio(project, { beats: null }))}>

@@ -43,7 +43,12 @@ import {
   splitAt,
   trimToPlayhead,
 } from '../../models/video/timeline-operations.ts'
-import { projectDurationMs, shotLayout, type VideoProject } from '../../models/video/video-project.ts'
+import {
+  beatsOf,
+  projectDurationMs,
+  shotLayout,
+  type VideoProject,
+} from '../../models/video/video-project.ts'
 import { type Playhead, usePlayhead } from './playhead.ts'
 import { type StudioSelection, selectedCaptionId, selectedShotId } from './studio-selection.ts'
 import { AudioTrack, BeatTicks, CaptionTrack, CutMarker, ShotClip, type Waveform } from './TimelineTracks.tsx'
@@ -98,7 +103,7 @@ export function TimelineView(props: TimelineViewProps): JSX.Element {
   }
 
   const { music, voiceOver } = project.audio
-  const beats = project.audio.beats?.markersMs ?? []
+  const beats = beatsOf(project)
   const scale = useTimelineScale(scroller, projectDurationMs(project))
   const drag = useTimelineDrag({ project, playhead, beats, scale, isSnapping, onChange, onSelect, onSeek })
   const shown = drag.preview?.kind === 'edit' ? drag.preview.project : project

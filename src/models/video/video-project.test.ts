@@ -1,7 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import { normalizeProject } from './project-normalizer.ts'
 import { projectFromSlides, reconcileWithSlides, toLegacySlides } from './project-reconcile.ts'
-import { captionStyleOf, commit, emptyProject, slideFingerprint, type VideoProject } from './video-project.ts'
+import {
+  beatsOf,
+  captionStyleOf,
+  commit,
+  emptyProject,
+  slideFingerprint,
+  type VideoProject,
+} from './video-project.ts'
 
 const slide = (title: string, more: object = {}) => ({ title, body: '', layers: [], ...more })
 const deck = (titles: string) => [...titles].map((title) => slide(title))
@@ -322,4 +329,16 @@ test('every change is one revision further and leaves the last shot a cut', () =
   expect(next.revision).toBe(1)
   expect(next.shots.map(({ transition }) => transition)).toEqual(['fade', 'cut'])
   expect(project.shots).toHaveLength(3)
+})
+
+test('beats of a recording begin with it, those of the music with the film', () => {
+  const voiceOver = { fileId: 'take', name: '', durationMs: 9000, offsetMs: 300, media: null }
+  const heard = (sourceKey: string) => {
+    const beats = { bpm: 120, sourceKey, markersMs: [0, 500] }
+    return beatsOf({ audio: { ...emptyProject().audio, voiceOver, beats } })
+  }
+  expect([heard('take:0'), heard('paper-boats:0')]).toEqual([
+    [300, 800],
+    [0, 500],
+  ])
 })

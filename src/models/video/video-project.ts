@@ -228,6 +228,13 @@ export function projectDurationMs(project: Pick<VideoProject, 'shots'>): number 
   return project.shots.reduce((total, { durationMs }) => total + durationMs, 0)
 }
 
+/** On the clock of the film: those of a recording count from where it begins. */
+export function beatsOf({ audio: { beats, voiceOver } }: Pick<VideoProject, 'audio'>): number[] {
+  const isRecording = voiceOver && beats?.sourceKey === `${voiceOver.fileId}:0`
+  const startMs = isRecording ? voiceOver.offsetMs : 0
+  return beats?.markersMs.map((beat) => beat + startMs) ?? []
+}
+
 /** How long the transition at the end of a shot really lasts: it always leaves something of the shot. */
 export function transitionTailMs(shot: Shot | null | undefined): number {
   if (!shot || shot.transition === 'cut') return 0
