@@ -1,5 +1,6 @@
 import { planDraws } from '../../src/models/ai/chatgpt-status.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
+import { messageOf } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
@@ -25,11 +26,16 @@ import { createOnDeviceRoutes, onDeviceEnabled } from './on-device/on-device-rou
 import { type Connected, createTaskRouting } from './task-routing.ts'
 import { createVoiceRoutes } from './voice-routes.ts'
 
-/** Every open window hears when it changes. */
-function refusedSignIn({ get, put }: ServiceCore['store']): RefusedSignIn {
+/** Every open window hears when it changes. Once it is taken again, what others did for the plan comes back. */
+function refusedSignIn({ get, put }: ServiceCore['store'], settle: () => Promise<void>): RefusedSignIn {
+  const known = () => textForm(get('ai-connection', 'chatgpt')?.refused) || null
   return {
-    get: () => textForm(get('ai-connection', 'chatgpt')?.refused) || null,
-    set: (refused) => void put('ai-connection', { id: 'chatgpt', refused }),
+    get: known,
+    set(refused) {
+      const isTakenAgain = known() !== null && refused === null
+      put('ai-connection', { id: 'chatgpt', refused })
+      if (isTakenAgain) settle().catch((error) => console.error('AI tasks not moved:', messageOf(error)))
+    },
   }
 }
 
@@ -77,7 +83,7 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
   const chatgpt: ChatGPTCodex = createChatGPTCodex({
     data,
     root,
-    refusedSignIn: refusedSignIn(store),
+    refusedSignIn: refusedSignIn(store, routing.settle),
     ...followSignIn(store, routing.settle),
   })
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)

@@ -98,6 +98,22 @@ test('what a lost plan did goes to a key, and back to the plan as soon as it is 
   }
 })
 
+test('a refused plan that answers again has its tasks back without a new sign-in', async () => {
+  await signIn()
+  await saveKey('openai')
+  const workspace = (await service.request('/api/workspaces', { body: { name: 'Teahouse' } })).body.workspace
+    .id
+  await revokeSignIn()
+  await work(workspace)
+  const body = { textProvider: 'openai', untilPlanIsBack: true }
+  await service.request('/api/ai/preferences', { body, workspace })
+  await codex.behave({ appServer: [{ answer: BRAND_IDEAS }] })
+  await work('main')
+  const textProvider = async () =>
+    (await service.request('/api/ai/providers', { workspace })).body.preferences.textProvider
+  await vi.waitFor(async () => expect(await textProvider()).toBe('chatgpt'), 5000)
+})
+
 test('whoever has the free plan hears before pictures are asked for that it makes none', async () => {
   await signIn('free')
   const preferences = { textProvider: 'chatgpt', imageProvider: 'chatgpt' }
