@@ -164,3 +164,22 @@ test('what is added to the brief while a plan is written stays there', async () 
   expect(session.getState().brief.hook).toBe('Wait')
   expect(isBriefChanged(session.getState())).toBe(true)
 })
+
+test('a card that is written anew shows as that to whoever looked elsewhere meanwhile, and is paid for once', async () => {
+  const { service, session, onBuild } = openStoryboard()
+  const written = Promise.withResolvers<void>()
+  const answer = fetch
+  vi.stubGlobal('fetch', (...asked: Parameters<typeof fetch>) => written.promise.then(() => answer(...asked)))
+  const rewriting = session.rewriteCard('b')
+  await vi.advanceTimersByTimeAsync(0)
+  const { record } = session.getState()
+  session.leave()
+  const again = createStoryboardSession({ kind: 'create', brief, record, options: {}, onBuild })
+  again.enter()
+  expect(again.getState()).toMatchObject({ busy: 'card', busyCard: 'b' })
+  written.resolve()
+  await rewriting
+  await vi.runAllTimersAsync()
+  expect(again.getState()).toMatchObject({ busy: '', cards: [{}, { title: 'New' }, {}] })
+  expect(service.paths.filter((path) => path.endsWith('/card'))).toHaveLength(1)
+})

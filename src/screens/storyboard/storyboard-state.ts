@@ -82,6 +82,9 @@ interface SessionOptions {
 
 const SAVE_PAUSE_MS = 700
 
+/** The card of a storyboard that is being written anew. It goes on while its person looks elsewhere. */
+const rewrites = new Map<string, { card: string; answer: Promise<PublicStoryboard | null> }>()
+
 /** What another window has made of it. */
 const ENDINGS: Readonly<Partial<Record<PublicStoryboard['status'], string>>> = {
   building: 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.',
@@ -263,16 +266,24 @@ export function createStoryboardSession({
     }
   }
 
-  /** A card that was being written anew before a reload. */
+  function writeAnew(id: string, card: string, index: number, takesUp = false) {
+    const road = { workspaceId, fetchImpl: lastingFetch, takesUp }
+    const answer = regenerateStoryboardCard(id, index, road).finally(() => rewrites.delete(id))
+    rewrites.set(id, { card, answer })
+    return answer
+  }
+
+  /** A card that was being written anew when this storyboard was left, or its page loaded anew. */
   function takeUpCard(): void {
     const { record, busy } = state
-    const index = record && !busy ? cardLeftAlone(record.id) : undefined
-    const card = record?.slides[index ?? -1]
-    if (!record || !card || index === undefined) return
+    if (!record || busy) return
+    const left = rewrites.get(record.id)
+    const index = cardLeftAlone(record.id) ?? -1
+    const card = left?.card ?? record.slides[index]?.id
+    if (!card) return
     void whileBusy('card', async () => {
-      update({ busyCard: card.id })
-      const road = { workspaceId, fetchImpl: lastingFetch, takesUp: true }
-      const answer = await regenerateStoryboardCard(record.id, index, road)
+      update({ busyCard: card })
+      const answer = await (left?.answer ?? writeAnew(record.id, card, index, true))
       if (answer) take(answer, record.slides)
     })
   }
@@ -352,8 +363,7 @@ export function createStoryboardSession({
         const { record: current, cards } = state
         if (!saved || !current) return
         const index = cards.findIndex((card) => card.id === id)
-        const road = { workspaceId, fetchImpl: lastingFetch }
-        const answer = await regenerateStoryboardCard(current.id, index, road)
+        const answer = await writeAnew(current.id, id, index)
         if (answer) take(answer, cards)
       }),
 
