@@ -111,7 +111,7 @@ export function createScheduleJob({
   return untilAnsweredSoon(() => ask<PlannedJob & { repeated?: boolean }>('schedule/jobs', job, options))
 }
 
-/** It also arrives when the brand is left right after the press. */
+/** It also arrives when the brand is left right after the press. So whoever may have to ask again names the brand. */
 const change = <Answer = ScheduleJob>(
   jobId: string,
   action: string,
@@ -119,7 +119,7 @@ const change = <Answer = ScheduleJob>(
   workspaceId?: string,
 ) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, fetchImpl: lastingFetch })
 
-export const rescheduleJob = (jobId: string, slotAt: string, workspaceId?: string) =>
+export const rescheduleJob = (jobId: string, slotAt: string, workspaceId = activeWorkspaceId()) =>
   untilAnsweredSoon(() =>
     change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId),
   )
@@ -149,8 +149,10 @@ export function planNextFree({
   return planned
 }
 
-export const cancelJob = (jobId: string) => untilAnsweredSoon(() => change(jobId, 'cancel'))
-export const confirmMissedJob = (jobId: string) => untilAnsweredSoon(() => change(jobId, 'confirm'))
+export const cancelJob = (jobId: string, workspaceId = activeWorkspaceId()) =>
+  untilAnsweredSoon(() => change(jobId, 'cancel', {}, workspaceId))
+export const confirmMissedJob = (jobId: string, workspaceId = activeWorkspaceId()) =>
+  untilAnsweredSoon(() => change(jobId, 'confirm', {}, workspaceId))
 
 /** Takes the next due job of any brand. Only for a page that has none in hand. */
 export const claimDueJob = (runnerId: string, signedInAt?: string) =>

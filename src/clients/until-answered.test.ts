@@ -1,10 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
 import { automationDefaults, createAutomation } from './automations-client.ts'
 import { cancelJob, confirmMissedJob, createScheduleJob, rescheduleJob } from './schedule-client.ts'
+import { setActiveWorkspace } from './workspace-scope.ts'
 
 afterEach(() => {
   vi.unstubAllGlobals()
   vi.useRealTimers()
+  setActiveWorkspace(null)
 })
 
 const changes = [
@@ -22,7 +25,7 @@ test.for(changes)(
   async ({ ask }) => {
     vi.useFakeTimers({ toFake: ['Date', 'setTimeout'] })
     const answers: (() => Response)[] = []
-    const fetch = vi.fn(async () => {
+    const fetch = vi.fn(async (_address: unknown, _init?: RequestInit) => {
       const answer = answers.shift()
       if (!answer) throw new TypeError('Load failed')
       return answer()
@@ -31,8 +34,12 @@ test.for(changes)(
     const lost = ask().catch((error: unknown) => error)
     await vi.advanceTimersByTimeAsync(1000)
     answers.push(() => Response.json({ id: 'j' }))
+    // Its brand may have been left since.
+    setActiveWorkspace({ id: 'other', name: 'Other' })
     await vi.advanceTimersByTimeAsync(2000)
     expect(await lost).toMatchObject({ id: 'j' })
+    const brands = fetch.mock.calls.map(([, init]) => new Headers(init?.headers).get(WORKSPACE_HEADER))
+    expect(brands).toEqual(['main', 'main'])
 
     fetch.mockClear()
     const asleep = ask().catch((error: unknown) => error)

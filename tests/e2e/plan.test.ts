@@ -172,7 +172,8 @@ test('a missed post of a channel without posting times leads from home to times 
   await expect.poll(isPlanned).toBe('scheduled')
 })
 
-test('posting times that were set for one channel are saved with those of the next', async () => {
+/** Sets one more time for TikTok and for YouTube, and presses "Save". */
+async function saveTimes(tiktok: string, youtube: string): Promise<void> {
   await page.goto(`${service.url}/#plan`)
   await page
     .locator('.posting-times')
@@ -182,19 +183,43 @@ test('posting times that were set for one channel are saved with those of the ne
     await page.getByLabel('Add time').fill(time)
     await button('Add').click()
   }
-  await addTime('07:10')
+  await addTime(tiktok)
   await page.getByRole('radio', { name: 'YouTube' }).check({ force: true })
-  await addTime('07:20')
+  await addTime(youtube)
   await button('Save times').click()
+}
+async function timesOf(channel: string): Promise<string[] | undefined> {
+  const { rhythms } = (await service.request('/api/schedule?tz=UTC')).body
+  return rhythms.find((one: { channel: string }) => one.channel === channel)?.times
+}
+
+test('posting times that were set for one channel are saved with those of the next', async () => {
+  await saveTimes('07:10', '07:20')
   await page.getByRole('status').getByText('Posting times saved for TikTok, YouTube.').waitFor()
   await button('Close').last().click()
-  const { rhythms } = (await service.request('/api/schedule?tz=UTC')).body
-  const timesOf = (channel: string) =>
-    rhythms.find((one: { channel: string }) => one.channel === channel)?.times
-  expect([timesOf('tiktok'), timesOf('youtube')]).toEqual([
-    expect.arrayContaining(['07:10']),
-    expect.arrayContaining(['07:20']),
-  ])
+  expect(await timesOf('tiktok')).toContain('07:10')
+  expect(await timesOf('youtube')).toContain('07:20')
+})
+
+test('posting times that are still being saved reach no other brand that is opened meanwhile', async () => {
+  await service.request('/api/workspaces', { body: { name: 'Seaside' } })
+  await page.reload()
+  const { promise: isLeft, resolve: leave } = Promise.withResolvers<void>()
+  await page.route('**/api/schedule/rhythm', (route) => isLeft.then(() => route.continue()))
+  await saveTimes('07:30', '07:40')
+  await button('Close').last().click()
+  await button('Discard').click()
+  const brands = page.getByRole('navigation', { name: 'Brands' }).getByRole('button')
+  const open = async (name: RegExp) => {
+    await brands.click()
+    await page.getByRole('menuitemradio', { name }).click()
+  }
+  await open(/^Seaside/)
+  await expect.poll(() => brands.getAttribute('aria-label')).toBe('Seaside')
+  leave()
+  await expect.poll(() => timesOf('youtube')).toContain('07:40')
+  await page.unroute('**/api/schedule/rhythm')
+  await open(/^(?!Seaside)/)
 })
 
 test('a double click sends one missed post, not the next in its place, too', async () => {

@@ -4,6 +4,7 @@ import { localRequest, stopJob } from '../../clients/local-jobs.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { dropStop } from '../../clients/unheard-stops.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
+import { roadToBrand } from '../../clients/workspace-scope.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { waitsForTurn } from '../../models/status/status.ts'
 
@@ -63,12 +64,13 @@ export async function stopWork(row: ActivityRow): Promise<void> {
       return stopChecking(row)
     default: {
       const { kind, objectId: id } = row
+      const road = { ...roadToBrand(), failure: NOT_DONE }
       // After a lost answer, a run would have stopped, and its slideshow not.
-      const stopped = await untilAnswered(() =>
-        apiRequest<{ pendingJobId?: string | null }>('activity/stop', { kind, id }, { failure: NOT_DONE }),
+      const { pendingJobId } = await untilAnswered(() =>
+        apiRequest<{ pendingJobId?: string | null }>('activity/stop', { kind, id }, road),
       )
       // An automation had already handed its slideshow over to be made.
-      if (stopped.pendingJobId) await stopJob('public-adapt', { jobId: stopped.pendingJobId })
+      if (pendingJobId) await stopJob('public-adapt', { jobId: pendingJobId }, road.workspaceId)
     }
   }
 }

@@ -792,6 +792,20 @@ test('an own version that was planned waits for whoever leaves its brand again b
   expect(app.get().creation.storyboard?.record).toMatchObject({ id: 's1' })
 })
 
+test('an own version that was written meanwhile is not lost when the service is away on the way back', async () => {
+  const plan = { id: 's1', kind: 'remix', status: 'draft', slides: [], options: {} }
+  service.storyboards = () => ({ storyboard: plan })
+  await app.commands.startRemixBrief({ id: '7300000000000000001' } as ReferencePost, {})
+  const { kind, brief, options } = app.get().creation.storyboard!
+  const left = { kind, brief: { ...brief }, options }
+  await joinPlan({ kind, brief: normalizeBrief(brief, kind), options })
+  service['storyboards/s1'] = () => Response.json({ error: 'Gerade nicht.' }, { status: 503 })
+  await expect(app.commands.returnToStoryboard(left)).rejects.toThrow('Gerade nicht.')
+  service['storyboards/s1'] = () => ({ storyboard: { ...plan, brief } })
+  expect(await app.commands.returnToStoryboard(left)).toBe(true)
+  expect(app.get().creation.storyboard?.record?.id).toBe('s1')
+})
+
 test('whoever goes on with a stopped version leaves what was saved of it, with all they wrote there', async () => {
   service['public-adapt'] = ({ jobId }) => ({ job: { id: jobId, status: 'pending' } })
   service.drafts = (body) => ({ ...body, updatedAt: '2026-01-01T00:00:00.000Z' })

@@ -7,6 +7,7 @@ import { cancelJob, planNextFree } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { untilAnsweredSoon } from '../../clients/until-answered.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -43,9 +44,10 @@ async function cancel(post: ListedPublication): Promise<void> {
   // Handed over to be sent, it can be taken back while its accounts are checked.
   const isHandedOver = planned?.state === 'sending' && status === 'ready'
   if (isHandedOver || (!planned && status === 'scheduled')) {
-    return void (await untilAnsweredSoon(() => apiRequest(pathOf(post, 'cancel'), {})))
+    const road = { workspaceId: brandOf(post), fetchImpl: lastingFetch }
+    return void (await untilAnsweredSoon(() => apiRequest(pathOf(post, 'cancel'), {}, road)))
   }
-  if (planned) return void (await cancelJob(planned.id))
+  if (planned) return void (await cancelJob(planned.id, brandOf(post)))
   for (const [platform, state] of Object.entries(channels ?? {})) {
     if (state?.status !== 'uncertain' || state.autoConfirm?.status !== 'checking') continue
     await apiRequest(

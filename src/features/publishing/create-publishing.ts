@@ -24,7 +24,7 @@ import { startPublication } from '../../clients/start-publication.ts'
 import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
 import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
-import { requestId } from '../../clients/workspace-scope.ts'
+import { requestId, roadToBrand } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -449,7 +449,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
       }),
     unschedule: (publication) =>
       operations.run(async ({ step }) => {
-        const ask = () => publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {})
+        const road = roadToBrand()
+        const ask = () =>
+          publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {}, road)
         show(await step(untilAnsweredSoon(ask)))
         // Such as that it is planned.
         operations.setProgress(null)

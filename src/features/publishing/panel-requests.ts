@@ -14,9 +14,12 @@ const gotNoReply = (error: unknown) =>
   isUnreachable(error) || (error instanceof DOMException && error.name === 'TimeoutError')
 
 /** A request about a publication. Without a reply nobody knows whether it took effect, and the text says so. */
-export async function publicationRequest<Answer>(path: string, body?: object): Promise<Answer> {
+export async function publicationRequest<Answer>(
+  path: string,
+  body?: object,
   // What was asked for takes effect, whatever brand is open by then.
-  const road: Partial<BrandRoad> = body ? roadToBrand() : {}
+  road: Partial<BrandRoad> = body ? roadToBrand() : {},
+): Promise<Answer> {
   try {
     const answer = await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body), ...road })
     if (body && path.startsWith('publications')) invalidatePublicationHistory(road.workspaceId)

@@ -17,7 +17,7 @@ import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
 import { approvalProgress, hasOpenTime, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
-import { atTime, type DayColumn as Day, type FreeTime } from './week-model.ts'
+import { atTime, type DayColumn as Day, type FreeTime, proposedTime } from './week-model.ts'
 
 /** What every day of the calendar needs. */
 export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
@@ -118,6 +118,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       </ul>
       {hasForm && (
         <OwnTime
+          day={day}
           onCancel={() => onTimeForm(null)}
           onSubmit={(time) => {
             onTimeForm(null)
@@ -129,9 +130,15 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
   )
 }
 
-function OwnTime({ onSubmit, onCancel }: { onSubmit: (time: string) => void; onCancel: () => void }) {
+interface OwnTimeProps {
+  day: Date
+  onSubmit: (time: string) => void
+  onCancel: () => void
+}
+
+function OwnTime({ day, onSubmit, onCancel }: OwnTimeProps) {
   const { t } = useLocale()
-  const [time, setTime] = useState('18:00')
+  const [time, setTime] = useState(() => proposedTime(day))
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     onSubmit(time)

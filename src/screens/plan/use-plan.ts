@@ -28,7 +28,7 @@ import {
 } from '../../clients/schedule-client.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
-import { getActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, getActiveWorkspace } from '../../clients/workspace-scope.ts'
 import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { unplannedNotice } from '../../features/publications/unplanned-notice.ts'
 import { showToast, type ToastInput } from '../../kit/toast-stack.ts'
@@ -80,14 +80,17 @@ function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResul
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
 }
 
-/** The name of one that posts at chosen times of a channel, none of which is left. */
-async function automationWithoutTimes(channel: AutomationChannel, workspaceId?: string): Promise<string> {
+/** The name of one that posts at chosen times of these channels, none of which is left. */
+async function automationWithoutTimes(
+  edited: readonly AutomationChannel[],
+  workspaceId: string,
+): Promise<string> {
   const { automations } = await readAutomations().catch(() => ({ automations: [] }))
   const silent = automations.find(
     ({ channels, schedule, slots, status, workspaceId: brand }) =>
       status === 'active' &&
       brand === workspaceId &&
-      channels.includes(channel) &&
+      channels.some((channel) => edited.includes(channel)) &&
       schedule.times.length > 0 &&
       slots.times.length === 0,
   )
@@ -258,12 +261,13 @@ export function usePlan(onResult: ShowResult) {
       run(
         'rhythm',
         async () => {
-          let silent = ''
-          for (const rhythm of rhythms) {
-            const { workspaceId } = await saveRhythm(rhythm)
-            silent ||= await automationWithoutTimes(rhythm.channel, workspaceId)
-          }
-          return silent
+          // Another brand may be opened between two of these steps.
+          const workspaceId = activeWorkspaceId()
+          for (const rhythm of rhythms) await saveRhythm(rhythm, { workspaceId })
+          return automationWithoutTimes(
+            rhythms.map(({ channel }) => channel),
+            workspaceId,
+          )
         },
         (name): Notice =>
           name

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { type PostingRhythm, rhythmSlots } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
+import { nextJob, proposedTime, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
 
 vi.stubEnv('TZ', 'Europe/Berlin')
 
@@ -137,6 +137,18 @@ test('the next post may be a little late, but not lost', () => {
   const wanted = { ...lost, confirmedAt: now.toISOString() }
   expect(nextJob([evening, wanted], now)).toBe(wanted)
 })
+
+for (const [now, time] of [
+  ['2026-12-20T20:00', '18:00'],
+  ['2026-12-21T17:58', '18:00'],
+  ['2026-12-21T17:59:30', '19:00'],
+  ['2026-12-21T18:59:30', '20:00'],
+  ['2026-12-21T23:10', '23:59'],
+] as const) {
+  test(`a post that is dropped on 21 December is offered ${time} at ${now}`, () => {
+    expect(proposedTime(at('2026-12-21T00:00'), at(now))).toBe(time)
+  })
+}
 
 for (const [minutes, text] of [
   [-5, 'jetzt'],

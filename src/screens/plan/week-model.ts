@@ -34,6 +34,13 @@ export function atTime(day: Date, time: string): Date {
   return new Date(localToEpoch(dayKey(day.getTime(), zone), time, zone))
 }
 
+/** For a post that was dropped on a day. In the evening, its next full hour. */
+export function proposedTime(day: Date, now = new Date()): string {
+  if (atTime(day, '18:00').getTime() - now.getTime() > MINUTE_MS) return '18:00'
+  const later = new Date(now.getTime() + 61 * MINUTE_MS)
+  return sameDay(later, now) ? `${two(later.getHours())}:00` : '23:59'
+}
+
 /** A posting time at which nothing is planned yet. */
 export interface FreeTime {
   time: string
