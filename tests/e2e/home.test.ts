@@ -40,6 +40,8 @@ test('the start field makes a slideshow of an idea, and says which links it cann
   await page.keyboard.press('Enter')
   const about = page.getByRole('textbox', { name: 'What is your slideshow about?' })
   await expect.poll(() => about.inputValue()).toBe(idea)
+  await page.keyboard.type(' o’clock')
+  expect(await about.inputValue()).toBe(`${idea} o’clock`)
   expect(complaints).toEqual([])
 })
 

@@ -67,6 +67,12 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   // biome-ignore lint/correctness/useExhaustiveDependencies: other limits hold without AI
   useEffect(() => keepCountInRange(), [ai, isFresh])
 
+  // Whoever began their idea elsewhere goes on behind its words.
+  useEffect(() => {
+    const area = idea.current
+    if (area && area === document.activeElement) area.setSelectionRange(area.value.length, area.value.length)
+  }, [])
+
   const focusIdea = () => {
     setTouched(true)
     idea.current?.focus({ preventScroll: true })
