@@ -3,7 +3,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
-import { planStoryboard, readStoryboard } from './storyboard-client.ts'
+import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
 import { planOrigin } from './unplanned-versions.ts'
 import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
 
@@ -11,10 +11,12 @@ export interface PlanWish {
   kind: StoryboardKind
   brief: StoryboardBrief
   options: JsonRecord
+  /** What its screen opened with, before its person changed the brief there. The same as the wish when absent. */
+  opened?: Omit<PlanWish, 'kind' | 'opened'>
 }
 
 interface Plan {
-  wish: string
+  wish: PlanWish
   storyboard: Promise<PublicStoryboard | null>
   /** The id of the storyboard, once it is written. */
   written?: string
@@ -24,12 +26,20 @@ interface Plan {
 /** By brand and origin. Each goes on while its person looks elsewhere, and waits here until somebody takes it. */
 const plans = new Map<string, Plan>()
 
-const placeOf = ({ brief }: Pick<PlanWish, 'brief'>, workspaceId: string) =>
-  `${workspaceId} ${planOrigin(brief)}`
+const placeOf = ({ brief, opened }: Pick<PlanWish, 'brief' | 'opened'>, workspaceId: string) =>
+  `${workspaceId} ${planOrigin(opened?.brief ?? brief)}`
 const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief, options])
 
-export const isPlanned = (wish: PlanWish, workspaceId = activeWorkspaceId()): boolean =>
-  plans.get(placeOf(wish, workspaceId))?.wish === wordsOf(wish)
+export function isPlanned(wish: PlanWish, workspaceId = activeWorkspaceId()): boolean {
+  const plan = plans.get(placeOf(wish, workspaceId))
+  return plan !== undefined && wordsOf(plan.wish) === wordsOf(wish)
+}
+
+/** What was begun on a screen that opened like this one, whatever its person has added to the brief since. */
+export function begunPlan(screen: PlanWish, workspaceId: string): PlanWish | undefined {
+  const wish = plans.get(placeOf(screen, workspaceId))?.wish
+  return wish && wordsOf({ ...wish, ...wish.opened }) === wordsOf(screen) ? wish : undefined
+}
 
 /**
  * Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. What
@@ -54,7 +64,10 @@ export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): voi
 
 /** Nobody wants it any more. */
 export function endPlan(wish: PlanWish, workspaceId: string): void {
-  if (isPlanned(wish, workspaceId)) plans.get(placeOf(wish, workspaceId))?.end()
+  if (!isPlanned(wish, workspaceId)) return
+  const { end, written } = plans.get(placeOf(wish, workspaceId)) ?? {}
+  end?.()
+  if (written) discardStoryboard(written).catch(() => {})
   takePlan(wish, workspaceId)
 }
 
@@ -65,11 +78,8 @@ export const writtenPlan = (brief: StoryboardBrief, workspaceId: string): string
 /**
  * From here on it is a storyboard like any other. Whoever opens an earlier one of the same origin leaves it waiting.
  */
-export function takeWritten(
-  { id, brief }: { id?: string; brief: StoryboardBrief },
-  workspaceId: string,
-): void {
-  if (id && writtenPlan(brief, workspaceId) === id) plans.delete(placeOf({ brief }, workspaceId))
+export function takeWritten(id: string): void {
+  for (const [place, { written }] of plans) if (written === id) plans.delete(place)
 }
 
 function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<PublicStoryboard | null> {
@@ -79,7 +89,7 @@ function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<Pu
   const { kind, brief, options } = wish
   const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch, takesUp }
   const storyboard = planStoryboard({ kind, brief, options }, road)
-  const begun: Plan = { wish: wordsOf(wish), storyboard, end: () => ended.abort() }
+  const begun: Plan = { wish, storyboard, end: () => ended.abort() }
   plans.set(place, begun)
   // A failure waits here, too: nobody pays for another try that they didn't ask for.
   storyboard.then(

@@ -168,6 +168,10 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
   await page.keyboard.press('Enter')
   await page.getByRole('button', { name: 'Storyboard planen' }).click()
   await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
+  // What is added meanwhile is for the next plan, and asks for none.
+  await page.getByRole('button', { name: 'Anpassen' }).click()
+  await page.getByRole('textbox', { name: 'Für wen?' }).fill('Menschen mit alten Kannen')
+  await page.keyboard.press('Escape')
   await elsewhereAndBack()
   await page.reload()
   await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
@@ -176,6 +180,7 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
   await title.fill('Von mir')
   await elsewhereAndBack()
   expect(await title.inputValue()).toBe('Von mir')
+  await page.getByText('Brief geändert').waitFor()
   expect(paid.size).toBe(1)
 
   written = new Promise((resolve) => {

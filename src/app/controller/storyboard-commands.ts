@@ -1,5 +1,5 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { joinPlan, takeWritten, writtenPlan } from '../../clients/lasting-plans.ts'
+import { begunPlan, joinPlan, takeWritten, writtenPlan } from '../../clients/lasting-plans.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import { readLatestStoryboard, readStoryboard } from '../../clients/storyboard-client.ts'
 import { unplannedBrief } from '../../clients/unplanned-versions.ts'
@@ -57,7 +57,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
     },
 
     async resumeStoryboard(storyboard) {
-      takeWritten(storyboard, app.workspace.id)
+      takeWritten(storyboard.id)
       const source = storyboard.kind === 'remix' ? await storyboardSource(app, storyboard) : null
       openStoryboard({
         kind: storyboard.kind,
@@ -77,14 +77,14 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       const id = left.id ?? writtenPlan(planned, workspaceId)
       const record = id ? await readStoryboard(id, { workspaceId, fetchImpl: lastingFetch }) : null
       if (id && record?.status !== 'draft' && record?.status !== 'approved') {
-        takeWritten({ id, brief: planned }, workspaceId)
+        takeWritten(id)
         return false
       }
       const { brief, options } = record ?? left
       const source = isRemix ? await storyboardSource(app, { brief }) : null
       const { page, draft } = app.get()
       if (page !== 'studio' || draft.editor !== editor || workspaceId !== activeWorkspaceId()) return true
-      takeWritten({ id, brief: planned }, workspaceId)
+      if (id) takeWritten(id)
       openStoryboard({
         kind: isRemix ? 'remix' : 'create',
         record,
@@ -151,7 +151,7 @@ async function planStoryboard(
     // What was planned may say something else by now.
     asked: [brief.topic, brief.slideCount, brief.language],
   }
-  const wish = { kind: 'create', brief: unplannedBrief(normalizeBrief(brief, 'create')), options } as const
+  const opened = { kind: 'create', brief: normalizeBrief(brief, 'create'), options } as const
   const workspaceId = app.workspace.id
   const road = { workspaceId, fetchImpl: lastingFetch, signal: AbortSignal.timeout(LOOK_LIMIT_MS) }
   const choices = JSON.stringify(options)
@@ -160,6 +160,7 @@ async function planStoryboard(
   const { draft, page } = app.get()
   if (draft.editor !== editor || page !== state.page || workspaceId !== activeWorkspaceId()) {
     // It is planned all the same, and waits for the way back.
+    const wish = begunPlan(opened, workspaceId) ?? { ...opened, brief: unplannedBrief(opened.brief), opened }
     if (!known) joinPlan(wish, workspaceId).catch(() => {})
     return
   }

@@ -4,7 +4,6 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { takeWritten } from '../../clients/lasting-plans.ts'
 import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
-import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -36,7 +35,7 @@ export default function StoryboardResumeBanner({
   const discard = () => {
     setFound(null)
     // Whoever plans the same idea again wants another one.
-    takeWritten(found, activeWorkspaceId())
+    takeWritten(found.id)
     const discarded = discardStoryboard(found.id).catch(() => {})
     const takeBack = () =>
       discarded

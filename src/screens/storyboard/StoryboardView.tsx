@@ -274,7 +274,8 @@ function useOpenStoryboard(session: StoryboardSession, kind: StoryboardViewProps
   useEffect(() => {
     const { record, brief } = session.getState()
     const isNewIdea = kind === 'create' && !record && brief.topic.trim().length >= IDEA_MIN_LENGTH
-    if (isNewIdea || session.isPlanned()) void session.plan()
+    const begun = session.begunPlan()
+    if (isNewIdea || begun) void session.plan(begun)
     session.enter()
     window.addEventListener('pagehide', session.leave)
     window.addEventListener('online', session.saveNow)

@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { createStoryboardSession, isBriefChanged } from './storyboard-state.ts'
 
 const card = (id: string, title: string) =>
   ({ id, title, role: 'body', body: '', imageIdea: '' }) as PublicCard
-const brief = { topic: 'Slow mornings', slideCount: 3 } as PublicStoryboard['brief']
+const brief = normalizeBrief({ topic: 'Slow mornings', slideCount: 3 }, 'create')
 
 /** The service with one storyboard; `refuse` lets it fail. */
 function openStoryboard() {

@@ -1,5 +1,5 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
-import { endPlan, isPlanned, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
+import { begunPlan, endPlan, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
 import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
@@ -25,6 +25,7 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { areSameCards, cardEdits, joinCards } from '../../models/storyboard/join-cards.ts'
 import {
   isSameBrief,
+  normalizeBrief,
   type StoryboardBrief,
   type StoryboardKind,
 } from '../../models/storyboard/storyboard-brief.ts'
@@ -52,9 +53,10 @@ export interface StoryboardSession {
   subscribe(listener: () => void): () => void
   setBrief(change: Partial<StoryboardBrief>): void
   resetBrief(): void
-  plan(): Promise<void>
-  /** Its first plan was begun before this screen was left the last time. */
-  isPlanned(): boolean
+  /** From the brief as it reads now, or goes on with `begun`. */
+  plan(begun?: PlanWish): Promise<void>
+  /** Its first plan, if that was begun before this screen was left the last time. */
+  begunPlan(): PlanWish | undefined
   /** The cards after an edit; saved shortly after. */
   edit(change: (cards: PublicCard[]) => PublicCard[]): void
   rewriteCard(id: string): Promise<void>
@@ -123,11 +125,10 @@ export function createStoryboardSession({
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
   const origin = planOrigin(brief)
   let state: StoryboardState = {
+    // What was added while the first plan was written, too.
     brief: kept
       ? { ...kept.brief, slideCount: brief.slideCount }
-      : record
-        ? { ...brief }
-        : unplannedBrief(brief),
+      : normalizeBrief(unplannedBrief(brief), kind),
     record,
     cards,
     busy: '',
@@ -291,11 +292,11 @@ export function createStoryboardSession({
   function planWish(): PlanWish {
     const isOwnTopic = kind === 'remix' && options.mode !== 'faithful'
     const wishes = isOwnTopic ? { ...options, highlight: state.brief.topic.slice(0, 300) } : options
-    return { kind, brief: state.brief, options: wishes }
+    const opened = { brief: state.record?.brief ?? brief, options }
+    return { kind, brief: state.brief, options: wishes, opened }
   }
 
-  async function plan(): Promise<void> {
-    const wish = planWish()
+  async function plan(wish = planWish()): Promise<void> {
     planning = wish
     clearTimeout(timer)
     const earlier = state.record
@@ -338,16 +339,16 @@ export function createStoryboardSession({
     },
     resetBrief() {
       if (!state.record) return
-      update({ brief: state.record.brief })
-      if (!planning || state.busy !== 'plan') return
       // The storyboard that another one was to replace stays, with all that was written there.
-      endPlan(planning, workspaceId)
+      endPlan(planning ?? planWish(), workspaceId)
+      update({ brief: state.record.brief })
+      if (state.busy !== 'plan') return
       planning = null
       update({ busy: '' })
       if (state.saving === 'pending' || state.saving === 'failed') scheduleSave()
     },
     plan,
-    isPlanned: () => !state.record && isPlanned(planWish(), workspaceId),
+    begunPlan: () => (state.record ? undefined : begunPlan({ kind, brief, options }, workspaceId)),
 
     edit(change) {
       const cards = change(state.cards)
@@ -398,6 +399,7 @@ export function createStoryboardSession({
       clearTimeout(timer)
       showStoryboard(undefined)
       if (state.record) onLeave?.(state.record)
+      if (state.record) dropUnplanned(origin)
       if (state.saving === 'saved') return keepOnlyBrief()
       keep()
       void send(true)
