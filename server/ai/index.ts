@@ -89,16 +89,20 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
 
   async function connected(): Promise<Connected> {
-    const [keys, { signedIn, plan, lost, unverified }] = await Promise.all([
+    const [keys, { signedIn, plan }, keepsSignIn] = await Promise.all([
       // A key that can't be read can't be used, either.
       credentials.configured().catch(() => ({})),
       chatgpt.status(),
+      chatgpt.keepsSignIn(),
     ])
     const providers = Object.entries({ ...keys, chatgpt: signedIn }).flatMap(([id, isThere]) =>
       isThere ? id : [],
     )
-    const planIsLost = lost === true || unverified === true
-    return { providers: new Set(providers), planDraws: planDraws(plan), planIsLost }
+    return {
+      providers: new Set(providers),
+      planDraws: planDraws(plan),
+      planIsLost: keepsSignIn && !signedIn,
+    }
   }
 
   const choiceFor = createAiChoice(store)

@@ -9,7 +9,7 @@ export interface Connected {
   providers: ReadonlySet<string>
   /** Not every ChatGPT plan makes pictures. */
   planDraws: boolean
-  /** Its sign-in was refused, or nobody could say. Its tasks stay until somebody decides, since a key bills each call. */
+  /** It can't answer, though nobody signed out. Its tasks stay until somebody decides, since a key bills each call. */
   planIsLost: boolean
 }
 

@@ -67,6 +67,21 @@ test('a draft without words needs no AI, and an answer without one usable text i
   )
 })
 
+test('a text that AI can not translate stays, also when it is the only one that an earlier try left', async () => {
+  const draft = aDraft({ title: 'Hallo', caption: 'Zwei\nZeilen' })
+  const request = {
+    draft,
+    to: 'fr',
+    from: 'de',
+    workspaceId: 'main',
+    known: new Map([['Hallo', 'Salut']]),
+  } as const
+  expect(await createTranslateDraft(answering({ caption: 'Deux lignes' }))(request)).toMatchObject({
+    kept: 1,
+    draft: { title: 'Salut', caption: 'Zwei\nZeilen' },
+  })
+})
+
 test('demonstrations get marked texts with their colours', async () => {
   vi.stubEnv('RADAREZ_TRANSLATE_STUB', '1')
   const draft = aDraft({ title: 'Hallo [[#ff0000|Welt]]\n100 %' })

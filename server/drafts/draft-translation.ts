@@ -77,8 +77,15 @@ export function createTranslateDraft(generate: GenerateSelected): TranslateDraft
       return { ...translated(texts), kept, languageCheck, engine: 'stub' }
     }
     // The dispatch has passed the answer through the task below.
-    const answer = (await generate({ task: TASK, workspaceId, from, to, fields })) as TranslatedTexts &
-      JsonRecord
+    const isRest = fields.length < all.length
+    const answer = (await generate({
+      task: TASK,
+      workspaceId,
+      from,
+      to,
+      fields,
+      isRest,
+    })) as TranslatedTexts & JsonRecord
     return {
       ...translated(answer.texts),
       kept: answer.kept,
@@ -95,7 +102,7 @@ export const structuredTranslationTask: StructuredTaskModule = (request) => {
   return {
     prompt: translationPrompt(request, fields),
     schema: translationSchema(fields.length),
-    validate: (answer) => validateTranslation(answer, fields),
+    validate: (answer) => validateTranslation(answer, fields, request.isRest === true),
   }
 }
 
@@ -171,8 +178,12 @@ function translationSchema(count: number): JsonRecord {
   }
 }
 
-/** Takes every text that kept its form; the others stay as they were. */
-function validateTranslation(answer: unknown, fields: readonly TranslationField[]): TranslatedTexts {
+/** Takes every text that kept its form; the others stay as they were. All of them may, where others are translated already. */
+function validateTranslation(
+  answer: unknown,
+  fields: readonly TranslationField[],
+  isRest = false,
+): TranslatedTexts {
   const items = recordsOf(recordOf(answer).items)
   const answered = new Map(items.map(({ key, text }) => [key, text]))
   let kept = 0
@@ -183,7 +194,7 @@ function validateTranslation(answer: unknown, fields: readonly TranslationField[
     kept += 1
     return [key, text]
   })
-  if (kept > 0 && kept === fields.length) {
+  if (!isRest && kept > 0 && kept === fields.length) {
     throw new AppError('Die KI lieferte keine brauchbare Übersetzung. Versuche es noch einmal.')
   }
   return { texts: Object.fromEntries(texts), kept }

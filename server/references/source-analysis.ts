@@ -158,6 +158,7 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
           {
             task: 'reference',
             kind: 'vision',
+            workspaceId: textForm(post.workspaceId) || undefined,
             images,
             imageCount: batch.length,
             caption: textForm(post.caption),

@@ -352,6 +352,15 @@ for (const { name, answer, says } of badAnalyses) {
   })
 }
 
+test('the template of a brand is read by the AI that the brand chose', async () => {
+  store.put('workspace-ai', { id: 'kiln', visionProvider: 'openai', visionModel: 'gpt-6.1-sol' })
+  store.put('post', { ...store.get<ReferencePost>('post', TEMPLATE_ID)!, workspaceId: 'kiln' })
+  const before = providers.requests.length
+  await references.analyzePost(TEMPLATE_ID)
+  const models = providers.requests.slice(before).map(({ body }) => body.model)
+  expect(new Set(models)).toEqual(new Set(['gpt-6.1-sol']))
+})
+
 test('a picture that can not be read is named before anyone is paid for it', async () => {
   await writeFile(join(data, 'media', `${TEMPLATE_ID}-8.jpg`), 'no picture')
   await expect(references.analyzePost(TEMPLATE_ID)).rejects.toThrow('Originalbild 8 ist auf diesem Mac')

@@ -5,7 +5,7 @@ import { ChatGPTError } from './chatgpt-errors.ts'
 import { createPlanGeneration } from './chatgpt-generation.ts'
 import type { ChatGPTPlan } from './chatgpt-plan.ts'
 import { createChatGPTSignIn } from './chatgpt-sign-in.ts'
-import { createPlanStatus, type RefusedSignIn } from './chatgpt-status.ts'
+import { createPlanStatus, type PlanStatus, type RefusedSignIn } from './chatgpt-status.ts'
 import { prepareCodexHome } from './codex-home.ts'
 import { type CodexRuntime, createShippedRuntime, signInSettings } from './shipped-runtime.ts'
 
@@ -27,7 +27,7 @@ interface ChatGPTOptions {
 }
 
 /** The user's own ChatGPT plan, through the Codex program that belongs to this app. */
-export interface ChatGPTCodex extends ChatGPTPlan {
+export interface ChatGPTCodex extends ChatGPTPlan, Pick<PlanStatus, 'keepsSignIn'> {
   /** Signs in with a code, or in the browser. A sign-in that is under way goes on. */
   startLogin(mode: 'device' | 'browser'): Promise<ChatGPTLogin>
   cancelLogin(): Promise<ChatGPTLogin>
@@ -97,6 +97,7 @@ export function createChatGPTCodex({
   return {
     status,
     quickStatus: found.quickStatus,
+    keepsSignIn: found.keepsSignIn,
     startLogin: signIn.start,
     cancelLogin: signIn.cancel,
     async logout() {

@@ -21,6 +21,8 @@ export interface PlanStatus {
   look(options?: { force?: boolean }): Promise<FoundStatus>
   /** Whether the program has a sign-in, be it refused or not. */
   hasSignIn(): Promise<boolean>
+  /** Whether somebody signed in and never out, though the program may be gone since. */
+  keepsSignIn(): Promise<boolean>
   /** ChatGPT has refused the sign-in, or accepted it again. */
   noteAnswer(isRefused: boolean): Promise<void>
   /** The program that was there is gone, or another one than this app needs. */
@@ -87,7 +89,10 @@ export function createPlanStatus(
     return fingerprint !== null && fingerprint === (await fileFingerprint(authFile))
   }
 
+  const keepsSignIn = async () => (await fileFingerprint(authFile)) !== 'none'
+
   return {
+    keepsSignIn,
     async look(options) {
       const { status, cached } = await signIn.look(options)
       const isLost = status.signedIn && (await isRefused())
@@ -96,7 +101,7 @@ export function createPlanStatus(
     async hasSignIn() {
       const { signedIn, unverified } = (await signIn.look()).status
       // A busy computer didn't answer in time: whether the sign-in counts shows when it is used.
-      return signedIn || (unverified === true && (await fileFingerprint(authFile)) !== 'none')
+      return signedIn || (unverified === true && (await keepsSignIn()))
     },
     async noteAnswer(wasRefused) {
       if (wasRefused) {
@@ -112,9 +117,8 @@ export function createPlanStatus(
     },
     async quickStatus() {
       if ((await runtime.find()) === null) return { available: await runtime.isLoadable(), signedIn: false }
-      const hasSignedIn = (await fileFingerprint(authFile)) !== 'none'
       const known = await signIn.known()
-      const signedIn = hasSignedIn && known?.signedIn !== false
+      const signedIn = (await keepsSignIn()) && known?.signedIn !== false
       if (signedIn && (await isRefused())) return { available: true, signedIn: false, lost: true }
       if (!signedIn) return { available: true, signedIn }
       const { plan } = await readPlanAccount(authFile)

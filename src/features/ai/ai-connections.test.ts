@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from 'node:fs/promises'
+import { mkdtemp, rename, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -85,6 +85,12 @@ test('what a lost plan did goes to a key, and back to the plan as soon as it is 
     await signIn()
     expect((await tasksOf())[0]).toBe('chatgpt')
   }
+  // After an update, its program may have to be loaded anew.
+  await rename(codex.binary, `${codex.binary}-gone`)
+  await work(workspace)
+  await removeKey('anthropic')
+  expect((await tasksOf())[0]).toBe('chatgpt')
+  await rename(`${codex.binary}-gone`, codex.binary)
   for (const untilPlanIsBack of [true, false]) {
     await revokeSignIn()
     await work(workspace)
