@@ -7,6 +7,8 @@ const CONTROLS = `button, a[href], select, summary, label, [role="button"], [rol
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
 const NEXT_TAP_PX = 24
+/** What the first press opens, the second would close again, as if nothing had happened. */
+const OPENERS = 'summary, [aria-expanded]'
 /** Nobody means more by one press. */
 const KEPT = 6
 
@@ -24,7 +26,10 @@ let taps = 1
 /** How many quick presses at one place this is, as far as they can be told apart. Keys count as none. */
 export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => detail && Math.max(detail, taps)
 
-/** Quick presses on one and the same control all count; those that meet another one than the first do not. Once per page. */
+/**
+ * Quick presses on one and the same control all count, unless it opens something; those that meet another one than the
+ * first do not. Once per page.
+ */
 export function ignoreStrayPresses(): void {
   window.addEventListener('pointerdown', notePress, true)
   // A finger that scrolls has pressed nothing, and may tap where it began.
@@ -55,7 +60,9 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
 
 function stopStray(event: MouseEvent): void {
   const count = Math.min(pressCount(event), presses.length)
-  if (count > 1 && presses[0]?.control && presses[0].control !== presses[count - 1]?.control) stop(event)
+  const control = presses[0]?.control
+  if (count < 2 || !control) return
+  if (control !== presses[count - 1]?.control || control.matches(OPENERS)) stop(event)
 }
 
 function stop(event: Event): void {

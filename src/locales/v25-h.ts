@@ -46,6 +46,7 @@ export default {
   'Eigene Zeit': 'Pick a time',
   'Datum und Uhrzeit': 'Date and time',
   'Geplant. Fast am TikTok-Tageslimit – die nächsten Posts besser morgen.': 'Planned. Close to the TikTok daily limit – better post the next ones tomorrow.',
+  'Bleibt geplant: {when}': 'Stays scheduled: {when}',
   'Geht automatisch raus: {when}': 'Goes out automatically: {when}',
   // Channel connections in settings
   'Mac-App': 'Mac app',

@@ -353,6 +353,11 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   expect(planned).toMatchObject([{ slotAt }])
   expect(planned[0]?.publicationId).not.toBe(post.id)
 
+  // Whoever leaves out a channel in a newer one hears that this one still goes there.
+  await button('Prepare a new post with the current draft').click()
+  await page.getByRole('switch', { name: 'Publish to Instagram' }).uncheck({ force: true })
+  await page.getByText('Stays scheduled:').waitFor()
+
   // Also for whoever edits it and publishes as usual, whatever else was prepared. They can still send it at once.
   await page.keyboard.press('Escape')
   await makePost(service, title, { draftId })
@@ -385,7 +390,7 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await choice.waitFor({ state: 'hidden' })
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   expect(await button('Send now').count()).toBe(0)
-  await button('Schedule').click()
+  await button('Schedule').dblclick()
   await choice.getByRole('button', { name: 'No set time' }).click()
   await button('Send now').waitFor()
   await page.keyboard.press('Escape')

@@ -132,7 +132,8 @@ function Head({
   heading: 'h1' | 'h2'
 }) {
   const { t } = useLocale()
-  const { images = [], imageHashes = [], createdAt } = job
+  const { images = [], imageHashes = [] } = job
+  const sentAt = job.startedAt ?? job.createdAt
   const { label, tone } = publicationHistoryState(job)
   const summary = resultSummary(job, rows)
   const { live, toCheck, failed } = resultCounts(rows)
@@ -141,7 +142,7 @@ function Head({
     summary.current.length === 0 && rows.some(({ projection }) => projection.kind === 'historical')
   const facts = [
     slides > 0 && t('{count} Slides', { count: slides }),
-    plannedFor(job, t) || (createdAt && formatTime(createdAt, { dateStyle: 'medium', timeStyle: 'short' })),
+    plannedFor(job, t) || (sentAt && formatTime(sentAt, { dateStyle: 'medium', timeStyle: 'short' })),
     isEarlier
       ? t('Frühere Veröffentlichung')
       : summary.current.length > 0

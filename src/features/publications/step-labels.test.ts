@@ -10,3 +10,11 @@ test.each([
     stepLabel('look', { id: 'a', status: 'published', youtubeEnabled: true, channels: {}, youtube }),
   ).toBe(label)
 })
+
+test.each([
+  ['scheduled', 'Nächster freier Termin'],
+  ['missed', 'Neu planen'],
+])('a press that moves a %s post at once says “%s”', (state, label) => {
+  const planned = { state, slotAt: '2026-12-01T09:00:00Z' } as never
+  expect(stepLabel('plan', { id: 'a', status: 'scheduled', channels: {}, planned })).toBe(label)
+})

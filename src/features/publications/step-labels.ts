@@ -41,5 +41,7 @@ export function stepLabel(step: PostStep, post: ListedPublication): string {
   // Signing in takes the computer; the post's page says so.
   if (step === 'reconnect' && runsOnPhone()) return 'Details ansehen'
   if (step === 'plan' && post.planned && mayKeepTime(post.planned, Date.now())) return 'Termin behalten'
-  return step === 'plan' && (post.planned || isTimed(post)) ? 'Neu planen' : (labels[step] ?? '')
+  // One that goes out on time leaves that time at once, so its button says for which.
+  const isLeft = post.planned ? post.planned.state !== 'scheduled' : isTimed(post)
+  return step === 'plan' && isLeft ? 'Neu planen' : (labels[step] ?? '')
 }

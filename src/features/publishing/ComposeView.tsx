@@ -7,6 +7,7 @@ import { TipBeside } from '../../kit/Fold.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import {
   DESIGN_AUTOFIX_EVENT,
@@ -40,6 +41,8 @@ interface ComposeViewProps {
   /** Sends to the further channels that are chosen. */
   sendFurther: RefObject<() => void>
   question: Question
+  /** When an earlier post of this slideshow goes to the channel, even if this one does not. */
+  plannedFor: (channel: string) => string | null
   onCheckAccount: (channel: string, profileId: string) => void
   onReload: () => void
   onClose: () => void
@@ -68,6 +71,7 @@ export function ComposeView({
   consent,
   sendFurther,
   question,
+  plannedFor,
   onCheckAccount,
   onReload,
   onClose,
@@ -154,15 +158,21 @@ export function ComposeView({
   const rows = compose.accounts.map((account): ChannelPickerRow => {
     const { channel, profiles, profileId } = account
     const projection = native ? accountProjection(account) : undefined
+    const isSelected = channels.includes(channel)
+    const kept = isSelected ? null : plannedFor(channel)
     return {
       channel,
       name: platformName(channel),
-      selected: channels.includes(channel),
+      selected: isSelected,
       account: projection,
       profiles,
       profileId: profileId ?? '',
       handle: accountLine(projection, accounts[channel]),
-      detail: channel === 'tiktok' ? t('Foto-Slideshow · 9:16') : undefined,
+      detail: kept
+        ? t('Bleibt geplant: {when}', { when: slotTime(kept) })
+        : channel === 'tiktok'
+          ? t('Foto-Slideshow · 9:16')
+          : undefined,
     }
   })
   if (native) {

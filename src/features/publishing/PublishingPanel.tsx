@@ -18,7 +18,7 @@ import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated } from '../../models/publishing/post-steps.ts'
+import { isOutdated, postState } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -526,6 +526,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             consent={consent}
             sendFurther={sendFurther}
             question={question}
+            plannedFor={(channel) =>
+              publications.find((post) => post.draftId === draftId && postState(post, channel) === 'planned')
+                ?.planned?.slotAt ?? null
+            }
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}
             onClose={close}

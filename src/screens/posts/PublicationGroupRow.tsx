@@ -46,7 +46,7 @@ interface PublicationGroupRowProps {
 }
 
 const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']) =>
-  plannedFor(attempt, t) || displayDate(attempt.createdAt || attempt.updatedAt)
+  plannedFor(attempt, t) || displayDate(attempt.startedAt || attempt.createdAt || attempt.updatedAt)
 
 /** The channels of the latest attempt, and those on which an earlier one is live, or to which it has yet to go. */
 function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {

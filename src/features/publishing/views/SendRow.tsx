@@ -116,6 +116,8 @@ export function SendRow({
       )}
       <Button
         ref={lacksTime ? planButton : undefined}
+        aria-haspopup={lacksTime ? 'dialog' : undefined}
+        aria-expanded={lacksTime ? plan?.open : undefined}
         look="primary"
         size="main"
         icon={isForLater ? CalendarClock : Send}
