@@ -397,7 +397,7 @@ export function createPublishCopyService({
   /** Copy still fits after small changes: it then belongs to the draft as it is now. */
   function stamped(draft: Draft, copy: PublishCopy, basis: CopyBasis | null): PublishCopy {
     const hash = hashOf(draft)
-    const fits = basis && !substantialChange(basis, basisOf(draft)).substantial
+    const fits = basis && !isStale(copy, stateOf(draft.id).engine, basis, basisOf(draft))
     return hash && hash !== copy.fingerprint && fits ? { ...copy, fingerprint: hash } : copy
   }
 
@@ -505,13 +505,19 @@ export function createPublishCopyService({
       const isRunning = running.has(id)
       const isQueued = queue.has(id) || timers.has(id)
       const reason = isRunning || isQueued ? null : needsWork(draft)
-      const isOutdated = isRunning && Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
+      const isOfOthers = Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
+      const isOutdated = isRunning && isOfOthers
+      // While the AI is needed elsewhere, nobody knows how long they take.
+      const isSoon = isRunning || (isQueued && !mustWait())
+      const isTyped = ['title', 'instagram', 'tiktok'].every((field) => copy?.edited[field as CopyField])
       return {
         publishCopy: copy,
         status: isRunning ? 'running' : isQueued ? 'queued' : copy ? 'ready' : 'idle',
         pending: isRunning || isQueued,
         engine: state.engine,
         stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
+        /** Others are about to take its place: what it says of the slides is no longer so. */
+        outdated: isSoon && isOfOthers && !isTyped,
         held: state.pending !== null,
         error: state.error,
         recovery: state.recovery ?? null,
