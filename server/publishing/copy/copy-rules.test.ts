@@ -22,6 +22,11 @@ test('a long title ends between two words', () => {
   expect(title.length).toBeLessThanOrEqual(70)
 })
 
+test('a title in a script without spaces never ends in half an emoji', () => {
+  const title = cleanTitle(`${'朝'.repeat(68)}🥐${'朝'.repeat(20)}`)
+  expect(title).toBe(`${'朝'.repeat(68)}…`)
+})
+
 test('hashtags are mixed from all lists, with two broad ones at most', () => {
   const lists = [
     ['#soup', '#WinterSoup', '#fyp'],
@@ -90,6 +95,12 @@ test('the post of a variant says what it is about, not how it opens', () => {
     draft('Bird calls · Question · Progress so far', 'Who sings at dawn?'),
   )
   expect(tiktok).toBe('Who sings at dawn? Bird calls.')
+})
+
+test('what its person asked for is no part of the post', () => {
+  const idea = 'Mach was über Kräuter,\nbitte ohne Preise'
+  const herbs = draft('Mach was über Kräuter, bitte…', 'Three herbs for a balcony', 'Basil')
+  expect(fallbackPublishCopy({ ...herbs, idea }).tiktok).toBe('Three herbs for a balcony. Basil.')
 })
 
 test('a ranking keeps its places, and slides that only count say nothing', () => {

@@ -58,7 +58,7 @@ function gather(lead: string, points: readonly string[], limit: number, joiner: 
 }
 
 /** Copy made of the slides' own words, for as long as no AI has written any. */
-export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides'>): CopyTexts {
+export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'idea'>): CopyTexts {
   const topic = cleanLine(draftTopic({ ...draft }))
   const brand = cleanLine(draft.brand)
   const [first, ...others] = draft.slides.map(({ title, body }) => ({
@@ -78,7 +78,9 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
     title = cleanTitle(title ? `${title} – ${extra}` : extra)
   }
   const lead = sentence(hook) || sentence(topic)
-  const isNews = topic && !lead.toLowerCase().includes(topic.toLowerCase())
+  // What its person asked for may be a wish to the AI, or in another language than the slides.
+  const isWish = cleanLine(draft.idea).startsWith(topic.replace(/…$/, ''))
+  const isNews = !isWish && !lead.toLowerCase().includes(topic.toLowerCase())
   const extras = isNews ? [...points, sentence(topic)] : points
   return {
     title,
