@@ -178,6 +178,16 @@ test('without an answer of the AI the slides speak for themselves until it can b
 const prices = (price: string) =>
   slides('Brote für den Sonntag', `Roggen mit Kruste ${price} €`, 'Dinkel mit Saaten und viel Geduld')
 
+test('a brand that nobody has named yet is named in no post', async () => {
+  write = async () => {
+    throw new Error('Kein Netz.')
+  }
+  save({ brand: 'My brand' })
+  await pass(2000)
+  expect(stored()).toMatchObject({ hashtags: expect.arrayContaining(['#Suppen']) })
+  expect(JSON.stringify(stored())).not.toMatch(/my ?brand/i)
+})
+
 test('a price that was corrected on a slide is corrected in the texts, too', async () => {
   write = async ({ slides: [, roggen] }) => written(`Brote für dich: ${roggen?.title}`)
   save({ slides: prices('4,20') })

@@ -7,7 +7,7 @@ import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
-import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
+import { LEGACY_WORKSPACE_ID, ownBrandName } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
 import { type CopyBasis, publishCopyBasis, quotesOldSlides, substantialChange } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
@@ -275,7 +275,7 @@ export function createPublishCopyService({
       !substantialChange(state.basis, basis).substantial
     runningBasis.set(id, basis)
     try {
-      let texts = fallbackPublishCopy(draft)
+      let texts = fallbackPublishCopy({ ...draft, brand: ownBrandName(draft.brand) })
       let engine: CopyState['engine'] = 'stub'
       let failure: string | null = null
       let recovery: Recovery | null = null
@@ -317,7 +317,7 @@ export function createPublishCopyService({
         fingerprint,
         generatedAt: time(),
         topic: draftTopic({ ...latest }),
-        brand: latest.brand,
+        brand: ownBrandName(latest.brand),
       })
       const hash = hashOf(latest)
       if (hash !== fingerprint) {
@@ -431,7 +431,7 @@ export function createPublishCopyService({
       fingerprint: hashOf(draft),
       generatedAt: time(),
       topic: draftTopic({ ...draft }),
-      brand: draft.brand,
+      brand: ownBrandName(draft.brand),
     })
     const adopted = { basis: basisOf(draft), engine: 'ai', error: null, recovery: null, retryAfter: null }
     Object.assign(stateOf(draft.id), adopted, { generatedAt: copy.generatedAt })
