@@ -155,7 +155,9 @@ describe('a domain adds tasks of its own', () => {
     expect(prompt).toMatch(
       /^Return ONLY valid JSON\. Task: five ideas\. .*French.* Preserve verified facts\./,
     )
-    expect(prompt).toContain('Input: {"task":"ideas","language":"fr","brand":"Nook"}')
+    expect(prompt).toMatch(/Input: {"task":"ideas","language":"fr","brand":"Nook"}$/)
+    await dispatch({ described }).generateSelected({ ...request, brand: 'My brand' })
+    expect(planRequests[1]?.prompt).toMatch(/placeholder. Never write it\.$/)
   })
 })
 

@@ -7,7 +7,8 @@ import type {
 } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { textForm } from '../../src/models/core/text.ts'
+import { isPlaceholderBrandName, LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { AiChoice } from './ai-choice.ts'
 import { codexRouteOf, type ReadAiPreferences } from './ai-preferences.ts'
 import { aiPrompt, asRecord, knownTasks } from './ai-prompt.ts'
@@ -63,6 +64,9 @@ export interface GeneratedImage {
 
 export type GenerateCommercialImage = (request: GeneratedImageRequest) => Promise<GeneratedImage>
 
+/** What a brand is called until somebody names it would end up on slides and in posts. */
+const UNNAMED_BRAND = '\nThe brand has no name yet: what it is called above is a placeholder. Never write it.'
+
 /** The one door to AI work. Who answers is the brand's choice, never the request's. */
 export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks }: AiDispatchOptions): {
   generateSelected: GenerateSelected
@@ -88,6 +92,8 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
     const { preferences, provider, model } = select(workspaceId, kind)
     const images = await readAnalysisImages(request.images ?? [], data)
     const task = findTask(request, tasks)
+    const isUnnamed = textForm(request.brand) !== '' && isPlaceholderBrandName(request.brand)
+    const prompt = `${task.request.prompt}${isUnnamed ? UNNAMED_BRAND : ''}`
     const route =
       provider === 'chatgpt'
         ? speedRouteForTask({
@@ -100,7 +106,7 @@ export function createAiDispatch({ data, router, preferencesOf, choiceFor, tasks
     const codexRoute = route ? { model: route.model, effort: route.effort } : undefined
 
     const { result } = await router.generate(
-      { provider, model, images, codexRoute, ...task.request },
+      { provider, model, images, codexRoute, ...task.request, prompt },
       // On this side every abort signal is a real one.
       { timeoutMs: options.timeoutMs, signal: options.signal as AbortSignal | undefined },
     )

@@ -6,6 +6,7 @@ import { normalizeContentLanguage } from '../../src/models/language/content-lang
 import { CHANNEL_CAPABILITIES } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { shortDescription, shortTitle, withoutBrackets } from '../../src/models/publishing/short-texts.ts'
+import { ownBrandName } from '../../src/models/workspace/workspaces.ts'
 
 const { caption, postUrl } = CHANNEL_CAPABILITIES.youtube
 const gap = '\n\n'
@@ -55,11 +56,12 @@ export function youtubeDescription(
 /** What YouTube is told of a Short. The music is that of the rendered video. */
 export function shortMetadata(publication: StoredPublication, music: unknown): JsonRecord {
   const { id, republishOf, republishRequestId } = publication
-  const { brand, language, mediaDisclosure } = publication.manifest
+  const { language, mediaDisclosure } = publication.manifest
+  const brand = ownBrandName(publication.manifest.brand)
   return {
     title: shortTitle(publication, brand),
     description: youtubeDescription({ ...publication, youtubeMusic: music ?? publication.youtubeMusic }, id),
-    tags: [withoutBrackets(brand ?? ''), 'Shorts'].filter(Boolean),
+    tags: [withoutBrackets(brand), 'Shorts'].filter(Boolean),
     language: normalizeContentLanguage(language) ?? 'de',
     containsSyntheticMedia: (mediaDisclosure as JsonRecord | undefined)?.containsSyntheticMedia === true,
     source: 'dividaro',

@@ -271,3 +271,15 @@ test('what a draft has lost is drawn without it', async () => {
   await drawSlide(canvas, null as unknown as Slide, 0, 1, lost, lost, lost, lost)
   expect(canvas.width).toBe(1080)
 })
+
+test('a brand that nobody has named yet stands on no slide', async () => {
+  const [unnamed, none, named] = await Promise.all(
+    ['Meine Marke', '', 'Loma'].map(async (brand) => {
+      const canvas = new OffscreenCanvas(1, 1)
+      await drawSlide(canvas, aSlide(null, { title: 'Kräuter' }), 1, 2, 'paper', brand)
+      return pictureOf(canvas)
+    }),
+  )
+  expect(pictureDifference(unnamed!, none!)).toBe(0)
+  expect(pictureDifference(named!, none!)).toBeGreaterThan(0)
+})

@@ -2,6 +2,7 @@ import { isRecord, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
+import { ownBrandName } from '../models/workspace/workspaces.ts'
 import { releaseCanvas, type SlideCanvasElement, type SlideContext, sizedContext } from './canvas.ts'
 import { type DesignedSlide, type DrawOptions, drawReference } from './designed-slide.ts'
 import { drawExtraLayers } from './extra-layers.ts'
@@ -36,7 +37,7 @@ function readDraft(index: number, total: number, draft: DraftParts): DraftContex
     index,
     total,
     theme: textForm(draft.theme) || 'paper',
-    brand: draft.brand === undefined ? DEFAULT_BRAND : textForm(draft.brand),
+    brand: draft.brand === undefined ? DEFAULT_BRAND : ownBrandName(draft.brand),
     image: textForm(draft.image),
     language: textForm(draft.language) || 'de',
     spoken: textForm(draft.language),

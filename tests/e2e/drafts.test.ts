@@ -54,7 +54,7 @@ test('a slideshow is opened, edited and taken along as pictures', async () => {
   expect(new TextDecoder().decode(archive['caption.txt'])).toBe('Save this for tomorrow.')
 
   await page.getByRole('button', { name: 'Back' }).click()
-  await page.getByRole('button', { name: '5 quiet habits' }).waitFor()
+  await page.getByRole('button', { name: 'Five quiet habits' }).waitFor()
   expect(complaints).toEqual([])
 })
 

@@ -22,6 +22,11 @@ test('a long title ends between two words', () => {
   expect(title.length).toBeLessThanOrEqual(70)
 })
 
+test('a title in a script without spaces never ends in half an emoji', () => {
+  const title = cleanTitle(`${'朝'.repeat(68)}🥐${'朝'.repeat(20)}`)
+  expect(title).toBe(`${'朝'.repeat(68)}…`)
+})
+
 test('hashtags are mixed from all lists, with two broad ones at most', () => {
   const lists = [
     ['#soup', '#WinterSoup', '#fyp'],
@@ -75,7 +80,7 @@ test('a question on a slide stays one in the post text', () => {
   expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen.')
 })
 
-test.each(['Eigene Version', 'My version', 'My version · Progress so far'])(
+test.each(['Eigene Version', 'My version', 'My version · Progress so far', 'Unbenannt'])(
   '"%s" is no name: the post is called by its first slide, and no filler goes out',
   (title) => {
     const slides = [{ title: 'Three calm corners' }, { title: 'A nook under the stairs' }]
@@ -84,6 +89,26 @@ test.each(['Eigene Version', 'My version', 'My version · Progress so far'])(
     expect(JSON.stringify(copy)).not.toMatch(/eigene|version|progress/i)
   },
 )
+
+test('the post of a variant says what it is about, not how it opens', () => {
+  const { tiktok } = fallbackPublishCopy(
+    draft('Bird calls · Question · Progress so far', 'Who sings at dawn?'),
+  )
+  expect(tiktok).toBe('Who sings at dawn? Bird calls.')
+})
+
+test('what its person asked for is no part of the post', () => {
+  const idea = 'Mach was über Kräuter,\nbitte ohne Preise'
+  const herbs = draft('Mach was über Kräuter, bitte…', 'Three herbs for a balcony', 'Basil')
+  expect(fallbackPublishCopy({ ...herbs, idea }).tiktok).toBe('Three herbs for a balcony. Basil.')
+})
+
+test('a ranking keeps its places, and slides that only count say nothing', () => {
+  const { tiktok } = fallbackPublishCopy(
+    draft('Ranking', 'Ranking', '#2: Gemini #stars', '#10', '1.', '#1 Leo'),
+  )
+  expect(tiktok).toBe('Ranking. 2: Gemini. 1 Leo.')
+})
 
 test('a short subject of a short brand still makes a title that TikTok takes', () => {
   const yoga = { ...draft('Yoga', 'Yoga', 'Atme tief ein', 'Streck dich'), brand: 'Bo' }

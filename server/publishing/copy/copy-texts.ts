@@ -1,4 +1,4 @@
-import { HASHTAG } from '../../../src/models/core/hashtags.ts'
+import { HASHTAG, HASHTAG_LETTER } from '../../../src/models/core/hashtags.ts'
 import { oneLine } from '../../../src/models/core/text.ts'
 import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
@@ -34,8 +34,11 @@ export function cleanTitle(value: unknown): string {
   return clipWithDots(title, TITLE_MAX_LENGTH)
 }
 
+/** "#3" is a place in a list, and no hashtag. */
+const PLACE = new RegExp(`#(?=\\p{N}+(?!${HASHTAG_LETTER}))`, 'gu')
+
 function sentence(value: unknown): string {
-  const text = oneLine(cleanLine(value).replace(HASHTAG, ' '))
+  const text = oneLine(cleanLine(value).replace(PLACE, '').replace(HASHTAG, ' '))
   return !text || /[.!?…:]$/.test(text) ? text : `${text}.`
 }
 
@@ -55,7 +58,7 @@ function gather(lead: string, points: readonly string[], limit: number, joiner: 
 }
 
 /** Copy made of the slides' own words, for as long as no AI has written any. */
-export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides'>): CopyTexts {
+export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'idea'>): CopyTexts {
   const topic = cleanLine(draftTopic({ ...draft }))
   const brand = cleanLine(draft.brand)
   const [first, ...others] = draft.slides.map(({ title, body }) => ({
@@ -65,7 +68,8 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
   const hook = first?.title || first?.body || topic
   const points = others
     .map(({ title, body }) => sentence(title && body ? joined(title, body) : title || body))
-    .filter(Boolean)
+    // Of a slide that only counts, nothing is left to say.
+    .filter((point) => /\p{L}/u.test(point))
 
   let title = cleanTitle(hook)
   // Without a title of some length, no automation could post it.
@@ -74,7 +78,9 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
     title = cleanTitle(title ? `${title} – ${extra}` : extra)
   }
   const lead = sentence(hook) || sentence(topic)
-  const isNews = topic && !lead.toLowerCase().includes(topic.toLowerCase())
+  // What its person asked for may be a wish to the AI, or in another language than the slides.
+  const isWish = cleanLine(draft.idea).startsWith(topic.replace(/…$/, ''))
+  const isNews = !isWish && !lead.toLowerCase().includes(topic.toLowerCase())
   const extras = isNews ? [...points, sentence(topic)] : points
   return {
     title,

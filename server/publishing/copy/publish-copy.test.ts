@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
+import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
 import { createPublishCopyService, type PublishCopyService } from './publish-copy.ts'
 
@@ -177,14 +178,28 @@ test('without an answer of the AI the slides speak for themselves until it can b
 const prices = (price: string) =>
   slides('Brote für den Sonntag', `Roggen mit Kruste ${price} €`, 'Dinkel mit Saaten und viel Geduld')
 
+test('a brand that nobody has named yet is named in no post', async () => {
+  write = async () => {
+    throw new Error('Kein Netz.')
+  }
+  save({ brand: 'My brand' })
+  await pass(2000)
+  expect(stored()).toMatchObject({ hashtags: expect.arrayContaining(['#Suppen']) })
+  expect(JSON.stringify(stored())).not.toMatch(/my ?brand/i)
+})
+
 test('a price that was corrected on a slide is corrected in the texts, too', async () => {
   write = async ({ slides: [, roggen] }) => written(`Brote für dich: ${roggen?.title}`)
   save({ slides: prices('4,20') })
   await pass(2000)
   expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,20') })
+  expect(copy.view(draft())).toMatchObject({ outdated: false })
   save({ slides: prices('4,50') })
+  expect(copy.view(draft()), 'no post goes out with the old one').toMatchObject({ outdated: true })
+  expect(stored()?.fingerprint).not.toBe(copySourceHash(draft()))
   await pass(9000)
   expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,50') })
+  expect(copy.view(draft())).toMatchObject({ outdated: false })
   expect(asked).toHaveLength(2)
 })
 

@@ -7,7 +7,7 @@ import { draftTopic } from '../../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../../src/models/drafts/slide-mapping.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
-import { LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
+import { LEGACY_WORKSPACE_ID, ownBrandName } from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore, PublishCopyHooks } from '../../core/document-store.ts'
 import { type CopyBasis, publishCopyBasis, quotesOldSlides, substantialChange } from './copy-basis.ts'
 import { fallbackPublishCopy } from './copy-texts.ts'
@@ -275,7 +275,7 @@ export function createPublishCopyService({
       !substantialChange(state.basis, basis).substantial
     runningBasis.set(id, basis)
     try {
-      let texts = fallbackPublishCopy(draft)
+      let texts = fallbackPublishCopy({ ...draft, brand: ownBrandName(draft.brand) })
       let engine: CopyState['engine'] = 'stub'
       let failure: string | null = null
       let recovery: Recovery | null = null
@@ -317,7 +317,7 @@ export function createPublishCopyService({
         fingerprint,
         generatedAt: time(),
         topic: draftTopic({ ...latest }),
-        brand: latest.brand,
+        brand: ownBrandName(latest.brand),
       })
       const hash = hashOf(latest)
       if (hash !== fingerprint) {
@@ -397,7 +397,7 @@ export function createPublishCopyService({
   /** Copy still fits after small changes: it then belongs to the draft as it is now. */
   function stamped(draft: Draft, copy: PublishCopy, basis: CopyBasis | null): PublishCopy {
     const hash = hashOf(draft)
-    const fits = basis && !substantialChange(basis, basisOf(draft)).substantial
+    const fits = basis && !isStale(copy, stateOf(draft.id).engine, basis, basisOf(draft))
     return hash && hash !== copy.fingerprint && fits ? { ...copy, fingerprint: hash } : copy
   }
 
@@ -431,7 +431,7 @@ export function createPublishCopyService({
       fingerprint: hashOf(draft),
       generatedAt: time(),
       topic: draftTopic({ ...draft }),
-      brand: draft.brand,
+      brand: ownBrandName(draft.brand),
     })
     const adopted = { basis: basisOf(draft), engine: 'ai', error: null, recovery: null, retryAfter: null }
     Object.assign(stateOf(draft.id), adopted, { generatedAt: copy.generatedAt })
@@ -505,13 +505,19 @@ export function createPublishCopyService({
       const isRunning = running.has(id)
       const isQueued = queue.has(id) || timers.has(id)
       const reason = isRunning || isQueued ? null : needsWork(draft)
-      const isOutdated = isRunning && Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
+      const isOfOthers = Boolean(copy?.fingerprint) && copy?.fingerprint !== hashOf(draft)
+      const isOutdated = isRunning && isOfOthers
+      // While the AI is needed elsewhere, nobody knows how long they take.
+      const isSoon = isRunning || (isQueued && !mustWait())
+      const isTyped = ['title', 'instagram', 'tiktok'].every((field) => copy?.edited[field as CopyField])
       return {
         publishCopy: copy,
         status: isRunning ? 'running' : isQueued ? 'queued' : copy ? 'ready' : 'idle',
         pending: isRunning || isQueued,
         engine: state.engine,
         stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
+        /** Others are about to take its place: what it says of the slides is no longer so. */
+        outdated: isSoon && isOfOthers && !isTyped,
         held: state.pending !== null,
         error: state.error,
         recovery: state.recovery ?? null,

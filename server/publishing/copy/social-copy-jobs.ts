@@ -13,7 +13,11 @@ import type { ContentLanguage } from '../../../src/models/language/content-langu
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
 import { verifiedView } from '../../../src/models/references/metric-evidence.ts'
 import { plainText } from '../../../src/models/slide/text-spans.ts'
-import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../../src/models/workspace/workspaces.ts'
+import {
+  belongsToWorkspace,
+  LEGACY_WORKSPACE_ID,
+  ownBrandName,
+} from '../../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { resolveNativeMediaProvenance } from '../native-provenance.ts'
 import { collectHashtagEvidence, type HashtagEvidence } from './hashtag-evidence.ts'
@@ -104,7 +108,7 @@ export function createSocialCopyJobs({ store, data, generate, draftLanguage, now
     const { engine, model, ...copy } = await generate({
       task: SOCIAL_COPY_TASK,
       workspaceId,
-      brand: draft.brand,
+      brand: ownBrandName(draft.brand),
       language: draftLanguage(draft),
       topic: plainText(draftTopic({ ...draft })),
       slides: draft.slides.map(({ title, body }) => ({ title: plainText(title), body: plainText(body) })),

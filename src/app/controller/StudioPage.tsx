@@ -16,7 +16,7 @@ import {
 } from '../navigation/pages.ts'
 import { createDraftSetters } from '../open-draft/draft-setters.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
-import { hasUnsavedEdits } from '../open-draft/open-draft.ts'
+import { hasUnsavedEdits, savedTitle } from '../open-draft/open-draft.ts'
 import { PageLoading } from '../pages/PageLoading.tsx'
 import { useAppState } from './app-store.ts'
 import type { AppController, StoryboardScreen } from './app-types.ts'
@@ -135,6 +135,7 @@ function OpenEditor({ app }: { app: AppController }) {
       key={editor.key}
       {...draft}
       {...setters}
+      savedTitle={savedTitle(draft)}
       brand={{ ...facts, brand: draft.brand || facts.brand }}
       cloud={cloud}
       dirty={dirty}

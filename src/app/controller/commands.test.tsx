@@ -658,6 +658,45 @@ test('another idea that is typed while the texts are written waits for the next 
   expect(app.get().draft.topic).toBe('Winter guests')
 })
 
+test.for([
+  ['its cover', { title: 'Bread for €4.20' }, ['Bread for €4.50', 'Rye for €5']],
+  ['its template', { title: 'Gym notes', starterTemplate: { id: 'gym' } }, ['Rye for €5', 'Rye for €6']],
+] as const)(
+  'a slideshow that is named by %s is called what its cover says now',
+  async ([, fields, covers]) => {
+    const stored = storeDrafts({ ...aDraft('d1', ['Bread for €4.20', 'Fresh']), ...fields })
+    app.commands.loadDraft(stored.d1 as unknown as Draft)
+    expect(app.commands.hasUnsavedEdits()).toBe(false)
+    for (const cover of covers) {
+      type(cover)
+      await app.commands.saveDraft()
+      expect(stored.d1?.title).toBe(cover)
+      expect(app.commands.hasUnsavedEdits()).toBe(false)
+    }
+  },
+)
+
+test('a slideshow that is written anew for another idea is named by it, also when it was left meanwhile', async () => {
+  const bread = { title: 'Herbs for balconies', idea: 'Herbs for balconies' }
+  const stored = storeDrafts({ ...aDraft('d1', ['Basil', 'Mint']), ...bread })
+  for (const [topic, isLeft] of [
+    ['Bread without kneading', false],
+    ['Cakes without eggs', true],
+  ] as const) {
+    const texts = Promise.withResolvers<unknown>()
+    service['studio/generate'] = () => texts.promise
+    app.commands.loadDraft(stored.d1 as unknown as Draft)
+    changeDraft(app, app.get().draft.editor, { topic })
+    const writing = app.commands.generate()
+    await expect.poll(() => bodiesOf('studio/generate').at(-1)).toMatchObject({ topic })
+    if (isLeft) app.commands.loadDraft(aDraft('d2', ['Other']))
+    texts.resolve({ slides: [`${topic}: one`, 'Two'].map((title) => ({ title, body: '' })) })
+    await writing
+    if (!isLeft) await app.commands.saveDraft()
+    expect(stored.d1).toMatchObject({ title: topic, slides: [{ title: `${topic}: one` }, {}] })
+  }
+})
+
 test('a slideshow with images is planned first; three variants are made at once', async () => {
   await app.commands.createPost('Bird calls')
   await app.commands.startCreation()

@@ -78,10 +78,15 @@ export function textWriter(app: AppController, state: AppState) {
         return slide ? slides.with(place, slide) : slides
       }, now)
     // Whatever was edited since the request stays.
-    const answered = await answerSlides(app, editor, (now) => {
-      const merged = before.length > 0 ? withEachText(now) : mergeRewrittenSlides(before, now, written)
-      return merged === now ? now : openStoredSlides(merged)
-    })
+    const answered = await answerSlides(
+      app,
+      editor,
+      (now) => {
+        const merged = before.length > 0 ? withEachText(now) : mergeRewrittenSlides(before, now, written)
+        return merged === now ? now : openStoredSlides(merged)
+      },
+      { isAnew: before.length > 0 },
+    )
     if (!answered) throw new AppError(CHANGED_MEANWHILE)
     if (answered === 'stored') return false
     if (before.length === 0) {

@@ -82,7 +82,7 @@ export function createDraftCommands(app: AppController): DraftCommands {
     if (!joined) return false
     const fields = editedFields(app, stored, joined)
     const slides = keepSame(fields.slides ?? [], draft.slides)
-    const asStored = { ...draft, ...storedFields(app, stored) }
+    const asStored = { ...draft, ...storedFields(app, stored), stored }
     asStored.slides = keepSame(asStored.slides, slides)
     receive(app, draft.editor, 'edits of others', {
       ...fields,

@@ -1,5 +1,6 @@
 import type { AnswerSlides } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -52,22 +53,22 @@ export async function bringHome(app: AppController): Promise<void> {
   changeDraft(front, front.get().draft.editor, { step: 'design' })
 }
 
-/** Changes the slides of an editor's slideshow, open or not. */
+/** Changes the slides of an editor's slideshow, open or not. One that is written anew is named by its idea again. */
 export async function answerSlides(
   app: AppController,
   editor: EditorContext,
   change: (slides: Slide[]) => Slide[],
-  { isStep = true }: Parameters<AnswerSlides>[1] = {},
+  { isStep = true, isAnew = false }: Parameters<AnswerSlides>[1] & { isAnew?: boolean } = {},
 ): ReturnType<AnswerSlides> {
   if (leftDrafts.has(editor)) {
-    const answer = editor.saveTail.then(() => answerLater(app, editor, change))
+    const answer = editor.saveTail.then(() => answerLater(app, editor, change, isAnew))
     editor.saveTail = answer.catch(() => undefined)
     return answer
   }
   const { draft } = app.get()
   const slides = draft.editor === editor ? change(draft.slides) : draft.slides
   if (slides === draft.slides) return null
-  receive(app, editor, isStep ? 'answer' : 'edits of others', { slides })
+  receive(app, editor, isStep ? 'answer' : 'edits of others', { slides, ...(isAnew && { draftTitle: '' }) })
   return 'shown'
 }
 
@@ -90,11 +91,13 @@ async function answerLater(
   app: AppController,
   editor: EditorContext,
   change: (slides: Slide[]) => Slide[],
+  isAnew: boolean,
 ): ReturnType<AnswerSlides> {
   const left = leftDrafts.get(editor)!
   const slides = change(left.slides)
   if (slides === left.slides) return null
-  const answered = { ...left, slides, id: editor.draftId }
+  const title = topicTitle(left.idea, SAVED_TITLE_LENGTH)
+  const answered = { ...left, slides, id: editor.draftId, ...(isAnew && { title }) }
 
   const shown = front?.workspace.id === app.workspace.id ? front : app
   const { draft } = shown.get()
@@ -102,7 +105,10 @@ async function answerLater(
     const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(shown.get()) })
     if (!joined) return null
     leftDrafts.set(editor, answered)
-    receive(shown, draft.editor, 'answer', { slides: joined.slides as Slide[] })
+    receive(shown, draft.editor, 'answer', {
+      slides: joined.slides as Slide[],
+      ...(isAnew && { draftTitle: '' }),
+    })
     return 'shown'
   }
 

@@ -1,17 +1,35 @@
+import { oneLine } from '../../models/core/text.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
 import type { AppController, AppState, OpenDraft } from '../controller/app-types.ts'
 import { draftBrand } from '../controller/brand-facts.ts'
 import type { DraftPayload } from './unsaved-drafts.ts'
+
+const coverName = (title: unknown) => topicTitle(oneLine(plainText(title)), SAVED_TITLE_LENGTH)
+
+/**
+ * Nobody types the name of a slideshow. One that was read off its cover, or came with its template, follows what the
+ * cover says now: post texts take it for what the slideshow is about.
+ */
+export function savedTitle({ draftTitle, topic, slides, stored }: OpenDraft): string {
+  const cover = coverName(slides[0]?.title)
+  const before = coverName(stored?.slides[0]?.title)
+  const isCovers = before !== '' && coverName(stored?.title) === before
+  if (stored && (isCovers || (stored.starterTemplate && stored.title === draftTitle))) {
+    return cover && cover !== before ? cover : stored.title
+  }
+  return draftTitle || topicTitle(topic, SAVED_TITLE_LENGTH)
+}
 
 /** The open draft as it is sent to be saved. */
 export function draftPayload(state: AppState): DraftPayload {
   const { draft } = state
   const { brand, language } = draftBrand(state)
   return {
-    title: draft.draftTitle || topicTitle(draft.topic, SAVED_TITLE_LENGTH),
+    title: savedTitle(draft),
     // As it is stored: a save whose answer was lost is known again by what it held.
     idea: draft.topic.trim(),
     slides: draft.slides,

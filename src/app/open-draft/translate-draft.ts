@@ -32,7 +32,7 @@ function showTranslated(app: AppController, stored: Draft): void {
   const { editor, slideIndex, stored: base } = state.draft
   // A phone that slept hears of it late, when it has long been there and was written on.
   if (base && base.updatedAt >= stored.updatedAt) return
-  const asStored = { ...storedFields(app, stored), slideIndex }
+  const asStored = { ...storedFields(app, stored), slideIndex, stored }
   const edits =
     base && hasUnsavedEdits(state)
       ? joinEdits({ base, mine: draftPayload(state), theirs: stored, mineWins: true })

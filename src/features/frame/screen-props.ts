@@ -225,6 +225,8 @@ export interface CreateBriefProps {
   topic: string
   setTopic: Setter<string>
   draftTitle: string
+  /** The name under which lists show it once it is saved. */
+  savedTitle: string
   format: string
   setFormat: Setter<string>
   creatorOptions: CreatorOptions

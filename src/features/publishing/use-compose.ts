@@ -262,7 +262,7 @@ export function useCompose(options: ComposeOptions): Compose {
     (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
     (channels.includes('instagram') && lacks('instagram')) ||
     (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
-  const copyPending = (copy.loading || copy.pending) && copyMissing
+  const copyPending = (copy.loading || copy.pending) && (copyMissing || copy.outdated)
   const slideCount = slides.length
   const isReady = history.ready && !video.isChecking
   const validation = validatePublishChannels({

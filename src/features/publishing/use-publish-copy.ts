@@ -78,6 +78,7 @@ export interface PublishCopy {
   /** What the user has written: nobody else fills it. */
   typed: ReadonlySet<CopyField>
   pending: boolean
+  outdated: boolean
   loading: boolean
   writing: boolean
   engine: PublishCopyView['engine'] | 'local'
@@ -105,6 +106,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [values, setValues] = useState(NO_COPY)
   const [flags, setFlags] = useState({
     pending: false,
+    outdated: false,
     engine: null as PublishCopy['engine'],
     auto: false,
     musicPreference: '',
@@ -149,6 +151,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const next = applyCopyView(own.values, view, { edited: new Set([...own.edited, ...underHand]), replace })
     setFlags((last) => ({
       pending: view.pending,
+      outdated: view.outdated === true,
       engine: view.engine,
       auto: isWrittenForUser(view),
       musicPreference: musicPreference || last.musicPreference,

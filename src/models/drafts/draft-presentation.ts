@@ -1,6 +1,7 @@
 import { getFormattingLocale, t } from '../../locales/translate.ts'
 import { type JsonRecord, recordsOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
+import { HOOK_STYLES } from '../creator/series.ts'
 import { plainText } from '../slide/text-spans.ts'
 
 /** What a draft lacks, as far as its structure tells. A picture that is there is no approval of what it shows. */
@@ -16,26 +17,27 @@ export const OWN_VERSION = { de: 'Eigene Version', en: 'My version' }
 
 /** Behind the title of what a stopped creation has made. */
 export const UNFINISHED = { de: 'Zwischenstand', en: 'Progress so far' }
-const unfinishedMark = new RegExp(` · (?:${Object.values(UNFINISHED).join('|')})$`)
+/** What tells a slideshow from others of its kind in a list, and is no part of what it is about. */
+const marks = [...Object.values(UNFINISHED), ...HOOK_STYLES.flatMap(({ label, labelEn }) => [label, labelEn])]
+const markAtEnd = new RegExp(`(?: · (?:${marks.join('|')}))+$`)
 
 /** No names: what a version is called for want of one, and what earlier ways to create a draft left behind. */
 const placeholderTitles = new Set([
   ...Object.values(OWN_VERSION).map((title) => title.toLowerCase()),
-  ...['eigener entwurf', 'neuer entwurf'],
+  ...['eigener entwurf', 'neuer entwurf', 'unbenannt'],
 ])
 const dayMs = 86_400_000
 
 /** What it is about, as it was written: its title, or that of its first slide. Takes a whole draft or its card. */
 export function draftTopic({ title, firstTitle, slides }: JsonRecord): string {
-  const own = textForm(title).replace(unfinishedMark, '')
+  const own = textForm(title).replace(markAtEnd, '')
   const name = withoutMarks(own).toLowerCase()
   return textForm(name && !placeholderTitles.has(name) ? own : (firstTitle ?? recordsOf(slides)[0]?.title))
 }
 
 export function draftDisplayTitle(draft: JsonRecord): string {
   const title = withoutMarks(draft.title)
-  // Among others, it is told from the whole one by that.
-  if (unfinishedMark.test(title)) return title
+  if (markAtEnd.test(title)) return title
   return withoutMarks(draftTopic(draft)) || title || t('Unbenannter Entwurf')
 }
 

@@ -87,6 +87,8 @@ export interface PublishCopyView {
   } | null
   status: string
   pending: boolean
+  /** New texts are on their way, since the slides say something else by now. */
+  outdated?: boolean
   engine: 'ai' | null
   musicPreference?: unknown
 }

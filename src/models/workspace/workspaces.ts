@@ -27,6 +27,7 @@ const placeholderNames = new Set([
   'workspace',
   'deine marke',
   'your brand',
+  'eigene marke',
 ])
 
 /** The accounts a brand publishes with: an account profile, for YouTube a channel id. */
@@ -233,6 +234,9 @@ export function brandTopicsValue(value: unknown): string[] {
 export function isPlaceholderBrandName(value: unknown): boolean {
   return placeholderNames.has(textForm(value).trim().toLowerCase())
 }
+
+/** What posts may call a brand: nothing, as long as nobody has named it. */
+export const ownBrandName = (value: unknown): string => (isPlaceholderBrandName(value) ? '' : textForm(value))
 
 /**
  * The switcher shows `name`, the settings edit `brand`: keeps the two in step, and a real name wins over a

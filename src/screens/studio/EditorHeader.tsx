@@ -24,16 +24,10 @@ import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
-import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { useEditor } from './editor-state.ts'
 import { DownloadDraft, SaveNews, SaveStatusChip } from './editor-status.tsx'
 import { undoLabel } from './undo-label.ts'
-
-/** The name under which lists show it once it is saved. */
-function documentTitle({ draftTitle, topic, slides }: ReturnType<typeof useEditor>['props']): string {
-  return draftDisplayTitle({ title: draftTitle || topicTitle(topic, SAVED_TITLE_LENGTH), slides })
-}
 
 /** Title, undo, and the ways out of the editor. */
 export function EditorHeader(): JSX.Element {
@@ -41,7 +35,7 @@ export function EditorHeader(): JSX.Element {
   const isPhone = usePhoneLayout()
   const editor = useEditor()
   const { props, state, history, commands } = editor
-  const title = documentTitle(props)
+  const title = draftDisplayTitle({ title: props.savedTitle, slides: props.slides })
   const undoName = undoLabel(history.undoMeta, { t, locale })
   const redoName = undoLabel(history.redoMeta, { t, locale })
   const flash = state.historyFlash

@@ -194,12 +194,12 @@ function useSettled(): boolean {
 function VideoPage({ onReview }: { onReview: (planned: ListedPublication) => void }): JSX.Element {
   const { t } = useLocale()
   const { props } = useEditor()
-  const { brand, studioImage, draftTitle, topic, onCloseVideo, answerSlides } = props
+  const { brand, studioImage, savedTitle, onCloseVideo, answerSlides } = props
   return (
     <Suspense fallback={<p role="status">{t('Video wird vorbereitet …')}</p>}>
       <VideoGeneratorDialog
         {...props}
-        topic={draftTitle || topic}
+        topic={savedTitle}
         brand={brand.brand ?? ''}
         language={brand.language}
         image={studioImage}
