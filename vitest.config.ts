@@ -7,6 +7,9 @@ import LongFirst from './scripts/long-first.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
+/** Some thousand processes start in a run, most of them from the same sources. */
+process.env.NODE_COMPILE_CACHE ??= path('./node_modules/.cache/compiled')
+
 /** Signs are polled for, so only a failure waits to the end. What a starved machine failed gets a second try; the summary names it. */
 const patience = {
   retry: 1,
