@@ -316,7 +316,8 @@ export function createStoryboardSession({
       dropUnplanned(origin)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
-      discardStoryboard(earlier.id).catch(() => {})
+      // What is built belongs to its slideshow.
+      if (!endingOf({ record: earlier })) discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
       if (planning !== wish) return
       takePlan(wish, workspaceId)
