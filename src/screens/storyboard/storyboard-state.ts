@@ -124,11 +124,14 @@ export function createStoryboardSession({
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
   const origin = planOrigin(brief)
+  // What was added while an idea was planned. Of a captured post, it may be meant for another version.
+  const takesAdded = record !== null && kind === 'create'
   let state: StoryboardState = {
-    // What was added while the first plan was written, too.
     brief: kept
       ? { ...kept.brief, slideCount: brief.slideCount }
-      : normalizeBrief(unplannedBrief(brief), kind),
+      : takesAdded || !record
+        ? normalizeBrief(unplannedBrief(brief), kind)
+        : { ...brief },
     record,
     cards,
     busy: '',
@@ -400,7 +403,7 @@ export function createStoryboardSession({
       clearTimeout(timer)
       showStoryboard(undefined)
       if (state.record) onLeave?.(state.record)
-      if (state.record) dropUnplanned(origin)
+      if (takesAdded) dropUnplanned(origin)
       if (state.saving === 'saved') return keepOnlyBrief()
       keep()
       void send(true)
