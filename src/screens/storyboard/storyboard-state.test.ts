@@ -205,3 +205,19 @@ test('a new plan that is taken back after a look elsewhere is never offered in p
   open().resetBrief()
   expect(asked).toEqual(['/api/storyboards', '/api/storyboards/newer/discard'])
 })
+
+test('a plan that failed is asked for again only by a press, also after a look elsewhere', async () => {
+  const ask = vi.fn(async () => Response.json({ error: 'Gerade nicht.' }, { status: 503 }))
+  vi.stubGlobal('fetch', ask)
+  const wish = { kind: 'create', brief: { ...brief, topic: 'Refused' }, record: null, options: {} } as const
+  const open = () => createStoryboardSession({ ...wish, onBuild: async () => {} })
+  const left = open()
+  await left.plan()
+  left.leave()
+  const session = open()
+  await session.plan(session.begunPlan())
+  expect(session.getState()).toMatchObject({ busy: '', error: 'Gerade nicht.' })
+  expect(ask).toHaveBeenCalledTimes(1)
+  await session.plan()
+  expect(ask).toHaveBeenCalledTimes(2)
+})

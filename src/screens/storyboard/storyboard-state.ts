@@ -1,5 +1,13 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
-import { begunPlan, endPlan, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
+import {
+  begunPlan,
+  dropFailure,
+  endPlan,
+  joinPlan,
+  type PlanWish,
+  takePlan,
+  tellFailure,
+} from '../../clients/lasting-plans.ts'
 import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
@@ -299,7 +307,9 @@ export function createStoryboardSession({
     return { kind, brief: state.brief, options: wishes, opened }
   }
 
-  async function plan(wish = planWish()): Promise<void> {
+  async function plan(begun?: PlanWish): Promise<void> {
+    const wish = begun ?? planWish()
+    if (!begun) dropFailure(wish, workspaceId)
     planning = wish
     clearTimeout(timer)
     const earlier = state.record
@@ -323,7 +333,9 @@ export function createStoryboardSession({
       if (!endingOf({ record: earlier })) discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
       if (planning !== wish) return
-      takePlan(wish, workspaceId)
+      // Only an idea is planned by itself.
+      if (kind === 'create') tellFailure(wish, workspaceId)
+      else takePlan(wish, workspaceId)
       update({ ...failed(error), busy: '' })
       if (error instanceof AppError && error.code === 'originals-missing') onOriginalsMissing?.()
       if (state.saving === 'pending') scheduleSave()
