@@ -20,6 +20,8 @@ interface Plan {
   storyboard: Promise<PublicStoryboard | null>
   /** The id of the storyboard, once it is written. */
   written?: string
+  /** It failed, and its person has read why. */
+  isTold?: boolean
   end: () => void
 }
 
@@ -61,6 +63,18 @@ export async function joinPlan(
 /** Its storyboard is on the screen, or why there is none. */
 export const takePlan = (wish: PlanWish, workspaceId = activeWorkspaceId()): void =>
   void (isPlanned(wish, workspaceId) && plans.delete(placeOf(wish, workspaceId)))
+
+/** Why there is none stays said to whoever looks elsewhere and comes back: another try may cost anew. */
+export function tellFailure(wish: PlanWish, workspaceId: string): void {
+  const plan = plans.get(placeOf(wish, workspaceId))
+  if (plan && isPlanned(wish, workspaceId)) plan.isTold = true
+}
+
+/** Its person asks for another try. */
+export function dropFailure(wish: PlanWish, workspaceId: string): void {
+  const place = placeOf(wish, workspaceId)
+  if (plans.get(place)?.isTold) plans.delete(place)
+}
 
 /** Nobody wants it any more. */
 export function endPlan(wish: PlanWish, workspaceId: string): void {

@@ -1,5 +1,5 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { begunPlan, joinPlan, takeWritten, writtenPlan } from '../../clients/lasting-plans.ts'
+import { begunPlan, dropFailure, joinPlan, takeWritten, writtenPlan } from '../../clients/lasting-plans.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import { readLatestStoryboard, readStoryboard } from '../../clients/storyboard-client.ts'
 import { unplannedBrief } from '../../clients/unplanned-versions.ts'
@@ -153,6 +153,7 @@ async function planStoryboard(
   }
   const opened = { kind: 'create', brief: normalizeBrief(brief, 'create'), options } as const
   const workspaceId = app.workspace.id
+  dropFailure(opened, workspaceId)
   const road = { workspaceId, fetchImpl: lastingFetch, signal: AbortSignal.timeout(LOOK_LIMIT_MS) }
   const choices = JSON.stringify(options)
   const open = await readLatestStoryboard({ kind: 'create', choices }, road).catch(() => null)

@@ -184,3 +184,40 @@ test('a card that is written anew shows as that to whoever looked elsewhere mean
   expect(again.getState()).toMatchObject({ busy: '', cards: [{}, { title: 'New' }, {}] })
   expect(service.paths.filter((path) => path.endsWith('/card'))).toHaveLength(1)
 })
+
+test('a new plan that is taken back after a look elsewhere is never offered in place of the earlier storyboard', async () => {
+  const earlier = { id: 'earlier', brief, slides: [card('a', 'Mine')], status: 'draft' } as PublicStoryboard
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async ({ pathname }: URL) => {
+    asked.push(pathname)
+    return Response.json({ storyboard: { ...earlier, id: 'newer' } })
+  })
+  const open = () => {
+    const onBuild = async () => {}
+    const session = createStoryboardSession({ kind: 'create', brief, record: earlier, options: {}, onBuild })
+    session.setBrief({ tone: 'calm' })
+    return session
+  }
+  const left = open()
+  const planned = left.plan()
+  left.leave()
+  await planned
+  open().resetBrief()
+  expect(asked).toEqual(['/api/storyboards', '/api/storyboards/newer/discard'])
+})
+
+test('a plan that failed is asked for again only by a press, also after a look elsewhere', async () => {
+  const ask = vi.fn(async () => Response.json({ error: 'Gerade nicht.' }, { status: 503 }))
+  vi.stubGlobal('fetch', ask)
+  const wish = { kind: 'create', brief: { ...brief, topic: 'Refused' }, record: null, options: {} } as const
+  const open = () => createStoryboardSession({ ...wish, onBuild: async () => {} })
+  const left = open()
+  await left.plan()
+  left.leave()
+  const session = open()
+  await session.plan(session.begunPlan())
+  expect(session.getState()).toMatchObject({ busy: '', error: 'Gerade nicht.' })
+  expect(ask).toHaveBeenCalledTimes(1)
+  await session.plan()
+  expect(ask).toHaveBeenCalledTimes(2)
+})

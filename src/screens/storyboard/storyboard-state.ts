@@ -1,5 +1,13 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
-import { begunPlan, endPlan, joinPlan, type PlanWish, takePlan } from '../../clients/lasting-plans.ts'
+import {
+  begunPlan,
+  dropFailure,
+  endPlan,
+  joinPlan,
+  type PlanWish,
+  takePlan,
+  tellFailure,
+} from '../../clients/lasting-plans.ts'
 import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
@@ -124,11 +132,14 @@ export function createStoryboardSession({
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
   const origin = planOrigin(brief)
+  // What was added while an idea was planned. Of a captured post, it may be meant for another version.
+  const takesAdded = record !== null && kind === 'create'
   let state: StoryboardState = {
-    // What was added while the first plan was written, too.
     brief: kept
       ? { ...kept.brief, slideCount: brief.slideCount }
-      : normalizeBrief(unplannedBrief(brief), kind),
+      : takesAdded || !record
+        ? normalizeBrief(unplannedBrief(brief), kind)
+        : { ...brief },
     record,
     cards,
     busy: '',
@@ -296,7 +307,9 @@ export function createStoryboardSession({
     return { kind, brief: state.brief, options: wishes, opened }
   }
 
-  async function plan(wish = planWish()): Promise<void> {
+  async function plan(begun?: PlanWish): Promise<void> {
+    const wish = begun ?? planWish()
+    if (!begun) dropFailure(wish, workspaceId)
     planning = wish
     clearTimeout(timer)
     const earlier = state.record
@@ -316,10 +329,13 @@ export function createStoryboardSession({
       dropUnplanned(origin)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
-      discardStoryboard(earlier.id).catch(() => {})
+      // What is built belongs to its slideshow.
+      if (!endingOf({ record: earlier })) discardStoryboard(earlier.id).catch(() => {})
     } catch (error) {
       if (planning !== wish) return
-      takePlan(wish, workspaceId)
+      // Only an idea is planned by itself.
+      if (kind === 'create') tellFailure(wish, workspaceId)
+      else takePlan(wish, workspaceId)
       update({ ...failed(error), busy: '' })
       if (error instanceof AppError && error.code === 'originals-missing') onOriginalsMissing?.()
       if (state.saving === 'pending') scheduleSave()
@@ -399,7 +415,7 @@ export function createStoryboardSession({
       clearTimeout(timer)
       showStoryboard(undefined)
       if (state.record) onLeave?.(state.record)
-      if (state.record) dropUnplanned(origin)
+      if (takesAdded) dropUnplanned(origin)
       if (state.saving === 'saved') return keepOnlyBrief()
       keep()
       void send(true)
