@@ -253,7 +253,7 @@ export function replaceHash(fragment: string): void {
 }
 
 /** For buttons of the page: they lead back whatever lies over it, unlike the browser's own "Back". */
-export function leadBack(): void {
+function leadBack(): void {
   askedFor = indexOf(entryState()) - 1
   history.back()
 }

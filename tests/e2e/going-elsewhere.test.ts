@@ -429,6 +429,11 @@ test('“Back” from another page leads to the video again', async () => {
   await timeline.waitFor({ state: 'detached' })
   await page.goBack()
   await timeline.waitFor()
+  // Many people click twice.
+  await button(page, 'Back to editor').dblclick()
+  await timeline.waitFor({ state: 'detached' })
+  await button(page, 'Export').click()
+  await page.getByRole('menuitem', { name: /^Create video/ }).waitFor()
 })
 
 test('an address typed in a used window opens its page, and “Back” leads to the one before', async () => {

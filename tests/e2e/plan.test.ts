@@ -354,9 +354,16 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   expect(planned[0]?.publicationId).not.toBe(post.id)
 
   // Whoever leaves out a channel in a newer one hears that this one still goes there.
-  await button('Prepare a new post with the current draft').click()
-  await page.getByRole('switch', { name: 'Publish to Instagram' }).uncheck({ force: true })
+  const prepareNew = button('Prepare a new post with the current draft')
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await prepareNew.click()
+  await instagram.uncheck({ force: true })
   await page.getByText('Stays scheduled:').waitFor()
+  // The next one begins with the channels of the post that it replaces again.
+  await page.keyboard.press('Escape')
+  await button('Publish…').click()
+  await prepareNew.click()
+  await expect.poll(() => instagram.isChecked()).toBe(true)
 
   // Also for whoever edits it and publishes as usual, whatever else was prepared. They can still send it at once.
   await page.keyboard.press('Escape')

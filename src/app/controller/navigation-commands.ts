@@ -1,7 +1,6 @@
 import {
   comparisonOfEntry,
   historyPosition,
-  leadBack,
   leftAt,
   noteComparison,
   noteStep,
@@ -9,6 +8,7 @@ import {
   recordPage,
   replaceHash,
   routeOf,
+  stepHistory,
 } from '../../clients/page-history.ts'
 import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { shownStoryboard } from '../../clients/shown-storyboard.ts'
@@ -157,7 +157,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
     closeVideo() {
       void app.autosaver.flush()
       // The studio was left through an entry of its own: one step back leads to it.
-      if (routeOf(location.hash) === 'video' && historyPosition().canBack) return leadBack()
+      if (routeOf(location.hash) === 'video' && historyPosition().canBack) return stepHistory('back')
       app.update({ videoOpen: false })
       recordPage('studio', { from: 'video', replace: true })
     },

@@ -19,6 +19,7 @@ import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated, postState } from '../../models/publishing/post-steps.ts'
+import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -308,6 +309,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
+    // It takes the place of this one, wherever the last slideshow went.
+    if (isUnsent) panel.onSelectedChannelsChange(channelsWithShort(shown).map(([channel]) => channel))
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),

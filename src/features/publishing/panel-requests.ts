@@ -13,6 +13,9 @@ const timeoutFor = (body: unknown) => (body === undefined ? READ_MS : WRITE_MS)
 const gotNoReply = (error: unknown) =>
   isUnreachable(error) || (error instanceof DOMException && error.name === 'TimeoutError')
 
+/** Prepares a post, and sends nothing yet: whoever lost the reply may ask again. */
+const PREPARE = 'publications'
+
 /** A request about a publication. Without a reply nobody knows whether it took effect, and the text says so. */
 export async function publicationRequest<Answer>(
   path: string,
@@ -27,7 +30,9 @@ export async function publicationRequest<Answer>(
   } catch (error) {
     if (!gotNoReply(error)) throw error
     throw new AppError(
-      'Verbindung zum lokalen Dienst unterbrochen. Der gespeicherte Status wird erneut geladen – sende nicht erneut.',
+      body && path === PREPARE
+        ? 'Verbindung zum lokalen Dienst unterbrochen. Es wurde nichts gesendet. Versuch es noch einmal.'
+        : 'Verbindung zum lokalen Dienst unterbrochen. Der gespeicherte Status wird erneut geladen – sende nicht erneut.',
       { cause: error },
     )
   }

@@ -53,6 +53,7 @@ export default {
   'TikTok-Beschreibung fehlt': 'TikTok description missing',
   'Instagram-Beschreibung fehlt': 'Instagram caption missing',
   // Progress and errors while the panel saves the slideshow
+  'Verbindung zum lokalen Dienst unterbrochen. Es wurde nichts gesendet. Versuch es noch einmal.': 'Lost connection to the local service. Nothing was sent. Try again.',
   'Verbindung zum lokalen Dienst unterbrochen. Der gespeicherte Status wird erneut geladen – sende nicht erneut.': "Lost connection to the local service. Reloading the saved status — don't send again.",
   'Die native Veröffentlichung wurde nicht gestartet.': "Native publishing didn't start.",
   'Diese ältere Vorschau unterstützt noch keinen Direktversand. Bitte zurück zur Bearbeitung und neu vorbereiten.': "This older preview doesn't support direct publishing. Go back to editing and prepare it again.",

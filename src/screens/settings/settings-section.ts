@@ -1,4 +1,4 @@
-import { leadBack, recordPage, replaceHash } from '../../clients/page-history.ts'
+import { recordPage, replaceHash, stepHistory } from '../../clients/page-history.ts'
 import { recordOf } from '../../models/core/json.ts'
 
 /** Names that earlier versions and menus use. */
@@ -26,6 +26,6 @@ export function openWithin(from: string, section: string): void {
 
 /** The way out that the page shows: the same as "Back", unless one came here from elsewhere. */
 export function leaveFor(section: string): void {
-  if (recordOf(history.state).openedWithin) leadBack()
+  if (recordOf(history.state).openedWithin) stepHistory('back')
   else nameSection(section)
 }
