@@ -175,6 +175,8 @@ test('a missed post of a channel without posting times leads from home to times 
 /** Sets one more time for TikTok and for YouTube, and presses "Save". */
 async function saveTimes(tiktok: string, youtube: string): Promise<void> {
   await page.goto(`${service.url}/#plan`)
+  // A dialog of the test before may still be fading out.
+  await page.locator('.modal').waitFor({ state: 'detached' })
   await page
     .locator('.posting-times')
     .getByRole('button', { name: /^TikTok/ })

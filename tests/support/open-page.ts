@@ -31,14 +31,14 @@ let browser: Promise<Browser> | undefined
 export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
   browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
   const profile = await (await browser).newContext(options)
-  await profile.addInitScript(stillMascot)
+  await profile.addInitScript(stillOrnaments)
   return profile
 }
 
-/** Moving all the time, it would make every open window draw sixty pictures a second, and take half the computer. */
-function stillMascot(): void {
+/** What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. */
+function stillOrnaments(): void {
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync('.mascot * { animation: none !important }')
+  sheet.replaceSync('.mascot *, .spinner, .skeleton, .toast-time { animation: none !important }')
   document.adoptedStyleSheets.push(sheet)
 }
 
