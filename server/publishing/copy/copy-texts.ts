@@ -78,8 +78,9 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
     title = cleanTitle(title ? `${title} – ${extra}` : extra)
   }
   const lead = sentence(hook) || sentence(topic)
-  // What its person asked for may be a wish to the AI, or in another language than the slides.
-  const isWish = cleanLine(draft.idea).startsWith(topic.replace(/…$/, ''))
+  // The first words of a longer idea are a wish to the AI, and no name.
+  const idea = cleanLine(draft.idea)
+  const isWish = idea !== topic && idea.startsWith(topic.replace(/…$/, ''))
   const isNews = !isWish && !lead.toLowerCase().includes(topic.toLowerCase())
   const extras = isNews ? [...points, sentence(topic)] : points
   return {
