@@ -509,7 +509,6 @@ export function createPublishCopyService({
       const isOutdated = isRunning && isOfOthers
       // While the AI is needed elsewhere, nobody knows how long they take.
       const isSoon = isRunning || (isQueued && !mustWait())
-      const isTyped = ['title', 'instagram', 'tiktok'].every((field) => copy?.edited[field as CopyField])
       return {
         publishCopy: copy,
         status: isRunning ? 'running' : isQueued ? 'queued' : copy ? 'ready' : 'idle',
@@ -517,7 +516,7 @@ export function createPublishCopyService({
         engine: state.engine,
         stale: Boolean(copy) && (reason === 'changed' || reason === 'language' || isOutdated),
         /** Others are about to take its place: what it says of the slides is no longer so. */
-        outdated: isSoon && isOfOthers && !isTyped,
+        outdated: isSoon && isOfOthers,
         held: state.pending !== null,
         error: state.error,
         recovery: state.recovery ?? null,

@@ -257,12 +257,12 @@ export function useCompose(options: ComposeOptions): Compose {
   // A Short takes title and description of TikTok.
   const needsTiktokCopy = channels.includes('tiktok') || youtube
   const lacks = (field: CopyField, shortest = 1) =>
-    !copy.typed.has(field) && copy.values[field].trim().length < shortest
+    !copy.typed.has(field) && (copy.outdated.includes(field) || copy.values[field].trim().length < shortest)
   const copyMissing =
     (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
     (channels.includes('instagram') && lacks('instagram')) ||
     (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
-  const copyPending = (copy.loading || copy.pending) && (copyMissing || copy.outdated)
+  const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
   const isReady = history.ready && !video.isChecking
   const validation = validatePublishChannels({

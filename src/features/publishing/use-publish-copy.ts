@@ -78,7 +78,8 @@ export interface PublishCopy {
   /** What the user has written: nobody else fills it. */
   typed: ReadonlySet<CopyField>
   pending: boolean
-  outdated: boolean
+  /** They say what the slides no longer do: others are about to take their place. */
+  outdated: readonly CopyField[]
   loading: boolean
   writing: boolean
   engine: PublishCopyView['engine'] | 'local'
@@ -106,7 +107,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [values, setValues] = useState(NO_COPY)
   const [flags, setFlags] = useState({
     pending: false,
-    outdated: false,
+    outdated: [] as readonly CopyField[],
     engine: null as PublishCopy['engine'],
     auto: false,
     musicPreference: '',
@@ -151,7 +152,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const next = applyCopyView(own.values, view, { edited: new Set([...own.edited, ...underHand]), replace })
     setFlags((last) => ({
       pending: view.pending,
-      outdated: view.outdated === true,
+      outdated: view.outdated ? COPY_FIELDS.filter((field) => !view.publishCopy?.edited[field]) : [],
       engine: view.engine,
       auto: isWrittenForUser(view),
       musicPreference: musicPreference || last.musicPreference,
