@@ -322,7 +322,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                   language={state.previewLanguage}
                   slideCount={state.shownCount}
                   photo={state.samplePhoto}
-                  isOwnPhoto={state.collectionPhotos.length > 0}
+                  isOwnPhoto={!state.isFresh || state.collectionPhotos.length > 0}
                   facts={state.facts}
                   brand={brand.brand}
                   isPlanned={state.makesImages && form.series === 1}

@@ -124,9 +124,10 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     CREATOR_STYLES.find(({ id }) => id === creatorStyleShownAs(options.style))?.label ?? 'Kontur',
   )
   const slidesLabel = t('{count} Slides', { count: shownCount })
+  const ownPhoto = isFresh ? collectionPhotos[0] : slides[0]?.image
   const samplePhoto =
-    photos === 'collection'
-      ? (collectionPhotos[0] ?? '')
+    photos === 'collection' || !isFresh
+      ? (ownPhoto ?? '')
       : photos === 'ai'
         ? presetPhotoUrl(current.preset, { small: false }) || DEFAULT_PREVIEW_PHOTO
         : ''
@@ -160,7 +161,8 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     /** The choices in one line, for the folded part. */
     summary: [
       ...(templateMode ? [] : [formatLabel, lookLabel]),
-      photoLabel,
+      // Of a finished slideshow, only the texts are written anew.
+      isFresh && photoLabel,
       slidesLabel,
       wantsVariants && t('{count} Varianten', { count: form.series }),
       !ai && t('Ohne KI'),

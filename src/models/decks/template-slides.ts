@@ -134,24 +134,26 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
     { language, titleOnly, limits: (_, index) => (index === 0 ? limits.hook : limits.body) },
   )
   const slides = short.map(({ body }, index): Slide => {
-    const { design } = lookOf(look.slides, index, short.length)
+    const image = photos[index % photos.length] ?? ''
+    const design = designFor(image, lookOf(look.slides, index, short.length))
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
       body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
-      image: photos[index % photos.length] ?? '',
+      image,
       imagePrompt: '',
-      design: design && { ...design },
+      design,
       layers: [],
     }
   })
   if (closing) {
+    const image = photos[slides.length % photos.length] ?? ''
     slides.push({
       title: clipTextSpans(lineOf(closing), 150, 150),
       body: '',
-      image: photos[slides.length % photos.length] ?? '',
+      image,
       imagePrompt: '',
-      design: { ...look.slides.at(-1)?.design, titleVisible: true, bodyVisible: false },
+      design: { ...designFor(image, look.slides.at(-1)), titleVisible: true, bodyVisible: false },
       layers: [],
     })
   }
@@ -176,6 +178,16 @@ function lookOf(look: readonly LookSlide[], index: number, count: number): LookS
   if (index === count - 1) return last
   const middle = rest.length > 1 ? rest.slice(0, -1) : rest
   return middle[(index - 1) % middle.length] ?? first
+}
+
+/** A crop was made for the template's own photo. */
+function designFor(
+  photo: string,
+  { design, image }: LookSlide = { design: null, image: '' },
+): LookSlide['design'] {
+  if (!design) return null
+  const { imageCrop, ...others } = design
+  return imageCrop && photo === image ? { ...others, imageCrop } : others
 }
 
 const styleFields = [

@@ -6,6 +6,7 @@ import {
   removeElements,
   setElementLook,
   setSlideLook,
+  showPhoto,
   storable,
   withDesign,
   withLayer,
@@ -57,4 +58,15 @@ test('a heading that grows, moves or is deleted takes its underline along, unles
   const leftBy = (slide: Slide, id: string) => underlineLayer(removeElements(slide, [id]))?.y
   expect([leftBy(underlined, 'title'), leftBy(moved, 'title')]).toEqual([undefined, 0.6])
   expect(leftBy(underlined, 'body')).toBeCloseTo(0.218)
+})
+
+test('a photo that takes the place of another one is not cropped as that one was', () => {
+  const crop = { x: 0.8, y: 0.2, zoom: 3 }
+  const cropped = (imagePlacement: 'full' | 'none') =>
+    withDesign({ ...slide!, image: '/media/new.jpg' }, { imagePlacement, imageCrop: crop }, null)
+  for (const placement of ['full', 'none'] as const) {
+    const { design } = showPhoto(cropped(placement))
+    expect(design).toMatchObject({ imagePlacement: 'full', titleTextLook: 'tiktok-box' })
+    expect(design).not.toHaveProperty('imageCrop')
+  }
 })

@@ -331,9 +331,14 @@ export const TEXT_BOX_KEYS = [
   'bodyHeight',
 ] as const satisfies readonly (keyof SlideDesign)[]
 
-/** Shows the photo of a slide whose design leaves it out: below the text of a note, else behind the text. */
+/**
+ * For a photo that a slide has just been given: it begins without the crop of the one before. Where the design leaves
+ * photos out, it shows below the text of a note, else behind the text.
+ */
 export function showPhoto(slide: Slide): Slide {
-  if (slide.design?.imagePlacement !== 'none') return slide
+  if (!slide.design) return slide
+  const { imageCrop, ...design } = slide.design
+  if (design.imagePlacement !== 'none') return imageCrop ? { ...slide, design } : slide
   const isNote = slide.layers.some((layer) => 'purpose' in layer && layer.purpose === 'notes-header-rule')
-  return { ...slide, design: { ...slide.design, imagePlacement: isNote ? 'bottom' : 'full' } }
+  return { ...slide, design: { ...design, imagePlacement: isNote ? 'bottom' : 'full' } }
 }
