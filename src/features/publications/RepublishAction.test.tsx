@@ -130,6 +130,8 @@ test('whoever lacks an account to send to again is led to the accounts, and may 
   const opened = vi.fn()
   window.addEventListener(OPEN_SETUP_EVENT, opened, { once: true })
   await render(<RepublishAction job={job} channels={['instagram']} blocked={false} onResult={vi.fn()} />)
+  // The pointer of the test before may rest on the tip, which then covers the button.
+  await page.getByRole('radio', { name: 'Reel' }).hover()
   await page.getByRole('button').last().click()
   await page.getByRole('button', { name: 'Konten verwalten' }).click()
   expect(opened).toHaveBeenCalledOnce()
