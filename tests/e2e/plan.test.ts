@@ -303,6 +303,27 @@ test('of a planned post that was sent to one channel, the history says that it h
   await page.setViewportSize(small)
 })
 
+test('where a planned post goes is no choice for the next slideshow', async () => {
+  const title = 'What the gulls leave'
+  const { post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  await button('Prepare a new post with the current draft').click()
+  await instagram.waitFor()
+  expect(await instagram.isChecked()).toBe(false)
+  await page.keyboard.press('Escape')
+  await page.goto(`${service.url}/#library`)
+  await button('5 quiet habits that fixed my mornings').click()
+  await button('Publish…').click()
+  await instagram.waitFor()
+  expect(await instagram.isChecked()).toBe(true)
+  await page.keyboard.press('Escape')
+})
+
 test('the new version of a planned post keeps its time, whatever is ticked first', async () => {
   const title = 'What high tide takes'
   // Another account has been connected in its place since.
@@ -375,6 +396,7 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button(title).click()
   await (await chooseText(page, 'Heading')).fill('What a storm tide takes')
   await button('Publish…').click()
+  await expect.poll(() => instagram.isChecked()).toBe(true)
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
   await button('Send now instead').click()
   await button('Send now').waitFor()

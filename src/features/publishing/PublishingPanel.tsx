@@ -18,8 +18,7 @@ import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated, postState } from '../../models/publishing/post-steps.ts'
-import { channelsWithShort } from '../../models/publishing/publication-evidence.ts'
+import { isOutdated, postState, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -77,7 +76,8 @@ export interface PublishingPanelProps {
   draftId: string | null
   saveDraft: () => Promise<Draft>
   selectedChannels: readonly string[]
-  onSelectedChannelsChange: (channels: readonly string[]) => void
+  /** Those of an earlier post are no choice for the next slideshow. */
+  onSelectedChannelsChange: (channels: readonly string[], areOfEarlier?: boolean) => void
   videoMusicSelection: JsonRecord | null
   onVideoMusicChange: (selection: JsonRecord | null) => void
   onOpenVideo: () => void
@@ -191,8 +191,24 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (openRequest > 0) openNow()
   }, [openRequest])
 
+  const beginWithChannelsOf = (earlier: readonly ListedPublication[]) => {
+    const channels = earlier.flatMap((post) => renewal(post).channels ?? [])
+    if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
+  }
+  /** Whoever edits a planned post and publishes as usual means the same channels, and may then choose others. */
+  const hasBegun = useRef(false)
+  const beginAsPlanned = () => {
+    const edited = publications.filter(
+      (post) => post.draftId === draftId && post.planned && isOutdated(post) && !aside.includes(post.id),
+    )
+    if (hasBegun.current || edited.length === 0 || findOwn(publications)) return
+    hasBegun.current = true
+    beginWithChannelsOf(edited)
+  }
+
   // The list knows best how an attempt stands; which one is shown changes only at the user's wish.
   const follow = useEffectEvent(() => {
+    beginAsPlanned()
     const newest = publications.find(({ id }) => id === shown?.id)
     // What was said about the last step is over, too.
     if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
@@ -276,6 +292,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setPlanOpen(false)
     followed.current = false
+    hasBegun.current = false
     compose.confirm(false)
     // Another draft's post was only in the way.
     setShown((last) => (last?.draftId === draftId ? last : null))
@@ -310,7 +327,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went.
-    if (isUnsent) panel.onSelectedChannelsChange(channelsWithShort(shown).map(([channel]) => channel))
+    if (isUnsent) beginWithChannelsOf([shown])
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
@@ -378,7 +395,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             tiktok: captions.tiktok ?? '',
             hashtags: '',
           })
-          panel.onSelectedChannelsChange(Object.keys(shown.channels ?? {}))
+          panel.onSelectedChannelsChange(Object.keys(shown.channels ?? {}), true)
           startAnew()
           setRetryReady(true)
         }}

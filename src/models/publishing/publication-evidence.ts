@@ -34,10 +34,7 @@ export const mayBeOut = (state: ChannelRecord | null | undefined): boolean =>
   outStates.includes(state?.status)
 
 /** Since when a post may be out on a channel, in milliseconds. Its other channels may have been sent later. */
-export function attemptStart(
-  { startedAt, createdAt, channels }: PublicationRecord & { startedAt?: string | null },
-  channel: string,
-): number {
+export function attemptStart({ startedAt, createdAt, channels }: PublicationRecord, channel: string): number {
   const lastRun = Date.parse(startedAt ?? '')
   const wasBefore = Date.parse(channels?.[channel]?.updatedAt ?? '') < lastRun
   return wasBefore || Number.isNaN(lastRun) ? Date.parse(createdAt ?? '') : lastRun

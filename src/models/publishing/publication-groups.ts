@@ -22,6 +22,8 @@ export interface PublicationGroup<Item extends PublicationRecord = PublicationRe
 }
 
 const createdAt = ({ createdAt: own, youtube }: PublicationRecord) => readTime(own || youtube?.createdAt)
+/** The time that the history shows: of a planned post, that at which it went out. */
+const sentAt = (post: PublicationRecord) => readTime(post.startedAt) || createdAt(post)
 
 export function groupPublicationOccurrences<Item extends PublicationRecord>(
   publications: readonly Item[] = [],
@@ -55,7 +57,7 @@ export function groupPublicationOccurrences<Item extends PublicationRecord>(
         ),
       }
     })
-    .sort((a, b) => createdAt(b.latest) - createdAt(a.latest))
+    .sort((a, b) => sentAt(b.latest) - sentAt(a.latest))
 }
 
 /** An older attempt that needs review counts, too; every other filter looks at the latest one alone. */
@@ -82,7 +84,7 @@ export function publicationGroupMatchesQuery<Item extends PublicationRecord>(
 }
 
 export function publicationGroupTimestamp(group: PublicationGroup): number {
-  return createdAt(group.latest)
+  return sentAt(group.latest)
 }
 
 export interface PublicationMedia {

@@ -148,6 +148,11 @@ describe('the attempts of a draft', () => {
     ])
   })
 
+  test('stand above those that were made later and sent earlier', () => {
+    const planned = { id: '7', createdAt: '2026-09-01', startedAt: '2026-10-05' }
+    expect(groupPublicationOccurrences([...attempts, planned])[0]?.latest.id).toBe('7')
+  })
+
   test('are found by the latest state, by an older one that needs review, and by title', () => {
     const group = groups[1]!
     expect(publicationGroupMatchesFilter(group, 'published')).toBe(true)

@@ -170,6 +170,7 @@ export interface PublicationRecord {
   status?: string
   title?: string
   createdAt?: string | null
+  startedAt?: string | null
   updatedAt?: string | null
   transport?: string
   fingerprint?: string | null

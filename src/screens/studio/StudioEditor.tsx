@@ -260,9 +260,9 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
           if (selection) commands.update({ tab: 'text' })
         }}
         selectedChannels={state.publishChannels}
-        onSelectedChannelsChange={(channels) => {
+        onSelectedChannelsChange={(channels, areOfEarlier) => {
           const publishChannels = knownChannels(channels)
-          savePublishChannels(publishChannels)
+          if (!areOfEarlier) savePublishChannels(publishChannels)
           commands.update({ publishChannels })
         }}
         onVideoMusicChange={setVideoMusicSelection}
