@@ -188,6 +188,19 @@ test('a brand that nobody has named yet is named in no post', async () => {
   expect(JSON.stringify(stored())).not.toMatch(/my ?brand/i)
 })
 
+test('whoever is about to post waits for their own texts, not for those of all other slideshows', async () => {
+  const answer = Promise.withResolvers<JsonRecord>()
+  write = () => answer.promise
+  for (const id of ['first', 'second', 'third']) save({ id, slides: slides(id, 'Mit Ingwer') })
+  await pass(2000)
+  save()
+  copy.touch('d')
+  await pass(2000)
+  answer.resolve(written())
+  await pass(10)
+  expect(asked).toEqual(['first', 'Drei Suppen für kalte Tage', 'second', 'third'])
+})
+
 test('a price that was corrected on a slide is corrected in the texts, too', async () => {
   write = async ({ slides: [, roggen] }) => written(`Brote für dich: ${roggen?.title}`)
   save({ slides: prices('4,20') })

@@ -213,7 +213,9 @@ export function createPublishCopyService({
   }
 
   function startNext(): void {
-    const [id] = queue
+    const [first] = queue
+    // A post that is about to go out waits for its texts.
+    const id = [...queue].find(isLeased) ?? first
     if (!id || backgroundJobs > 0) return
     queue.delete(id)
     backgroundJobs++

@@ -659,8 +659,8 @@ test('another idea that is typed while the texts are written waits for the next 
 })
 
 test.for([
-  ['its cover', { title: 'Bread for €4.20' }, ['Bread for €4.50', 'Rye for €5']],
-  ['its template', { title: 'Gym notes', starterTemplate: { id: 'gym' } }, ['Rye for €5', 'Rye for €6']],
+  ['its cover', { title: 'Bread for €4.20' }, ['Bread for €4.50', '', 'Rye for €5']],
+  ['its template', { title: 'Gym notes', starterTemplate: { id: 'gym' } }, ['Rye for €5', '', 'Rye for €6']],
 ] as const)(
   'a slideshow that is named by %s is called what its cover says now',
   async ([, fields, covers]) => {
@@ -668,9 +668,11 @@ test.for([
     app.commands.loadDraft(stored.d1 as unknown as Draft)
     expect(app.commands.hasUnsavedEdits()).toBe(false)
     for (const cover of covers) {
+      const { title } = stored.d1 ?? {}
       type(cover)
       await app.commands.saveDraft()
-      expect(stored.d1?.title).toBe(cover)
+      // One that is emptied for a moment keeps its name that long.
+      expect(stored.d1?.title).toBe(cover || title)
       expect(app.commands.hasUnsavedEdits()).toBe(false)
     }
   },

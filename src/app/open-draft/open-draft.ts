@@ -17,7 +17,8 @@ const coverName = (title: unknown) => topicTitle(oneLine(plainText(title)), SAVE
 export function savedTitle({ draftTitle, topic, slides, stored }: OpenDraft): string {
   const cover = coverName(slides[0]?.title)
   const before = coverName(stored?.slides[0]?.title)
-  const isCovers = before !== '' && coverName(stored?.title) === before
+  // Whose cover was emptied keeps its name only until another one is written.
+  const isCovers = before === '' || coverName(stored?.title) === before
   if (stored && (isCovers || (stored.starterTemplate && stored.title === draftTitle))) {
     return cover && cover !== before ? cover : stored.title
   }
