@@ -172,6 +172,16 @@ test('a missed post of a channel without posting times leads from home to times 
   await expect.poll(isPlanned).toBe('scheduled')
 })
 
+test('the times that a channel without any is shown can be saved as they are', async () => {
+  await page.goto(`${service.url}/#plan`)
+  const row = page.locator('.posting-times').getByRole('button', { name: /^YouTube/ })
+  await row.filter({ hasText: 'No times' }).click()
+  await button('Save times').click()
+  await page.getByRole('status').getByText('Posting times saved for YouTube.').waitFor()
+  await button('Close').last().click()
+  expect(await timesOf('youtube')).toEqual(['09:00', '18:00'])
+})
+
 /** Sets one more time for TikTok and for YouTube, and presses "Save". */
 async function saveTimes(tiktok: string, youtube: string): Promise<void> {
   await page.goto(`${service.url}/#plan`)

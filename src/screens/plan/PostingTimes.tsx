@@ -78,7 +78,7 @@ interface PostingTimesEditorProps {
   rhythms: readonly PostingRhythm[]
   best: BestTimes | null
   initialChannel?: AutomationChannel
-  /** Something waits for times: what is proposed to a channel without any can be saved as it is. */
+  /** Something waits for times: what is proposed to a channel without any is saved beside other changes, too. */
   areWanted?: boolean
   busy: boolean
   /** Gets the times of every channel that were changed. */
@@ -127,7 +127,8 @@ export function PostingTimesEditor({
   )
   /** Whoever has moved takes their times along by saving them. */
   const isMoved = placeOfTimes(rhythmOf(rhythms, channel)?.timezone ?? '') !== ''
-  const isProposed = areWanted && !rhythmOf(rhythms, channel)
+  /** Whoever changes another channel may only have looked at this one. */
+  const isProposed = (areWanted || changed.length === 0) && !rhythmOf(rhythms, channel)
   const unsaved = changed.includes(rhythm) || !(isMoved || isProposed) ? changed : [...changed, rhythm]
   const complete = unsaved.filter((one) => one.times.length > 0 && one.weekdays.length > 0)
 

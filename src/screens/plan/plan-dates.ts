@@ -12,9 +12,15 @@ const format = (time: Date, parts: Intl.DateTimeFormatOptions) =>
 /** "9:00". */
 export const clockTime = (at: string): string => timeLabel(localTime(new Date(at)))
 
-/** "Thu 18:00". */
-export const weekdayAndTime = (at: string): string =>
-  `${format(new Date(at), { weekday: 'short' })} ${clockTime(at)}`
+const A_WEEK_LESS_A_DAY = 6 * 86_400_000
+
+/** "Thu 18:00"; with its date where the weekday alone would mean an earlier one. */
+export function weekdayAndTime(at: string, now = Date.now()): string {
+  const day = new Date(at)
+  const isFar = day.getTime() - now > A_WEEK_LESS_A_DAY
+  const date: Intl.DateTimeFormatOptions = isFar ? { day: 'numeric', month: 'short' } : {}
+  return `${format(day, { weekday: 'short', ...date })} ${clockTime(at)}`
+}
 
 export const monthAndYear = (time = new Date()): string => format(time, { month: 'long', year: 'numeric' })
 
