@@ -10,6 +10,10 @@ const longest = [
   'desktop/publisher/sound-handover.test.ts',
   'desktop/publisher/stopped-steps.test.ts',
   'server/ai/chatgpt/chatgpt-generation.test.ts',
+  'tests/e2e/phone.test.ts',
+  'tests/e2e/youtube.test.ts',
+  'tests/e2e/plan.test.ts',
+  'tests/e2e/publishing-outcomes.test.ts',
 ]
 
 /** Begins with the longest test files, so that none of them still runs when all others are done. */
