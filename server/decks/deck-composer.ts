@@ -70,6 +70,8 @@ export type ComposeDeck = (request: DeckRequest) => Promise<ComposedDeck>
 interface ChosenLook extends TemplateLook {
   /** Whose family of photos suits the look. */
   starter: StarterTemplate | null
+  /** Of the whole slideshow that it was saved from: its preview has only the first ones. */
+  savedPhotos: readonly string[]
   fields: ComposedDeck['fields']
   formatName: string | null
 }
@@ -85,10 +87,12 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     const format = template?.kind === 'format' ? store.get<SlideFormat>('slide-format', template.id) : null
     if (template && format && !format.deletedAt && belongsToWorkspace(format, workspace.id)) {
       const { kind, id } = format.source
-      const madeFrom = recordOf(store.get('draft', id)?.starterTemplate)
+      const saved = recordOf(kind === 'draft' ? store.get('draft', id) : null)
+      const madeFrom = recordOf(saved.starterTemplate)
       return {
         ...lookOfFormat(format),
         starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
+        savedPhotos: recordsOf(saved.slides).map(({ image }) => localImage(image)),
         fields: { format: textFormat, template },
         formatName: format.name,
       }
@@ -101,6 +105,7 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       // Stickers stay behind, so it is the look that does without them.
       ...lookOfSlides(starterSlides(starter, language, { fitText: false, stickersAvailable: [] })),
       starter,
+      savedPhotos: [],
       fields: {
         format: starterCreatorFormat(starter),
         starterTemplate: { id: starter.id, version: STARTER_TEMPLATE_VERSION },
@@ -111,12 +116,12 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
   }
 
   /** Photos of the look itself, then of templates on the same subject. */
-  async function familyPhotos({ slides, starter }: ChosenLook): Promise<string[]> {
+  async function familyPhotos({ slides, starter, savedPhotos }: ChosenLook): Promise<string[]> {
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
     const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
-    const own = slides.map(({ image }) => localImage(image))
-    return [...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))]
+    const own = [...slides.map(({ image }) => localImage(image)), ...savedPhotos]
+    return [...new Set([...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))])]
   }
 
   return async (request) => {

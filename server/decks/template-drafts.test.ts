@@ -98,6 +98,14 @@ test('a format of a slideshow brings its photos, and room for more words than it
   expect(draft.slides[2]?.design?.imagePlacement).toBe('full')
 })
 
+test('a template of many photos brings all of them before any of another template', async () => {
+  const { store, from } = setUp(Array(8).fill({}))
+  const photos = Array.from({ length: 8 }, (_, index) => `/media/old-${index}.jpg`)
+  store.put('draft', { id: 'd', workspaceId: 'main', slides: photos.map((image) => ({ image })) })
+  const { draft } = await from({ slideCount: 8, images: 'starter' })
+  expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+})
+
 test('after the cover, titles that differ take the style of the others', async () => {
   const style = (titleFontStyle: SlideDesign['titleFontStyle'], more = {}) => ({ titleFontStyle, ...more })
   const { from } = setUp([

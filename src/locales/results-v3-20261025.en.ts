@@ -60,6 +60,7 @@ export default {
   'Für die Kanäle dieser Automation gibt es noch keine beste Zeit: Dafür braucht ein Kanal {n} bewertete Beiträge und eine Uhrzeit mindestens {m}.': 'There is no best time for this automation’s channels yet: a channel needs {n} rated posts and an hour at least {m}.',
   // make more like the top post
   'Hook-Start wie dein Top-Beitrag: {name}': 'Hook opening like your top post: {name}',
+  'Klare Aussage': 'Statement',
   // numbers in the posts hub's published list
   'Zahlen aus Ergebnisse': 'Numbers from Results',
   'Noch keine Zahl': 'No number yet',

@@ -4,6 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
+import { withPhoto } from '../../models/slide/photo-crop.ts'
 import { templatePreviewDeck } from '../starter/template-preview-deck.ts'
 import type { PreviewDeck } from '../templates/format-preview.ts'
 
@@ -46,10 +47,7 @@ export function TemplatePreview({
   if (!deck) return null
   const shown = {
     ...deck,
-    slides: deck.slides.map((slide, index) => ({
-      ...slide,
-      image: photos[index % photos.length] ?? slide.image,
-    })),
+    slides: deck.slides.map((slide, index) => withPhoto(slide, photos[index % photos.length] ?? slide.image)),
   }
   return (
     <section className="create-preview" aria-labelledby={titleId}>

@@ -3,6 +3,7 @@ import type { JsonRecord } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine } from '../core/text.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
+import { withPhoto } from '../slide/photo-crop.ts'
 import type { Slide, SlideDesign, TextRole } from '../slide/slide-types.ts'
 import { budgetDeckText, countWords, GENERATED_TEXT_BUDGET } from '../slide/text-budget.ts'
 import { fitDesignToSafeArea, GENERATED_TEXT_AREA } from '../slide/text-placement.ts'
@@ -135,25 +136,26 @@ export function templateSlides({ look, texts, photos, language, closing }: NewDe
   )
   const slides = short.map(({ body }, index): Slide => {
     const image = photos[index % photos.length] ?? ''
-    const design = designFor(image, lookOf(look.slides, index, short.length))
+    const { design } = withPhoto(lookOf(look.slides, index, short.length), image)
     return {
       // A title that is longer than asked for is set smaller: cut, it would say something else.
       title: clipTextSpans(lineOf(texts[index]?.title), 150, 150),
       body: hidesBody(design) ? '' : clipTextSpans(body, 600, 600),
       image,
       imagePrompt: '',
-      design,
+      design: design && { ...design },
       layers: [],
     }
   })
   if (closing) {
     const image = photos[slides.length % photos.length] ?? ''
+    const last = look.slides.at(-1)
     slides.push({
       title: clipTextSpans(lineOf(closing), 150, 150),
       body: '',
       image,
       imagePrompt: '',
-      design: { ...designFor(image, look.slides.at(-1)), titleVisible: true, bodyVisible: false },
+      design: { ...(last && withPhoto(last, image).design), titleVisible: true, bodyVisible: false },
       layers: [],
     })
   }
@@ -178,16 +180,6 @@ function lookOf(look: readonly LookSlide[], index: number, count: number): LookS
   if (index === count - 1) return last
   const middle = rest.length > 1 ? rest.slice(0, -1) : rest
   return middle[(index - 1) % middle.length] ?? first
-}
-
-/** A crop was made for the template's own photo. */
-function designFor(
-  photo: string,
-  { design, image }: LookSlide = { design: null, image: '' },
-): LookSlide['design'] {
-  if (!design) return null
-  const { imageCrop, ...others } = design
-  return imageCrop && photo === image ? { ...others, imageCrop } : others
 }
 
 const styleFields = [

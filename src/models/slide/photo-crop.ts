@@ -35,6 +35,17 @@ export function normalizeCrop(crop: unknown): PhotoCrop | null {
   }
 }
 
+/** The slide with this photo in place of its own, which its crop was made for. */
+export function withPhoto<Slide extends { image: string; design?: SlideDesign | null }>(
+  slide: Slide,
+  image: string,
+): Slide {
+  if (image === slide.image) return slide
+  if (!slide.design) return { ...slide, image }
+  const { imageCrop, ...design } = slide.design
+  return { ...slide, image, design }
+}
+
 /** A crop that shows exactly what the focal preset shows. */
 export function cropFromFocal(focal: SlideDesign['imageFocal'] = 'center'): PhotoCrop {
   return {

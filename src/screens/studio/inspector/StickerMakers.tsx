@@ -153,7 +153,7 @@ function JobNews({ jobs, idea }: { jobs: StickerJobControl; idea: string }): JSX
   const reason = error || status.reason || status.detail || 'Der Sticker konnte nicht erstellt werden.'
   return (
     <ErrorBanner
-      title={t('Sticker nicht erstellt')}
+      title={t(hasFailed || jobs.refusal ? 'Sticker nicht erstellt' : 'Sticker konnte nicht geladen werden.')}
       details={job?.errorDetail && t(job.errorDetail)}
       detailsLabel={t('Technische Details')}
       action={
