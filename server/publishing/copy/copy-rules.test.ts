@@ -99,8 +99,10 @@ test('the post of a variant says what it is about, not how it opens', () => {
 
 test('what its person asked for is no part of the post', () => {
   const idea = 'Mach was über Kräuter,\nbitte ohne Preise'
-  const herbs = draft('Mach was über Kräuter, bitte…', 'Three herbs for a balcony', 'Basil')
-  expect(fallbackPublishCopy({ ...herbs, idea }).tiktok).toBe('Three herbs for a balcony. Basil.')
+  const herbs = draft('Mach was über Kräuter, bitte…', 'Herbs', 'Basil on a balcony')
+  const texts = fallbackPublishCopy({ ...herbs, idea })
+  expect(texts.tiktok).toBe('Herbs. Basil on a balcony.')
+  expect(JSON.stringify(texts), 'also its title and hashtags').not.toMatch(/mach|kräuter|bitte/i)
 })
 
 test('a ranking keeps its places, and slides that only count say nothing', () => {

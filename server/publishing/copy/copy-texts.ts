@@ -60,6 +60,9 @@ function gather(lead: string, points: readonly string[], limit: number, joiner: 
 /** Copy made of the slides' own words, for as long as no AI has written any. */
 export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slides' | 'idea'>): CopyTexts {
   const topic = cleanLine(draftTopic({ ...draft }))
+  // The first words of a longer idea are a wish to the AI, and no name.
+  const idea = cleanLine(draft.idea)
+  const name = idea !== topic && idea.startsWith(topic.replace(/…$/, '')) ? '' : topic
   const brand = cleanLine(draft.brand)
   const [first, ...others] = draft.slides.map(({ title, body }) => ({
     title: cleanLine(title),
@@ -73,20 +76,17 @@ export function fallbackPublishCopy(draft: Pick<Draft, 'title' | 'brand' | 'slid
 
   let title = cleanTitle(hook)
   // Without a title of some length, no automation could post it.
-  for (const extra of [topic, brand, ...others.map((slide) => slide.title || slide.body)]) {
+  for (const extra of [name, brand, ...others.map((slide) => slide.title || slide.body)]) {
     if (title.length >= TITLE_MIN_LENGTH || title.toLowerCase().includes(extra.toLowerCase())) continue
     title = cleanTitle(title ? `${title} – ${extra}` : extra)
   }
   const lead = sentence(hook) || sentence(topic)
-  // The first words of a longer idea are a wish to the AI, and no name.
-  const idea = cleanLine(draft.idea)
-  const isWish = idea !== topic && idea.startsWith(topic.replace(/…$/, ''))
-  const isNews = !isWish && !lead.toLowerCase().includes(topic.toLowerCase())
-  const extras = isNews ? [...points, sentence(topic)] : points
+  const isNews = !lead.toLowerCase().includes(name.toLowerCase())
+  const extras = isNews ? [...points, sentence(name)] : points
   return {
     title,
     tiktok: gather(lead, extras, 300, ' '),
     instagram: gather(lead, extras, 600, '\n\n'),
-    hashtags: keywordHashtags([topic, hook, ...points], { brand }),
+    hashtags: keywordHashtags([name, hook, ...points], { brand }),
   }
 }
