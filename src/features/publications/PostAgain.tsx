@@ -1,6 +1,6 @@
 import './PostAgain.css'
 import { Check, ChevronDown, RotateCw, X } from 'lucide'
-import { type JSX, type ReactNode, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type JSX, useContext, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
@@ -81,9 +81,7 @@ export function PostAgain({ job, rows, disabled, onResult }: PostAgainProps): JS
               key={job.id}
               job={job}
               rows={rows}
-              close={
-                <IconButton icon={X} size="compact" label={t('Schließen')} keys={['Esc']} onClick={close} />
-              }
+              onClose={close}
               onResult={(publication) => {
                 close()
                 onResult?.(publication)
@@ -115,9 +113,9 @@ const canRecreate = (job: ListedPublication, channel: string): boolean =>
 function Choice({
   job,
   rows,
-  close,
+  onClose,
   onResult,
-}: Required<Omit<PostAgainProps, 'disabled'>> & { close: ReactNode }) {
+}: Required<Omit<PostAgainProps, 'disabled'>> & { onClose: () => void }) {
   const { t } = useLocale()
   const { visible, disabled } = republishAvailability(job, undefined, brandOf(job))
   const offered = republishChannels(job)
@@ -155,7 +153,7 @@ function Choice({
               )
             : t('Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.')}
         </p>
-        {close}
+        <IconButton icon={X} size="compact" label={t('Schließen')} keys={['Esc']} onClick={onClose} />
       </header>
       <ul aria-label={t('Kanäle für den neuen Versuch')}>
         {rows.map(({ channel, name, projection }) => (
@@ -191,6 +189,7 @@ function Choice({
           job={job}
           channels={chosen}
           blocked={unseen.length > 0 && !looked}
+          onLeave={onClose}
           onResult={onResult}
         />
       )}

@@ -6,6 +6,8 @@ import { OPEN_SETUP_EVENT } from '../../clients/setup-marks.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { resultRows } from './channel-rows.ts'
+import { PostAgain } from './PostAgain.tsx'
 import { RepublishAction } from './RepublishAction.tsx'
 
 afterEach(() => {
@@ -129,11 +131,17 @@ test('whoever lacks an account to send to again is led to the accounts, and may 
   vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ workspaces: [] }))
   const opened = vi.fn()
   window.addEventListener(OPEN_SETUP_EVENT, opened, { once: true })
-  await render(<RepublishAction job={job} channels={['instagram']} blocked={false} onResult={vi.fn()} />)
-  // The pointer of the test before may rest on the tip, which then covers the button.
-  await page.getByRole('radio', { name: 'Reel' }).hover()
-  await page.getByRole('button').last().click()
+  const live = { status: 'published', confirmation: 'explicit-success' }
+  const sent = { ...job, channels: { instagram: live } }
+  await render(<PostAgain job={sent} rows={resultRows(sent)} disabled={false} />)
+  const again = page.getByRole('button', { name: /^Erneut senden/ })
+  await again.click()
+  await page.getByRole('button', { name: /^Instagram/ }).click()
+  await page.getByRole('button', { name: 'Instagram erneut veröffentlichen' }).click()
   await page.getByRole('button', { name: 'Konten verwalten' }).click()
   expect(opened).toHaveBeenCalledOnce()
+  // It would cover them.
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await again.click()
   await expect.element(page.getByRole('radio', { name: 'Reel' })).toBeEnabled()
 })

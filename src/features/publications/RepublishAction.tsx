@@ -80,6 +80,7 @@ export function RepublishAction({
   channels,
   blocked,
   look = 'primary',
+  onLeave,
   onResult,
 }: {
   job: ListedPublication
@@ -87,6 +88,8 @@ export function RepublishAction({
   /** Something must be confirmed first. */
   blocked: boolean
   look?: ButtonLook
+  /** The accounts are about to open: what floats over the page would cover them. */
+  onLeave?: () => void
   onResult: (publication: ListedPublication) => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -224,7 +227,14 @@ export function RepublishAction({
         </p>
       )}
       {error.of === key && error.lacksAccount && (
-        <Button onClick={() => openSetup('channels')}>{t('Konten verwalten')}</Button>
+        <Button
+          onClick={() => {
+            onLeave?.()
+            openSetup('channels')
+          }}
+        >
+          {t('Konten verwalten')}
+        </Button>
       )}
       <Button
         look={look}

@@ -1,6 +1,14 @@
 import { expect, test } from 'vitest'
 import type { ListedPublication } from './listed-publication.ts'
-import { channelSteps, isSettledSince, postState, postSteps, stillWaits, whyNot } from './post-steps.ts'
+import {
+  channelSteps,
+  isSettledSince,
+  postState,
+  postSteps,
+  renewal,
+  stillWaits,
+  whyNot,
+} from './post-steps.ts'
 
 const live = {
   status: 'published',
@@ -115,6 +123,13 @@ test.each<[string, Partial<ListedPublication>, string, string[]]>([
 ])('a post that is %s', (_name, fields, state, steps) => {
   const post = aPost(fields)
   expect([postState(post, 'tiktok'), postSteps(post)]).toEqual([state, steps])
+})
+
+test('the new version of a post that is out on one channel is for the other', () => {
+  const channels = { tiktok: live, instagram: { status: 'ready' } }
+  expect(renewal(aPost({ status: 'scheduled', slideshow: 'edited', channels })).channels).toEqual([
+    'instagram',
+  ])
 })
 
 test('beside an unclear channel, the one whose turn never came goes on', () => {

@@ -1,7 +1,7 @@
 import { accountHandle } from './account-handle.ts'
 import { publicationChannelDeletionState } from './deletion-state.ts'
 import type { ListedPublication } from './listed-publication.ts'
-import { channelsWithShort } from './publication-evidence.ts'
+import { channelsWithShort, mayBeOut } from './publication-evidence.ts'
 import { type ChannelRowKind, projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord } from './publication-types.ts'
 
@@ -245,7 +245,8 @@ export function renewal(post: ListedPost): Renewal {
   if (post.slideshow === 'posted') {
     return { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
   }
-  const channels = channelsWithShort(post).map(([channel]) => channel)
+  // Where it is out already, nobody asked for another one.
+  const channels = channelsWithShort(post).flatMap(([channel, state]) => (mayBeOut(state) ? [] : [channel]))
   return post.slideshow === 'renamed' || (!post.slideshow && post.shortExchanged)
     ? {
         label: 'Mit jetzigem Konto prüfen',
