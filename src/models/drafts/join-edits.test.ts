@@ -122,6 +122,12 @@ const joined = [
     },
   },
   {
+    name: 'the new title of a slideshow without an idea, which opens with the old one as its idea',
+    mine: { idea: 'Tea' },
+    theirs: { title: 'Thé' },
+    gives: { title: 'Thé', idea: 'Thé' },
+  },
+  {
     name: 'the same words',
     mine: { slides: [slide('Same'), slide('Two')] },
     theirs: { slides: [slide('Same', '', { schemaVersion: 2 }), slide('Two')] },

@@ -40,7 +40,10 @@ export function joinEdits({
   const joined: JsonRecord = { ...mine }
   const late = new Set(Object.values(recordOf(theirs.lateImages)))
   for (const field of EDITED_FIELDS) {
-    const versions = { base: base[field], mine: mine[field], theirs: theirs[field] }
+    // A slideshow without an idea opens with its title as one.
+    const read = (draft: StoredDraft) =>
+      field === 'idea' && mine.idea ? draft.idea || draft.title : draft[field]
+    const versions = { base: read(base), mine: read(mine), theirs: read(theirs) }
     const isSame =
       field === 'slides'
         ? isSameList
