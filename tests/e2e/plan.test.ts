@@ -530,6 +530,23 @@ test('whose chosen posting times are gone says so on every page, and leads to th
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
+test('an automation whose topics are used up promises no further draft', async () => {
+  const automation = {
+    name: 'Only once',
+    channels: ['tiktok'],
+    topics: { mode: 'list', list: ['Why soup is better the day after'] },
+    look: { templateIds: ['money-habits'] },
+    schedule: { source: 'own', times: ['09:00'], timezone: 'UTC' },
+  }
+  const { body } = await service.request('/api/automations', { body: automation })
+  await page.goto(`${service.url}/#plan`)
+  const card = page.locator('.automation-card', { hasText: 'Only once' })
+  await service.request(`/api/automations/${body.id}/run`, { body: {} })
+  await card.getByText('All topics are used').waitFor()
+  await card.getByText('Next draft: —').waitFor()
+  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
+})
+
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
   await page.goto(`${service.url}/#plan`)
   await button('Create automation').click()

@@ -171,6 +171,8 @@ test('the numbers of an account that was just connected are there at the first â
   const numbers = { date: 'Dec 25, 8:59 AM', views: '7.7K', likes: '34', comments: '2' }
   for (const post of tiktok.posts) Object.assign(post, { numbers })
   await press('Results')
+  // Nothing is left to connect.
+  await eventually(readPage).toMatch(/No numbers yet[\s\S]*Sync all/)
   await press('Refresh')
   await eventually(readPage).toMatch(/Views[\s\S]*7\.7K/)
 }, 180_000)

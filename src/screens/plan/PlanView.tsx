@@ -145,8 +145,10 @@ export default function PlanView({
 
   let status = t('Noch nichts geplant.')
   if (next) {
-    const { key, values } = relativeParts(new Date(next.slotAt))
-    const when = `${weekdayAndTime(next.slotAt)} (${t(key, values)})`
+    // One that was missed goes out from its owner's word on.
+    const at = next.confirmedAt ?? next.slotAt
+    const { key, values } = relativeParts(new Date(at))
+    const when = `${weekdayAndTime(at)} (${t(key, values)})`
     const title = next.title || titleOf(next.publicationId)
     status = goesOut
       ? t('Nächster Beitrag: {when} · {title}', { when, title })

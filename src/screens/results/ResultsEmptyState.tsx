@@ -1,5 +1,6 @@
 import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { readsTikTokStudio } from '../../clients/results-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
@@ -64,7 +65,12 @@ export function ResultsEmptyState({
 }): JSX.Element {
   const { t } = useLocale()
   const { platform, period, source } = filters
-  const explanation = platform === 'all' ? null : explanationFor(state.platforms[platform])
+  /** TikTok's numbers come with the account that posts, and the service hears of it with the first ones. */
+  const hasTikTok = readsTikTokStudio() && state.posts.some(({ channel }) => channel === 'tiktok')
+  const explanation =
+    platform === 'all' || (platform === 'tiktok' && hasTikTok)
+      ? null
+      : explanationFor(state.platforms[platform])
   if (explanation && platform !== 'all') {
     const values = { platform: PLATFORM_NAMES[platform] }
     return (
@@ -100,7 +106,7 @@ export function ResultsEmptyState({
       />
     )
   }
-  const isConnected = Object.values(state.platforms).some(({ connected }) => connected)
+  const isConnected = hasTikTok || Object.values(state.platforms).some(({ connected }) => connected)
   return (
     <EmptyState
       role="status"

@@ -57,6 +57,8 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
   const isActive = status === 'active'
   const isAutomatic = automation.delivery === 'autopilot'
   const times = (list: readonly string[]) => list.map(timeLabel).join(', ') || '—'
+  /** Its time comes, and brings nothing. */
+  const isOutOfTopics = isActive && automation.topicsLeft === 0 && !nextTopic
   const canPostAlone = autopilotAvailable() && channels.some((channel) => channel !== 'youtube')
 
   return (
@@ -71,7 +73,8 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
       <div className="automation-facts">
         <div>
           <p>
-            {t('Nächster Entwurf')}: {isActive && nextRunAt ? weekdayAndTime(nextRunAt) : '—'}
+            {t('Nächster Entwurf')}:{' '}
+            {isActive && nextRunAt && !isOutOfTopics ? weekdayAndTime(nextRunAt) : '—'}
             {isActive && nextTopic && ` · ${nextTopic}`}
           </p>
           <p>
@@ -94,6 +97,12 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
                   ? 'Die gewählten Postingzeiten gibt es nicht mehr. Wähle unter „Bearbeiten“ neue.'
                   : 'Für diese Kanäle gibt es noch keine Postingzeiten.',
               )}
+            </p>
+          )}
+          {isOutOfTopics && automation.lastFailure?.code !== 'topics-exhausted' && (
+            <p className="automation-line" data-tone="warn">
+              <Icon icon={TriangleAlert} size={14} />
+              {t('Alle Themen sind verwendet')}
             </p>
           )}
           {asksToDelete && props.hasPlannedPosts && (
