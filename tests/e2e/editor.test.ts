@@ -464,7 +464,7 @@ test('a frame that was measured before its font was there is fitted again, in th
 })
 
 test('hands meet what they aim at', async () => {
-  const title = 'Aimed at'
+  let title = 'Aimed at'
   const { page } = await openShow(title)
   const tools = page.getByRole('group', { name: 'Editing tools' })
   const before = (await storedSlides(title))[0]!
@@ -524,6 +524,8 @@ test('hands meet what they aim at', async () => {
   await onSlide(page, 'title').dblclick()
   await page.keyboard.type('Tea')
   await page.keyboard.press('Escape')
+  // The slideshow is called what its cover says.
+  title = 'Tea'
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
 
   // A new text says what is typed.
