@@ -16,7 +16,7 @@ import { boundHandle, normalizeAccountTargets, sameAccountTargets } from './acco
 import { assertNoPriorDelivery } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
-import { recoverInterrupted, tokenHash } from './publication-recovery.ts'
+import { mayHaveBegun, recoverInterrupted, tokenHash } from './publication-recovery.ts'
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { assertRepublishLineage } from './republish-lineage.ts'
@@ -298,7 +298,7 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
       channels[channel] = abandoned(state, now)
     }
     const status = stoppedStatus(channels)
-    const wasSending = Object.values(publication.channels).some((state) => state.status === 'submitting')
+    const wasSending = Object.values(publication.channels).some(mayHaveBegun)
     const { desktopToken, recoveryDesktopTokenHash } = publication
     const stopped: StoredPublication = {
       ...publication,
@@ -325,7 +325,7 @@ const isBeingSent = ({ status, updatedAt }: ChannelState, now: string) =>
   status === 'submitting' && Math.abs(Date.parse(now) - Date.parse(updatedAt ?? '')) <= longestSendMs
 
 function abandoned(state: ChannelState, now: string): ChannelState {
-  if (state.status !== 'submitting') {
+  if (!mayHaveBegun(state)) {
     return {
       ...state,
       status: 'blocked',
@@ -339,6 +339,7 @@ function abandoned(state: ChannelState, now: string): ChannelState {
   return {
     ...state,
     status: 'uncertain',
+    recoveryPreviousStatus: state.status,
     error: mustBeChecked,
     attention: null,
     updatedAt: now,

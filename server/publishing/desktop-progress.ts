@@ -317,10 +317,13 @@ function takesLate(
   const isStopped = status === 'uncertain' || status === 'blocked'
   // Its owner's stop is the reason, not what the run met with afterwards.
   if (event.status === 'blocked' && state.cancelled) return false
+  // Whoever was asked for a sound has not posted by hand: the program has looked at their account.
+  const isAnswered =
+    event.status === 'blocked' && state.status === 'uncertain' && state.recoveryPreviousStatus === 'preparing'
   return (
     transport === 'desktop' &&
     (isStopped || (isOpenAgain && event.status !== 'blocked')) &&
-    Boolean(event.status && lateResults[event.status]?.includes(state.status))
+    (isAnswered || Boolean(event.status && lateResults[event.status]?.includes(state.status)))
   )
 }
 
@@ -444,7 +447,7 @@ function lateOutcome(
     status: event.status === 'blocked' ? 'blocked' : 'uncertain',
     completedAt: now,
     ...boundedDiagnostics(event.diagnostics),
-    ...(event.status === 'uncertain' ? autoConfirmation(event, now) : {}),
+    ...(event.status === 'uncertain' ? autoConfirmation(event, now) : { autoConfirm: null }),
     error: (textForm(event.error) || 'Plattformstatus ungeklärt.').slice(0, maxError),
     ...(event.status === 'blocked' && event.cancelled === true ? { cancelled: true } : {}),
   }

@@ -11,6 +11,10 @@ const interruptedBeforeSending =
 const isActive = (status: unknown) => status === 'publishing' || status === 'submitting'
 const unsentStates: readonly string[] = ['ready', 'preparing', 'blocked']
 
+/** The final click may have happened, also by hand: whoever is asked for a sound has TikTok's composer before them. */
+export const mayHaveBegun = ({ status, attention }: ChannelState): boolean =>
+  isActive(status) || (status === 'preparing' && attention === 'music')
+
 /** What remains of a run's token after the run: late results are recognised by it. */
 export function tokenHash(token: unknown): string {
   return createHash('sha256')
@@ -26,7 +30,8 @@ export function recoverInterrupted(stored: StoredPublication, now: string): Stor
   const publication = withAllChannels(stored, now)
   const { status, desktopToken, recoveryReason } = publication
   const states = Object.values(publication.channels ?? {})
-  const nothingSent = states.length > 0 && states.every((state) => unsentStates.includes(state.status))
+  const nothingSent =
+    states.length > 0 && states.every((state) => unsentStates.includes(state.status) && !mayHaveBegun(state))
   const wasActive = isActive(status)
   // An earlier restart called it unclear although nothing had been sent.
   const isStranded =
@@ -83,13 +88,14 @@ function recoverChannel(
 ): ChannelState {
   const { status, error, phase } = state
   const recoveryPreviousStatus = status
-  if (isActive(status)) {
+  if (mayHaveBegun(state)) {
     return {
       ...state,
       status: 'uncertain',
       recoveryPreviousStatus,
       error: error || interrupted,
-      phase: phase || 'Nach dem Neustart muss der Plattformstatus geprüft werden.',
+      attention: null,
+      phase: (isActive(status) && phase) || 'Nach dem Neustart muss der Plattformstatus geprüft werden.',
       // The desktop program that pressed the button may have ended with it, so its next start looks for the post.
       autoConfirm: newConfirmation(now),
     }

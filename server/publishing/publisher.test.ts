@@ -498,6 +498,24 @@ test('a run that the desktop program lost can be ended, and what it still report
   expect(report(claim, 'tiktok', 'uncertain').status).toBe('uncertain')
 })
 
+test.for(['restart', 'stop'])(
+  'whoever was asked for a sound may have posted by hand: after a %s, that is unclear until the program says more',
+  async (end) => {
+    const publication = await prepare({ channels: ['tiktok'] })
+    const claim = room.claim(publication)
+    report(claim, 'tiktok', 'preparing', { attention: 'music' })
+    if (end === 'restart') room.restart()
+    else room.publisher.abandonDesktop(publication.id, { workspaceId: 'main' })
+    const stored = room.store.get<StoredPublication>('publication', publication.id)
+    expect(stored).toMatchObject({ status: 'uncertain', channels: { tiktok: { status: 'uncertain' } } })
+    expect(postSteps({ ...stored })).not.toContain('continue')
+    expect(report(claim, 'tiktok', 'blocked', { runEnded: true })).toMatchObject({
+      status: 'blocked',
+      channels: { tiktok: { status: 'blocked', autoConfirm: null } },
+    })
+  },
+)
+
 test.for(['before', 'after'])(
   'an unclear post is settled by what the platform shows, %s the other goes on',
   async (when) => {

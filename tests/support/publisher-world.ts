@@ -717,13 +717,13 @@ export class PublisherWorld {
     if (this.attempts.has(key) || this.confirmed.has(key)) {
       throw new Stopped('Für den gewählten Kanal wurde bereits ein Sendeversuch gestartet.')
     }
-    const progress = async (status: string) => {
+    const progress = async (status: string, details: JsonRecord = {}) => {
       if (status === 'submitting') {
         this.attempts.add(key)
         await this.step()
       }
       const eventId = randomUUID()
-      await this.report(id, { eventId, workspaceId, desktopToken, platform, status })
+      await this.report(id, { eventId, workspaceId, desktopToken, platform, status, ...details })
     }
     await progress('preparing')
     if (this.fault(0.05, `${platform} is signed out`)) this.signedOut.add(platform)
@@ -742,6 +742,7 @@ export class PublisherWorld {
     if (this.chance(0.15)) throw new Stopped('Die Slide-Anzahl stimmt nicht.')
     if (platform === 'tiktok' && this.chance(0.12)) {
       // Asked for a sound, the person posts by hand.
+      await progress('preparing', { attention: 'music' })
       const post = this.receive('tiktok', id, 'public')
       post.byHand = true
       await this.step()
