@@ -90,7 +90,10 @@ export function createAssistantTools(app: AppController): AppSurface {
       if (!template || !mayAsk('templates/apply')) {
         await leaveDialogs()
         await commands.createPost(topic)
-        if (template) changeDraft(app, app.get().draft.editor, { template, briefTouched: true })
+        changeDraft(app, app.get().draft.editor, {
+          ...(template && { template, briefTouched: true }),
+          ...(Number(slideCount) && { ideaSlideCount: wishedSlideCount(slideCount) }),
+        })
         return { opened: 'creator' }
       }
       const before = app.get()

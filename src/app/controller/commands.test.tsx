@@ -1123,8 +1123,9 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
     draftId: 'slow-mornings',
   })
   expect(titles()).toEqual(['Made'])
-  expect(await tools.createSlideshow({ idea, templateId: 'made-up' })).toEqual({ opened: 'creator' })
-  expect(app.get().draft).toMatchObject({ topic: idea, step: 'brief' })
+  const ofFour = { idea, templateId: 'made-up', slideCount: 4 }
+  expect(await tools.createSlideshow(ofFour)).toEqual({ opened: 'creator' })
+  expect(app.get().draft).toMatchObject({ topic: idea, step: 'brief', ideaSlideCount: 4 })
   expect(tools.snapshot()).toMatchObject({ draft: null })
 
   // A phone sends its idea to the computer, with the template.
@@ -1146,6 +1147,8 @@ test('"Back" from a text that the menu opened leads to the section of the settin
   expect(location.hash).toBe('#settings?section=privacy')
   history.back()
   await expect.poll(() => location.hash).toBe('#settings?section=ai')
+  app.commands.openSettings('brand')
+  expect(location.hash).toBe('#settings?section=brand')
 })
 
 test('a step back to a new slideshow that is still empty leads to it, not to the last draft', () => {

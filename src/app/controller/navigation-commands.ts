@@ -24,7 +24,7 @@ import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, CreationState, NavigationCommands, PageMove } from './app-types.ts'
 
 /** Settings sections with an entry of their own in the menu. */
-const DIRECT_SECTIONS = new Set(['about', 'privacy', 'terms', 'help'])
+const DIRECT_SECTIONS = new Set(['brand', 'about', 'privacy', 'terms', 'help'])
 
 export function createNavigationCommands(app: AppController): NavigationCommands {
   const { commands } = app

@@ -114,9 +114,14 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
         onResearchBrowser={browser?.open}
         brand={
           brands ? (
-            <BrandSwitcher {...brands} sub={brand.sub} onSettings={() => openSettings()} />
+            <BrandSwitcher {...brands} sub={brand.sub} onSettings={() => openSettings('brand')} />
           ) : (
-            <button type="button" className="brand-card" title={brand.name} onClick={() => openSettings()}>
+            <button
+              type="button"
+              className="brand-card"
+              title={brand.name}
+              onClick={() => openSettings('brand')}
+            >
               <span className="visually-hidden">{t('Marke öffnen')}: </span>
               <BrandCardContent {...brand} />
             </button>
