@@ -84,7 +84,8 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
       </span>
       <span className="toast-text">
         {withoutKeys(t(message, values))}
-        {subject && <span className="toast-title"> · {subject}</span>}
+        {subject && ' · '}
+        {subject && <span className="toast-title">{subject}</span>}
       </span>
       <span className="toast-buttons">
         {action && (
