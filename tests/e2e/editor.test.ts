@@ -343,11 +343,16 @@ test('the same by keyboard alone', async () => {
   while ((await page.getByRole('menu').count()) > 0) await page.keyboard.press('Escape')
   await stored(title, ([slide]) => new Set(slide?.layers.map(({ x }) => x)).size).toBe(1)
 
-  // A new text, a copy of it, and a sticker.
+  // A new text, typed right away though its letters are shortcuts, a copy of it, and a sticker.
   await page.keyboard.press('Escape')
   await page.keyboard.press('t')
+  await page.keyboard.type('test')
+  await page.keyboard.press('Escape')
   await page.keyboard.press('Control+d')
-  await stored(title, ([slide]) => slide?.layers.length).toBe(5)
+  await stored(title, ([slide]) =>
+    slide?.layers.slice(3).map((layer) => 'text' in layer && layer.text),
+  ).toEqual(['test', 'test'])
+  await page.keyboard.press('Escape')
   await page.keyboard.press('s')
   await page.getByRole('button', { name: 'Insert Heart' }).first().waitFor()
   await tabTo(page, 'Insert Heart')

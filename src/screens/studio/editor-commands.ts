@@ -115,6 +115,11 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     forward: onSelected(() => commands.moveLayer(1)),
     backward: onSelected(() => commands.moveLayer(-1)),
     edit: onSelected((id) => commands.startEditing(id)),
+    type: () => {
+      onSelected((id) => commands.startEditing(id))()
+      // The letter itself still has to reach the text.
+      return false
+    },
     deselect: selection.deselect,
     next: () => selection.selectNext(1),
     previous: () => selection.selectNext(-1),

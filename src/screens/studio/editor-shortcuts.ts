@@ -22,6 +22,7 @@ export type EditorCommandName =
   | 'delete'
   | 'deselect'
   | 'edit'
+  | 'type'
   | 'next'
   | 'previous'
   | 'nudge'
@@ -44,6 +45,8 @@ interface KeyState {
   /** Inside the desktop program, whose menu has some of the keys. */
   native: boolean
   hasSelection: boolean
+  /** What is typed takes the place of a new text's placeholder, without opening it first. */
+  awaitsText?: boolean
 }
 
 type Shortcut = [
@@ -73,6 +76,10 @@ const WITH_COMMAND: readonly Shortcut[] = [
 ]
 
 const PLAIN: readonly Shortcut[] = [
+  [
+    'type',
+    ({ altKey }, key, { awaitsText }) => awaitsText === true && !altKey && key.length === 1 && key !== ' ',
+  ],
   ['zoom-fit', ({ code, shiftKey, altKey }) => code === 'Digit1' && shiftKey && !altKey],
   ['zoom-100', ({ code, shiftKey, altKey }) => code === 'Digit0' && shiftKey && !altKey],
   ['lock', ({ code, shiftKey, altKey }, key) => altKey && shiftKey && (key === 'l' || code === 'KeyL')],
