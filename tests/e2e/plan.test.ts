@@ -412,6 +412,14 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Send now').waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()
+  // What they choose instead stays chosen when they come back.
+  await button('Publish…').click()
+  await instagram.uncheck({ force: true })
+  await page.keyboard.press('Escape')
+  await button('Publish…').click()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  expect(await instagram.isChecked()).toBe(false)
+  await page.keyboard.press('Escape')
 
   // Once its time has passed, whoever reviews it chooses another one, and is never a step from sending.
   sleepOver(planned[0]!)

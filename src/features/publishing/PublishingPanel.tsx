@@ -195,14 +195,14 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const channels = earlier.flatMap((post) => renewal(post).channels ?? [])
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
   }
-  /** Whoever edits a planned post and publishes as usual means the same channels, and may then choose others. */
-  const hasBegun = useRef(false)
+  /** Whoever edits a planned post and publishes as usual means the same channels, and may then choose others for good. */
+  const begunWith = useRef<readonly string[]>([])
   const beginAsPlanned = () => {
     const edited = publications.filter(
       (post) => post.draftId === draftId && post.planned && isOutdated(post) && !aside.includes(post.id),
     )
-    if (hasBegun.current || edited.length === 0 || findOwn(publications)) return
-    hasBegun.current = true
+    if (edited.every(({ id }) => begunWith.current.includes(id)) || findOwn(publications)) return
+    begunWith.current = edited.map(({ id }) => id)
     beginWithChannelsOf(edited)
   }
 
@@ -292,7 +292,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setPlanOpen(false)
     followed.current = false
-    hasBegun.current = false
     compose.confirm(false)
     // Another draft's post was only in the way.
     setShown((last) => (last?.draftId === draftId ? last : null))
