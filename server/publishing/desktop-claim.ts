@@ -68,6 +68,7 @@ export function isRetryable(status: PublicationStatus, channels: StoredPublicati
 }
 
 const mustBeChecked = 'Die Plattform muss geprüft werden.'
+const stoppedByOwner = 'Von dir abgebrochen'
 const cancelled = 'Von dir abgebrochen. Nichts wurde gesendet.'
 
 /** The desktop program's longest watch after a final click, with room to spare. */
@@ -329,7 +330,7 @@ function abandoned(state: ChannelState, now: string): ChannelState {
     return {
       ...state,
       status: 'blocked',
-      phase: 'Von dir abgebrochen',
+      phase: stoppedByOwner,
       cancelled: true,
       error: cancelled,
       attention: null,
@@ -339,6 +340,7 @@ function abandoned(state: ChannelState, now: string): ChannelState {
   return {
     ...state,
     status: 'uncertain',
+    phase: stoppedByOwner,
     recoveryPreviousStatus: state.status,
     error: mustBeChecked,
     attention: null,

@@ -412,6 +412,14 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Send now').waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()
+  // What they choose instead stays chosen when they come back.
+  await button('Publish…').click()
+  await instagram.uncheck({ force: true })
+  await page.keyboard.press('Escape')
+  await button('Publish…').click()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  expect(await instagram.isChecked()).toBe(false)
+  await page.keyboard.press('Escape')
 
   // Once its time has passed, whoever reviews it chooses another one, and is never a step from sending.
   sleepOver(planned[0]!)
@@ -745,4 +753,22 @@ test('whatever takes the place of a post for the second account goes there, too'
     .getByRole('button', { name: 'Review new version' })
     .click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+})
+
+test('of a slideshow that each channel gets at a time of its own, each new version is for one channel', async () => {
+  const title = 'What the herons know'
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  const { post: later } = await makePost(service, title, { draftId, channels: ['instagram'] })
+  await planPost(service, later, 3)
+  await rewrite(draftId, 'What the herons hide')
+  for (const [index, isTikTok] of [true, false].entries()) {
+    await page.goto(`${service.url}/#plan`)
+    await page.reload()
+    const row = page.locator('.plan-row', { hasText: title }).nth(index)
+    await row.getByRole('button', { name: 'Review new version' }).click()
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    const isOn = (channel: string) => page.getByRole('switch', { name: `Publish to ${channel}` }).isChecked()
+    expect([await isOn('TikTok'), await isOn('Instagram')]).toEqual([isTikTok, !isTikTok])
+  }
 })

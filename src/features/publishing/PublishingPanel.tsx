@@ -191,18 +191,21 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (openRequest > 0) openNow()
   }, [openRequest])
 
-  const beginWithChannelsOf = (earlier: readonly ListedPublication[]) => {
-    const channels = earlier.flatMap((post) => renewal(post).channels ?? [])
+  const beginWithChannelsOf = (earlier: ListedPublication) => {
+    const { channels = [] } = renewal(earlier)
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
   }
-  /** Whoever edits a planned post and publishes as usual means the same channels, and may then choose others. */
-  const hasBegun = useRef(false)
+  /**
+   * Whoever edits a planned post and publishes as usual means the same channels, and may then choose others for good.
+   * Each has its own time, so another planned one waits for its turn; whoever comes to plan has chosen one already.
+   */
+  const begunWith = useRef('')
   const beginAsPlanned = () => {
-    const edited = publications.filter(
+    const edited = publications.find(
       (post) => post.draftId === draftId && post.planned && isOutdated(post) && !aside.includes(post.id),
     )
-    if (hasBegun.current || edited.length === 0 || findOwn(publications)) return
-    hasBegun.current = true
+    if (!edited || edited.id === begunWith.current || planAt !== null || findOwn(publications)) return
+    begunWith.current = edited.id
     beginWithChannelsOf(edited)
   }
 
@@ -292,7 +295,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setOpen(false)
     setPlanOpen(false)
     followed.current = false
-    hasBegun.current = false
     compose.confirm(false)
     // Another draft's post was only in the way.
     setShown((last) => (last?.draftId === draftId ? last : null))
@@ -327,7 +329,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went.
-    if (isUnsent) beginWithChannelsOf([shown])
+    if (isUnsent) beginWithChannelsOf(shown)
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
