@@ -94,8 +94,7 @@ function readField(value: unknown, index: number): AssistantField[] {
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
 }
 
-const knownType = (type: unknown) =>
-  AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
+const knownType = (type: unknown) => AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
 
 function readAction(value: unknown): AssistantAction[] {
   const { type, label, args } = recordOf(value)
