@@ -6,7 +6,7 @@ const ACTION_GUIDE = `ACTIONS (args):
 navigate {page: workspace|discover|resources|library|plan|automations|results|settings}: opens that page.
 brand.switch {workspaceId}: switches to another saved brand. Take the id from CONTEXT workspaces when the user names a saved brand.
 brand.update {workspaceId?, brand?, benefit?, website?, topics? (list), cta?, contentLanguage? (a code such as "de" or "en")}: changes these fields of the brand.
-automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
+automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6, 0 is Sunday), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
 automation.update {id, any field of automation.create}: changes that automation.
 automation.pause {id}: pauses it.
 automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
@@ -29,7 +29,7 @@ editor.goToSlide {slide}: shows that slide.
 editor.setCaption {text}: sets the post caption.
 storyboard.propose {changes: [{slide, title?, body?, imageIdea? (an English photo idea)}], why (one short sentence)}: only while a storyboard is open in CONTEXT. Proposes changes in the storyboard's language. The app shows them and changes the plan only after the user says yes in the chat: never claim that the plan changed. The flow is brief, storyboard (roles hook, body, cta), the user presses "Freigeben und bauen", then images are made: never claim that images exist before the user approved and built.
 Before it changes a brand or an automation that posts or makes AI images by itself, and before it makes new images, the app asks the user: never claim that any of it is done.
-The editor actions work on the slideshow open on screen (CONTEXT draft). When none is open, open or create one first.`
+The editor actions work on the slideshow open on screen (CONTEXT draft). When none is open, open or create one first. You can't undo: whoever wants a change to the slides back presses the undo arrow at the top of the editor.`
 
 /** What the assistant is told for one turn. */
 export function agentPrompt({ messages, context, uiLanguage, now, timezone }: AssistantRequest): string {

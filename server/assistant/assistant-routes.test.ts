@@ -90,9 +90,11 @@ test('an answer reaches the interface without anything that it could not run', a
 })
 
 test('an empty answer and an empty message are refused in plain words', async () => {
-  expect((await say('Hallo')).body.error).toBe(
-    'Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.',
-  )
+  const noAnswer = 'Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.'
+  expect((await say('Hallo')).body.error).toBe(noAnswer)
+  const args = '{"changes":[{"slide":1,"title":"Die "stille" Dahlie"}]}'
+  model = () => ({ reply: 'Ich ändere den Titel.', actions: [{ type: 'editor.setTexts', args }] })
+  expect((await say('Ändere den Titel')).body.error).toBe(noAnswer)
   expect((await say('  ')).body.error).toBe('Schreib dem Assistenten eine Nachricht.')
 })
 

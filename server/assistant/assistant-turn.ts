@@ -49,7 +49,9 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
     ask: readForm(recordOf(ask)),
     actions: listOf(actions).flatMap(readAction).slice(0, MAX_ACTIONS),
   }
-  if (!turn.reply && !turn.ask && turn.actions.length === 0) {
+  // With a slip in its arguments, none of what the reply announces would be done.
+  const isLost = listOf(actions).some((action) => knownType(recordOf(action).type))
+  if ((!turn.reply || isLost) && !turn.ask && turn.actions.length === 0) {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
   return turn
@@ -92,9 +94,11 @@ function readField(value: unknown, index: number): AssistantField[] {
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
 }
 
+const knownType = (type: unknown) => AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
+
 function readAction(value: unknown): AssistantAction[] {
   const { type, label, args } = recordOf(value)
-  const known = AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
+  const known = knownType(type)
   const read = known && parseArgs(args)
   return read ? [{ type: known, label: clip(label, 140), args: read }] : []
 }

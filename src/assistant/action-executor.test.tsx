@@ -287,10 +287,11 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   vi.stubGlobal('vazuvedDesktop', { listAccountProfiles })
   answers['/api/schedule'] = () => ({ jobs: [], rhythms: [{ channel: 'tiktok', times: ['18:00'] }] })
   const consent = vi.fn(() => true)
-  await run([['automation.create', { autopilot: true, channels: ['tiktok'] }]], consent)
+  await run([['automation.create', { autopilot: true, channels: ['tiktok'], weekdays: [1] }]], consent)
   const account = { label: 'Konto', text: 'TikTok @loma' }
+  const days = { label: 'Wochentage', text: expect.stringMatching(/^Mo/) }
   expect(consent).toHaveBeenCalledWith(
-    expect.objectContaining({ times: ['18:00'], changes: expect.arrayContaining([account]) }),
+    expect.objectContaining({ times: ['18:00'], changes: expect.arrayContaining([account, days]) }),
   )
   const accounts = { tiktok: { profileId: 'profile-1', expectedHandle: 'loma' } }
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
@@ -450,7 +451,7 @@ test('whoever has automatic posting switched off or on gets just that, on only a
 const daily = { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }
 test.each([
   [['09:00'], ['09:00', '18:00'], { source: 'rhythm', times: ['09:00'], weekdays: [] }],
-  [['08:00'], ['09:00', '18:00'], { ...daily, times: ['08:00'] }],
+  [['8:00'], ['09:00', '18:00'], { ...daily, times: ['08:00'] }],
   [[], ['10:00'], { source: 'rhythm', times: [] }],
   [[], [], { ...daily, times: ['09:00', '18:00'] }],
 ])('an automation for %j gets its posts where the brand posts at %j', async (times, known, schedule) => {

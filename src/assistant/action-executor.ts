@@ -370,6 +370,7 @@ async function scheduleFor(
 }
 
 interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'cta'> {
+  schedule: Pick<AutomationInput['schedule'], 'weekdays'>
   times: readonly string[]
   brand: Pick<ActiveWorkspace, 'id' | 'brand' | 'channels'> & { name?: string }
 }
@@ -379,11 +380,12 @@ interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' |
  * was not agreed to.
  */
 async function agreedAccounts(
-  { name, channels, topics, cta, times, brand }: Posting,
+  { name, channels, topics, cta, schedule, times, brand }: Posting,
   { ui, context }: Pick<Run, 'ui' | 'context'>,
 ): Promise<AutopilotAccounts | null> {
   const { rows, accounts } = await readDestinations(channels, brand)
-  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
+  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '', weekdays }
   const known = rows.flatMap((row) => (row.account ? `${row.name} ${row.account}` : []))
   const isAgreed = await ui.consent({
     kind: 'autopilot',

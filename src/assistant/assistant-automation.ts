@@ -37,9 +37,9 @@ export function assistantAutomationInput(
   const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
   const topics = listOf(args.topics).map(textForm).slice(0, 50)
   const times = listOf(args.times)
-    .map(textForm)
+    .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))
-  const weekdays = listOf(args.weekdays).map(Number)
+  const weekdays = listOf(args.weekdays).map(Number).filter(Number.isInteger)
   const cta = textForm(args.cta).trim().slice(0, 120)
   return {
     ...defaults,

@@ -13,7 +13,9 @@ import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
+import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
 import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
@@ -83,7 +85,12 @@ export function textWriter(app: AppController, state: AppState) {
       editor,
       (now) => {
         const merged = before.length > 0 ? withEachText(now) : mergeRewrittenSlides(before, now, written)
-        return merged === now ? now : openStoredSlides(merged)
+        if (merged === now) return now
+        const context = measureContext()
+        return openStoredSlides(merged).map((slide, index) => {
+          const earlier = now[index]
+          return earlier ? fitNewWords(earlier, slide, { context }) : slide
+        })
       },
       { isAnew: before.length > 0 },
     )

@@ -9,6 +9,7 @@ import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../../tests
 import { type RunningService, startService } from '../../../tests/support/start-service.ts'
 import type { AiSetup } from '../../clients/ai-setup.ts'
 import { aiObstacle } from './ai-obstacle.ts'
+import { substituteFor } from './provider-keys.ts'
 
 let folder: string
 let codex: FakeCodex
@@ -169,4 +170,15 @@ test('a key that is refused for pictures alone stays named there, though texts a
   fakes.behave = () => 'good'
   await draw()
   expect(await obstacles()).toEqual([null, null])
+})
+
+test('what a key did that stayed on the old computer can be taken over by the plan', async () => {
+  await signIn()
+  await saveKey('openai')
+  await service.request('/api/ai/preferences', { body: { textProvider: 'openai' } })
+  const setup = await read()
+  expect(substituteFor(setup)).toBeNull()
+  const configured = { ...setup.credentials?.configured, openai: false }
+  const onNewComputer = { ...setup, credentials: { ...setup.credentials, configured } }
+  expect(substituteFor(onNewComputer)?.provider.id).toBe('chatgpt')
 })

@@ -40,12 +40,12 @@ export async function saveProviderKey(provider: AiProvider, apiKey: string): Pro
 }
 
 /**
- * Who could do the tasks of a provider that lost its sign-in or its key. They stay with it until somebody decides,
- * since a key bills each call.
+ * Who could do the tasks of a provider that lost its sign-in or its key, which stays behind on an old computer. They
+ * stay with it until somebody decides, since a key bills each call.
  */
 export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: JsonRecord } | null {
   const obstacle = aiObstacle(setup, { images: true })
-  if (obstacle !== 'signin' && obstacle !== 'key') return null
+  if (obstacle !== 'signin' && obstacle !== 'key' && obstacle !== 'missing') return null
   const needed = aiObstacle(setup) ? 'text' : 'imageGeneration'
   const { configured = {} } = setup.credentials ?? {}
   const images = needed === 'imageGeneration'

@@ -46,7 +46,12 @@ export function ChatGPTConnectionCard(): JSX.Element {
   const [failure, setFailure] = useState<Failure | null>(null)
   const [busy, setBusy] = useState(false)
   // Known earlier than the rest, so that what comes finds its place kept.
-  const isSignedOut = useAiSetup().catalog?.chatgpt?.signedIn === false
+  const { catalog, credentials } = useAiSetup()
+  const isSignedOut = catalog?.chatgpt?.signedIn === false
+  const { textProvider, visionProvider, imageProvider } = catalog?.preferences ?? {}
+  const usesKey = [textProvider, visionProvider, imageProvider].some(
+    (provider) => provider !== 'chatgpt' && credentials?.configured?.[String(provider)],
+  )
   const signedIn = useRef<boolean>(undefined)
   const isBegun = useRef(false)
 
@@ -143,9 +148,11 @@ export function ChatGPTConnectionCard(): JSX.Element {
           <p>
             {status?.email && `${status.email} · `}
             {t(
-              planDraws(status?.plan)
-                ? 'Texte, Bilder und Analyse laufen über dein Abo.'
-                : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.',
+              usesKey
+                ? 'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.'
+                : planDraws(status?.plan)
+                  ? 'Texte, Bilder und Analyse laufen über dein Abo.'
+                  : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.',
             )}
           </p>
         </div>

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { slideFontContext } from '../../../tests/support/slide-fonts.ts'
-import type { SlideDesign } from './slide-types.ts'
-import { autoFitTextFrames } from './text-auto-fit.ts'
+import { setUnderlined, underlineLayer } from './editorial-underline.ts'
+import type { Slide, SlideDesign } from './slide-types.ts'
+import { autoFitTextFrames, fitNewWords } from './text-auto-fit.ts'
+import { validateTextFrames } from './text-frames.ts'
 
 const fitContext = { context: slideFontContext() }
 const slide = { title: 'Ruhe', body: 'Ein Satz', design: { titleY: 0.1, titleHeight: 0.4 } as SlideDesign }
@@ -28,4 +30,18 @@ test('only a change of text or style fits a frame again', () => {
 
 test('without a way to measure, a slide stays as it is', () => {
   expect(autoFitTextFrames(slide, { textKeys: ['title', 'body'] }, { context: null })).toBe(slide)
+})
+
+test('a title that an AI made longer moves the sentence below it, and its own underline', () => {
+  const design = { titleY: 0.3, titleWidth: 0.5, titleHeight: 0.07, bodyY: 0.39, bodyHeight: 0.06 }
+  const before = setUnderlined({ ...slide, design, layers: [] } as unknown as Slide, true)
+  const title = 'Ruhe beginnt dort, wo du aufhörst zu zählen'
+  const after = fitNewWords(before, { ...before, title }, fitContext)
+  const { issues, frames } = validateTextFrames(after)
+  expect(issues).toEqual([])
+  expect(frames.title.y).toBe(0.3)
+  expect(underlineLayer(after)?.y).toBeGreaterThan(frames.title.y + frames.title.height)
+  // A sentence above its title stays there.
+  const reversed = { ...before, design: { ...design, bodyY: 0.2 } }
+  expect(fitNewWords(reversed, { ...reversed, title }, fitContext).design).toMatchObject({ bodyY: 0.2 })
 })

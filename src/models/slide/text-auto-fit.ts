@@ -1,8 +1,9 @@
 import { isRecord } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
+import { keepUnderlined } from './editorial-underline.ts'
 import { SLIDE_HEIGHT } from './render-formats.ts'
 import type { Slide, SlideDesign, TextRole } from './slide-types.ts'
-import { MIN_TEXT_FRAME } from './text-frames.ts'
+import { MIN_TEXT_FRAME, repairTextFrames, validateTextFrames } from './text-frames.ts'
 import type { MeasureContext } from './text-measure.ts'
 import { drawnTextSizing, referenceTextBoxes } from './text-sizing.ts'
 import { plainText } from './text-spans.ts'
@@ -77,4 +78,14 @@ export function autoFitTextFrames<Edited extends FittedSlide>(
     fitted = { ...fitted, design: { ...design, [`${role}Height`]: height } }
   }
   return fitted
+}
+
+/** Fits the frames to words that an AI wrote. Where a title takes more lines than before, the sentence below makes room. */
+export function fitNewWords(before: Slide, written: Slide, fitContext: FitContext): Slide {
+  const textKeys = (['title', 'body'] as const).filter((role) => written[role] !== before[role])
+  const fitted = autoFitTextFrames(written, { textKeys }, fitContext)
+  const { issues, frames } = validateTextFrames(before)
+  const isStacked = frames.title.y <= frames.body.y && !issues.includes('title-body-overlap')
+  const { design, changed } = repairTextFrames(fitted)
+  return keepUnderlined(written, fitted.design && isStacked && changed ? { ...fitted, design } : fitted)
 }

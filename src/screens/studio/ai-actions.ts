@@ -7,7 +7,7 @@ import { messageOf } from '../../models/core/app-error.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { withTexts } from './deck-operations.ts'
+import { withNewWords } from './deck-operations.ts'
 import type { EditorCommands } from './editor-state.ts'
 import { createLastingState } from './lasting-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
@@ -71,7 +71,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
         const answered = await deck.answerSlide(asked, (slide) =>
           // Whoever went on writing keeps their own words.
           slide[role] === text
-            ? withTexts(slide, { [role]: carryColors(text, plainText(option)) }, measureContext())
+            ? withNewWords(slide, { [role]: carryColors(text, plainText(option)) }, measureContext())
             : slide,
         )
         if (!answered) notify(CHANGED_MEANWHILE)

@@ -12,7 +12,7 @@ import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { CHANGED_MEANWHILE } from './ai-actions.ts'
-import { addSticker, withTexts } from './deck-operations.ts'
+import { addSticker, withNewWords } from './deck-operations.ts'
 import { aspectOf } from './element-commands.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { orderPicture } from './slide-pictures.ts'
@@ -34,7 +34,7 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
     patch[role] = carryColors(slide[role], text.replace(/\s+/g, ' ').trim())
     if (design) design[`${role}Visible`] = plainText(patch[role]).trim() !== ''
   }
-  return withTexts({ ...slide, design }, patch, measureContext())
+  return withNewWords({ ...slide, design }, patch, measureContext())
 }
 
 /** The assistant's own field is none of the editor's. */

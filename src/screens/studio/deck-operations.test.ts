@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { setUnderlined, underlineLayer } from '../../models/slide/editorial-underline.ts'
 import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
@@ -11,7 +12,6 @@ import {
   withDesign,
   withLayer,
 } from './deck-operations.ts'
-import { setUnderlined, underlineLayer } from './inspector/editorial-underline.ts'
 
 const text = { type: 'text', text: 'Layer', x: 0.1, y: 0.7, width: 0.3, height: 0.1 }
 const [slide] = openStoredSlides([

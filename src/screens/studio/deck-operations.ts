@@ -3,6 +3,7 @@ import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
 import { isBaseId, layerOf, patchLayer } from '../../models/editor/slide-elements.ts'
 import { repairDesign } from '../../models/slide/design-contract.ts'
+import { keepUnderlined, withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import { createLayerId, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
 import { referenceTextGeometry } from '../../models/slide/readability.ts'
 import type {
@@ -20,7 +21,7 @@ import {
   type StickerPayload,
   stickerSize,
 } from '../../models/slide/stickers.ts'
-import { autoFitTextFrames } from '../../models/slide/text-auto-fit.ts'
+import { autoFitTextFrames, fitNewWords } from '../../models/slide/text-auto-fit.ts'
 import {
   applyTikTokLookToLayer,
   applyTikTokLookToSlide,
@@ -28,7 +29,6 @@ import {
 } from '../../models/slide/text-looks.ts'
 import type { MeasureContext } from '../../models/slide/text-measure.ts'
 import { placeTextLayer } from '../../models/slide/text-placement.ts'
-import { keepUnderlined, withoutUnderline } from './inspector/editorial-underline.ts'
 
 /*
  * What the editor does to a slide. Every result can be stored: a single value out of range would make the service
@@ -60,6 +60,12 @@ export function storable(before: Slide, changed: Slide): Slide {
 export function withTexts(slide: Slide, patch: Partial<Slide>, context: MeasureContext | null): Slide {
   const changed = storable(slide, { ...slide, ...patch })
   return keepUnderlined(changed, autoFitTextFrames(changed, { textKeys: Object.keys(patch) }, { context }))
+}
+
+/** As `withTexts`, for words that nobody typed here. */
+export function withNewWords(slide: Slide, patch: Partial<Slide>, context: MeasureContext | null): Slide {
+  const written = withTexts(slide, patch, context)
+  return storable(written, fitNewWords(slide, written, { context }))
 }
 
 export function withDesign(slide: Slide, patch: DesignPatch, context: MeasureContext | null): Slide {

@@ -5,7 +5,7 @@ import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { createAiCommands } from './ai-actions.ts'
 import { createCropCommands } from './crop-commands.ts'
-import { withDesign, withLayer, withTexts } from './deck-operations.ts'
+import { withDesign, withLayer, withNewWords } from './deck-operations.ts'
 import type { EditorCommandName } from './editor-shortcuts.ts'
 import type { EditorCommands } from './editor-state.ts'
 import { createElementCommands } from './element-commands.ts'
@@ -58,7 +58,7 @@ export function createEditorCommands(host: EditorHost, deck: OpenDeck): EditorCo
     changeSlides: deck.changeSlides,
     changeSlide: (change) => deck.changeSlide(change),
     updateSlide: (patch, index) =>
-      deck.changeSlide((slide) => withTexts(slide, patch, measureContext()), index),
+      deck.changeSlide((slide) => withNewWords(slide, patch, measureContext()), index),
     updateDesign: (patch) => deck.changeSlide((slide) => withDesign(slide, patch, measureContext())),
     updateLayer: (id, patch) => deck.changeSlide((slide) => withLayer(slide, id, patch)),
     openTab: (tab) => host.update({ tab, sheetOpen: true, ...(tab !== 'image' && { imageMode: null }) }),

@@ -1,7 +1,7 @@
-import { deepEqual } from '../../../models/core/deep-values.ts'
-import { createLayerId, MAX_LAYERS } from '../../../models/slide/layers.ts'
-import type { Frame, LineLayer, Slide, SlideLayer } from '../../../models/slide/slide-types.ts'
-import { normalizedTextFrames } from '../../../models/slide/text-frames.ts'
+import { deepEqual } from '../core/deep-values.ts'
+import { createLayerId, MAX_LAYERS } from './layers.ts'
+import type { Frame, LineLayer, Slide, SlideLayer } from './slide-types.ts'
+import { normalizedTextFrames } from './text-frames.ts'
 
 const PURPOSE = 'editorial-underline'
 
