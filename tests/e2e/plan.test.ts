@@ -527,14 +527,18 @@ test('whose chosen posting times are gone says so on every page, and leads to th
     schedule: { source: 'rhythm', times: ['09:00'], timezone: 'UTC' },
   }
   const { body } = await service.request('/api/automations', { body: automation })
-  await times('18:00')
+  await times('18:00', '20:00')
   await page.goto(`${service.url}/#workspace`)
   await page.reload()
   await page.locator('.activity-trigger').first().click()
   const notice = page.locator('.activity-row', { hasText: 'Late suppers' })
   await notice.getByText('The chosen posting times no longer exist.').waitFor()
   await notice.getByRole('button', { name: /Late suppers/ }).click()
-  await page.locator('.automation-card', { hasText: 'Late suppers' }).waitFor()
+  const card = page.locator('.automation-card', { hasText: 'Late suppers' })
+  await card.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.getByRole('checkbox', { name: '20:00' }).check({ force: true })
+  await button('Save').click()
+  await card.getByText('At your posting times: 20:00', { exact: true }).waitFor()
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 

@@ -206,10 +206,10 @@ export function useAutomationEditor({
     autopilotNote,
 
     toggleTime(time: string): void {
-      const current = chosenTimes.length === 0 ? offeredTimes : chosenTimes
-      const next = current.includes(time)
-        ? current.filter((other) => other !== time)
-        : [...current, time].sort()
+      // Chosen times that no longer exist don't count.
+      const next = filledTimes.includes(time)
+        ? filledTimes.filter((other) => other !== time)
+        : [...filledTimes, time].sort()
       if (next.length === 0) return
       // All of them: also those that are added later.
       const times = next.length === offeredTimes.length ? [] : next
