@@ -445,6 +445,23 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await expect.poll(stored).toBe('Written on a full disk')
 })
 
+test('what another device corrects on the slides is corrected in the texts that are about to go out', async () => {
+  const save = async (price: string, id?: string) => {
+    const title = `Fresh rolls for ${price} euros`
+    const slides = [{ title }, { title: 'Only this week' }]
+    return (await service.request('/api/drafts', { body: { id, title, brand: 'Loma', slides } })).body
+  }
+  const { id, title } = await save('three')
+  await openDraft(title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const description = page.getByRole('textbox', { name: 'Description', exact: true })
+  await expect.poll(() => description.inputValue()).toContain('three euros')
+  await save('four hundred twenty', id)
+  await expect.poll(() => description.inputValue()).toContain('four hundred twenty euros')
+})
+
 /** All attempts with a slideshow, the newest first. */
 async function attempts(draftId: string): Promise<string[]> {
   const { body } = await service.request('/api/publications')

@@ -33,6 +33,7 @@ export function followBrandState(app: AppController): () => void {
     if (loadedOnce && creationRuns(app)) return schedule(REREAD_MS)
     reading = true
     changedMeanwhile = false
+    let hasFailed = false
     const timeout = AbortSignal.timeout(READ_TIMEOUT_MS)
     try {
       await app.commands.refresh(AbortSignal.any([ended.signal, timeout]))
@@ -42,6 +43,7 @@ export function followBrandState(app: AppController): () => void {
       if (app.get().error === UNREACHABLE) app.commands.clearError()
     } catch (error) {
       if (ended.signal.aborted) return
+      hasFailed = true
       if (!loadedOnce) {
         app.commands.fail(timeout.aborted ? SLOW_START : error)
         app.update({ ready: true })
@@ -49,7 +51,9 @@ export function followBrandState(app: AppController): () => void {
     } finally {
       reading = false
     }
-    schedule(changedMeanwhile ? 0 : changesConnected() ? CONNECTED_REREAD_MS : REREAD_MS)
+    // A change that it couldn't read isn't told again.
+    const isUpToDate = changesConnected() && !hasFailed
+    schedule(changedMeanwhile ? 0 : isUpToDate ? CONNECTED_REREAD_MS : REREAD_MS)
   }
 
   const endChanges = subscribeChanges((frame, { bootId, stateRevision }) => {

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 're
 import { askOnce } from '../../clients/ask-once.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
@@ -238,18 +239,20 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     }
   }, [open, mayPrepare, draftId, own])
 
+  const lookAgain = useEffectEvent(() => {
+    if (!draftId) return
+    loadCopy(draftId).then(
+      (view) => take(view),
+      () => {},
+    )
+  })
   useEffect(() => {
     if (!open || !draftId || !flags.pending) return
-    const clock = setInterval(
-      () =>
-        void loadCopy(draftId).then(
-          (view) => take(view),
-          () => {},
-        ),
-      ASK_AGAIN_MS,
-    )
+    const clock = setInterval(() => lookAgain(), ASK_AGAIN_MS)
     return () => clearInterval(clock)
   }, [open, draftId, flags.pending])
+  // Once somebody else has changed the slides, others texts are written for them.
+  useChangesOf(['draft'], () => lookAgain(), open)
 
   const flushLatest = useEffectEvent(flush)
   const takeLate = useEffectEvent(() => own.late && take(own.late))
