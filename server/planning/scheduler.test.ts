@@ -603,11 +603,14 @@ test('a post that is planned anew promises no Short that its owner has stopped',
   expect(plan('b').channels).toEqual(['tiktok'])
 })
 
-test('a draft that changed since its review stays at home', () => {
-  plan('a')
+test('a draft that changed since its review stays at home, and waits for nobody once a newer version was prepared', () => {
+  const job = plan('a')
   edited = ['a']
   clock += 10 * minute
   expect(claim()).toMatchObject({ reason: 'draft-changed', job: { state: 'failed' } })
+  publication('a', { status: 'blocked', replacedBy: 'b' })
+  scheduler.sweep()
+  expect(jobOf(job)).toMatchObject({ state: 'cancelled', note: 'lifted' })
 })
 
 test('the same wish makes one job, a refused one none', () => {

@@ -13,6 +13,7 @@ import {
 } from '../../src/models/planning/schedule-job.ts'
 import { validTimeZone } from '../../src/models/planning/time-zones.ts'
 import type { PlannedTime } from '../../src/models/publishing/listed-publication.ts'
+import { postState } from '../../src/models/publishing/post-steps.ts'
 import { isReleasedAlone } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
@@ -455,6 +456,9 @@ export function createScheduler({
       const { status, trashedAt } = publication ?? {}
       // Else it would go out with the next sign-in.
       if (trashedAt || (status === 'ready' && isLifted(publication))) return lifted(job)
+      // Else it would wait for its owner beside the newer version.
+      const isReplaced = (channel: string) => postState({ ...publication }, channel) === 'replaced'
+      if (publication?.replacedBy && job.channels.every(isReplaced)) return lifted(job)
       if (status === 'published') return move(job, 'cancelled', { note: 'sent-manually' })
       if (status === 'ready') publisher.leaveOutPosted(job.publicationId)
       return followChannels(job)
