@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../models/core/json.ts'
 import { oneLine, textForm } from '../models/core/text.ts'
+import { draftIdea } from '../models/drafts/draft-presentation.ts'
 
 /** A search that a post or a result hands to the Discover page. */
 export interface DiscoverHandoff {
@@ -13,7 +14,7 @@ const QUERY_LENGTH = { min: 3, max: 80 }
 /** The search for more posts like this one; null when there is no usable topic. */
 export function discoverHandoffFor(post: JsonRecord, draft?: JsonRecord | null): DiscoverHandoff | null {
   const automation = isRecord(draft?.automation) ? draft.automation : {}
-  const topic = [draft?.idea, automation.topic, post.title, post.hook].find(Boolean)
+  const topic = [draftIdea(draft), automation.topic, post.title, post.hook].find(Boolean)
   const query = oneLine(textForm(topic).replace(/#\S*/g, ' ')).slice(0, QUERY_LENGTH.max)
   if (query.length < QUERY_LENGTH.min) return null
   const hooks: Record<string, string> = { question: 'question', number: 'list' }

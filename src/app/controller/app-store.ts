@@ -126,6 +126,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     uploading: 0,
     draftTitle: '',
     topic: String(saved.topic ?? ''),
+    standInTopic: '',
     format: String(saved.format || DEFAULT_CREATOR_FORMAT),
     creatorOptions: normalizeCreatorOptions(saved.creatorOptions),
     template: normalizeTemplateReference(saved.template),

@@ -120,6 +120,8 @@ export interface OpenDraft {
   draftTitle: string
   /** The idea. */
   topic: string
+  /** What the topic reads for as long as nobody has written an idea: never saved as one. */
+  standInTopic: string
   format: string
   creatorOptions: CreatorOptions
   template: TemplateReference | null

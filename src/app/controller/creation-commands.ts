@@ -15,6 +15,7 @@ import {
 } from '../../models/creator/create-form.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { makeMoreDefaults, splitImageSeries } from '../../models/creator/series.ts'
+import { draftIdea } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
@@ -323,7 +324,7 @@ async function queueVariants(
 
 function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {
   const automation = isRecord(draft?.automation) ? draft.automation : {}
-  return String(draft?.idea || automation.topic || title || '')
+  return String(draftIdea(draft) || automation.topic || title || '')
     .trim()
     .slice(0, IDEA_MAX_LENGTH)
 }

@@ -13,7 +13,7 @@ import { isRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
-import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
+import { draftDisplayTitle, draftIdea, draftTopic } from '../../models/drafts/draft-presentation.ts'
 import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft, PendingTranslation } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
@@ -21,6 +21,7 @@ import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
 import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, DraftCommands, OpenDraft } from '../controller/app-types.ts'
 import { shownComparison } from '../controller/studio-view.ts'
@@ -246,9 +247,12 @@ export function storedFields(app: AppController, stored: Draft): Partial<OpenDra
   const { brandForm } = app.get()
   const slides = openStoredSlides(stored.slides)
   const positions = createDraftPositions(deviceStorage(app.workspace.id))
+  const idea = draftIdea(stored)
+  const standInTopic = idea ? '' : plainText(draftTopic({ ...stored }))
   return {
     draftTitle: stored.title || '',
-    topic: stored.idea || stored.title || '',
+    topic: idea || standInTopic,
+    standInTopic,
     format: stored.format,
     creatorOptions: normalizeCreatorOptions(stored.creatorOptions),
     theme: stored.theme,

@@ -32,7 +32,7 @@ export function draftPayload(state: AppState): DraftPayload {
   return {
     title: savedTitle(draft),
     // As it is stored: a save whose answer was lost is known again by what it held.
-    idea: draft.topic.trim(),
+    idea: draft.topic === draft.standInTopic ? '' : draft.topic.trim(),
     slides: draft.slides,
     format: draft.format,
     creatorOptions: draft.creatorOptions,

@@ -35,6 +35,10 @@ export function draftTopic({ title, firstTitle, slides }: JsonRecord): string {
   return textForm(name && !placeholderTitles.has(name) ? own : (firstTitle ?? recordsOf(slides)[0]?.title))
 }
 
+/** What its person asked for. Earlier versions saved a name as the idea, even one that stood for want of any. */
+export const draftIdea = (draft: { idea?: unknown } | null | undefined): string =>
+  draftTopic({ title: draft?.idea })
+
 export function draftDisplayTitle(draft: JsonRecord): string {
   const title = withoutMarks(draft.title)
   if (markAtEnd.test(title)) return title

@@ -28,3 +28,21 @@ test.each([
     await expect.element(page.getByRole('heading', { name: says })).toBeVisible()
   },
 )
+
+test('a search that was stopped for another one is not said to go on', async () => {
+  const research = {
+    appliedQuery: 'tea',
+    researching: true,
+    earlierTab: { id: 'stopped' },
+    task: { active: true },
+  }
+  await render(
+    <NothingFound
+      page={{ state: { scope: 'search', presetQuery: null, linkFocus: '' } } as unknown as DiscoverPage}
+      research={research as unknown as Research}
+      found={{} as FoundPosts}
+      answer={{ counts: { found: 2, matches: 2 } } as unknown as Parameters<typeof NothingFound>[0]['answer']}
+    />,
+  )
+  await expect.element(page.getByRole('heading', { name: 'Die Bildvorschauen fehlen noch' })).toBeVisible()
+})

@@ -34,7 +34,8 @@ export function NothingFound(props: NothingFoundProps): JSX.Element | null {
   }
   if (linkFocus && !research.task.active && found === 0) return <LostLink {...props} />
   // The search that goes on may be about another topic than the one that is looked at.
-  if (research.researching && (page.state.presetQuery === null || !research.wantsSwitch)) {
+  const isOther = !linkFocus && research.earlierTab !== null
+  if (research.researching && !isOther && (page.state.presetQuery === null || !research.wantsSwitch)) {
     // How far the one post is, or what a search waits for, stands above.
     if (linkFocus || research.isSilent) return null
     return (
