@@ -121,6 +121,14 @@ test('a channel is connected in the settings, with Google in another browser', a
   youtube.revoke()
   await page.reload()
   await row.getByText('Sign in again').waitFor()
+  // Whoever is signed in to Google as somebody else doesn't post there unasked.
+  const { channels } = youtube.treatment
+  youtube.treatment.channels = channels.slice(1)
+  await row.getByRole('button', { name: 'Sign in', exact: true }).click()
+  await row.getByRole('button', { name: 'Second channel' }).waitFor()
+  await row.getByRole('button', { name: 'Cancel' }).click()
+  expect(await brandChannel()).toBe('UCloma123456')
+  youtube.treatment.channels = channels
   await row.getByRole('button', { name: 'Sign in', exact: true }).click()
   await row.getByRole('button', { name: 'Loma Mornings' }).click()
   await row.getByText('Connected', { exact: true }).waitFor()

@@ -219,7 +219,9 @@ function Connection({
     if (next.status === 'choosing-channel') {
       setFlow(next)
       const [only, ...others] = next.channels ?? []
-      if (only && others.length === 0) await confirm(id, only.id)
+      // The channel that was to be signed in again isn't exchanged for another one unasked.
+      const isExpected = !account || youtubeAccountReady(account) || account.channelId === only?.id
+      if (only && others.length === 0 && isExpected) await confirm(id, only.id)
     } else if (next.status === 'connected') await finish()
     else if (next.status === 'cancelled') {
       setFlow(null)

@@ -55,10 +55,12 @@ export function ChannelResultRow({
   const { channel, name, status, projection } = row
   const format = formatOf(job, row)
   const { profileId, handle } = accountOf(job, row)
-  const shorts = useYouTubeAccounts(job.workspaceId ?? activeWorkspaceId(), channel === 'youtube').known
-  const shortsChannel = shorts?.accounts.find(({ channelId }) => channelId === job.youtubeChannelId)
-  const address = livePostAddress(row)
   const isSocial = channel !== 'youtube'
+  const shorts = useYouTubeAccounts(job.workspaceId ?? activeWorkspaceId(), !isSocial).known
+  const shortsChannel = isSocial
+    ? undefined
+    : shorts?.accounts.find(({ channelId }) => channelId === job.youtubeChannelId)
+  const address = livePostAddress(row)
   const onPhone = runsOnPhone()
   /** What became of opening the account: on a phone, nothing else shows it. */
   const [news, setNews] = useState('')

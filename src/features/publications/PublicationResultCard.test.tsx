@@ -35,11 +35,15 @@ test('an unclear Short names its channel, and leads to where its owner sees thei
   const accounts = [{ channelId: 'UCtea', title: 'Guter Tee' }]
   const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ accounts }))
   const youtube = { status: 'upload-ambiguous' }
-  const job = { id: 'p3', status: 'youtube-only', youtubeEnabled: true, youtubeChannelId: 'UCtea', youtube }
+  const job = { id: 'p3', status: 'published', youtubeEnabled: true, youtubeChannelId: 'UCtea', youtube }
+  const channels = { tiktok: { status: 'published' } }
   const open = vi.spyOn(window, 'open').mockReturnValue(null)
-  const screen = await render(<PublicationResultCard job={job as unknown as ListedPublication} />)
+  const card = () => <PublicationResultCard job={{ ...job, channels } as unknown as ListedPublication} />
+  const screen = await render(card())
   await expect.element(screen.getByText('Guter Tee')).toBeVisible()
   answer.mockRestore()
+  await screen.rerender(card())
+  expect(screen.getByText('Guter Tee').elements()).toHaveLength(1)
   await screen.getByRole('button', { name: 'Auf YouTube prüfen' }).click()
   expect(open.mock.lastCall?.[0]).toBe('https://studio.youtube.com/channel/UCtea/videos/short')
 })
