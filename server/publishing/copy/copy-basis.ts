@@ -94,9 +94,19 @@ export function substantialChange(
 const termsOf = (texts: readonly string[]) =>
   new Set(texts.join('\n').match(/\p{N}+(?: \p{N}+)*(?!\S)|\S+/gu))
 
+/** A misspelt word and the right one differ in a letter or two at one place. */
+function isCorrected(word: string, by: string): boolean {
+  const [shorter, longer] = word.length < by.length ? [word, by] : [by, word]
+  let start = 0
+  while (start < shorter.length && shorter[start] === longer[start]) start++
+  let end = 0
+  while (end < shorter.length - start && shorter.at(-1 - end) === longer.at(-1 - end)) end++
+  return shorter.length >= 4 && longer.length - start - end <= 2
+}
+
 /**
- * Whether texts still name what the slides have corrected or left out since, such as an old price. Texts that were put
- * together from the slides quote them word by word; others share words with them by chance, but no figures.
+ * Whether texts still name what the slides have corrected or left out since, such as an old price or a misspelt name.
+ * Texts that were put together from the slides quote them word by word; others share other words with them by chance.
  */
 export function quotesOldSlides(
   texts: readonly unknown[],
@@ -106,7 +116,12 @@ export function quotesOldSlides(
 ): boolean {
   const present = termsOf(next.slides)
   const quoted = termsOf(texts.map(normalizeSubstance))
-  return [...termsOf(previous.slides)].some(
-    (term) => !present.has(term) && quoted.has(term) && (areSlides || /^\p{N}/u.test(term)),
+  const before = termsOf(previous.slides)
+  const added = [...present].filter((term) => !before.has(term))
+  return [...before].some(
+    (term) =>
+      !present.has(term) &&
+      quoted.has(term) &&
+      (areSlides || /^\p{N}/u.test(term) || added.some((word) => isCorrected(term, word))),
   )
 }

@@ -228,6 +228,21 @@ test('a price that is corrected while the texts are written is corrected in them
   expect(stored()).toMatchObject({ tiktok: expect.stringContaining('4,50') })
 })
 
+test('a name that was misspelt on a slide goes out as it was corrected', async () => {
+  const couple = (name: string) =>
+    slides('Eine Hochzeit im Winter', `Anna und ${name} im Schnee`, 'Danach gab es Suppe für alle')
+  write = async ({ slides: [, pair] }) => written(`Suppe und Tanz: ${pair?.title}`)
+  save({ slides: couple('Lukaz') })
+  await pass(2000)
+  save({ slides: couple('Lukas') })
+  await pass(9000)
+  expect(stored()).toMatchObject({ tiktok: expect.stringContaining('Lukas') })
+  // Another word is none, though the texts happen to use the old one.
+  save({ slides: couple('Lukas').with(2, { title: 'Danach gab es Kuchen für alle', body: '', layers: [] }) })
+  await pass(9000)
+  expect(asked).toHaveLength(2)
+})
+
 test('texts made from the slides follow them, and ask the AI no sooner for it', async () => {
   write = async () => {
     throw new Error('Kein Netz.')

@@ -55,8 +55,11 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
   const catalog = starterCatalog({ contentLanguage: brand.language || locale, uiLanguage: locale })
   const templateName = templateReferenceTitle(template, { formats: formats ?? [], catalog })
   const templateGone = templateMode && formats !== null && !templateName
+  const ownFormat = formats?.find(({ id }) => template?.kind === 'format' && id === template.id)
   const templateCover =
-    catalog.find(({ id }) => template?.kind === 'starter' && id === template.id)?.cover ?? ''
+    ownFormat?.preview.find(({ image }) => image)?.image ??
+    catalog.find(({ id }) => template?.kind === 'starter' && id === template.id)?.cover ??
+    ''
 
   const options = normalizeCreatorOptions(creatorOptions)
   const hasNoPhotos = !templateMode && creatorStyleHasNoImages(options.style)

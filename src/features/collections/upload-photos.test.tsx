@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
-import { collectPhotos } from './upload-photos.ts'
+import { collectPhotos, uploadProblem } from './upload-photos.ts'
 
 const brandOf = (id: string) => ({ id, name: id })
 afterEach(() => {
@@ -26,4 +26,24 @@ test('photos go to the brand that they were chosen for, though another one is op
     ['/api/collections', 'main'],
     ['/api/collections/ic-new/add', 'main'],
   ])
+})
+
+test('whoever misses photos reads every reason, and how large a photo may be', async () => {
+  vi.spyOn(window, 'fetch').mockImplementation(async () =>
+    Response.json({ id: 'ic-new', url: '/media/a.png' }),
+  )
+  const photos = [
+    new File(['x'], 'a.png', { type: 'image/png' }),
+    new File(['x'], 'scan.tif', { type: 'image/tiff' }),
+    new File([new Uint8Array(14_000_000)], 'camera.jpg', { type: 'image/jpeg' }),
+  ]
+
+  const upload = await collectPhotos(photos, { id: 'ic-new' })
+
+  const told = uploadProblem(upload, (text, values) =>
+    text.replace(/\{(\w+)\}/g, (_, key) => String(values?.[key])),
+  )
+  expect(told).toBe(
+    '2 Fotos fehlen: Nur PNG, JPEG und WebP sind erlaubt. Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.',
+  )
 })

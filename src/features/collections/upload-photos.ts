@@ -7,6 +7,8 @@ import { addToCollection, createCollection } from './collections-client.ts'
 export const PHOTO_TYPES = 'image/png,image/jpeg,image/webp'
 /** Photos of one upload. */
 export const UPLOAD_LIMIT = 40
+/** Sent as text, a photo grows by a third, and the service takes 18 MB. */
+const MOST_SENT_BYTES = 13_400_000
 
 export interface PhotoUpload {
   urls: string[]
@@ -45,6 +47,7 @@ export async function uploadPhotos(
   }
   for (const photo of photos.slice(0, limit)) {
     try {
+      if (photo.size > MOST_SENT_BYTES) throw new AppError('Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.')
       upload.urls.push((await uploadPicture(photo, road)).url)
     } catch (error) {
       upload.failed.push({ name: photo.name, message: messageOf(error) })
@@ -76,7 +79,7 @@ type Translate = (german: string, values?: TextValues) => string
 export function uploadProblem({ failed }: PhotoUpload, t: Translate): string {
   const [first, ...others] = failed
   if (!first) return ''
-  const reason = t(first.message)
+  const reason = [...new Set(failed.map(({ message }) => t(message)))].join(' ')
   return others.length === 0
     ? t('„{name}“ fehlt: {reason}', { name: first.name, reason })
     : t('{count} Fotos fehlen: {reason}', { count: failed.length, reason })
