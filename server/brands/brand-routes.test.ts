@@ -27,6 +27,9 @@ test('brands are made, renamed and listed by name behind the first one', async (
   const renamed = await service.request('/api/workspaces', { body: { id, name: 'Aal' } })
   expect(renamed).toMatchObject({ status: 200, body: { workspace: { id, name: 'Aal', brand: 'Aal' } } })
   expect(renamed.body.workspaces.map((brand: { name: string }) => brand.name)).toEqual(['My brand', 'Aal'])
+  // As the assistant does it.
+  const again = await service.request('/api/workspaces', { body: { id, brand: 'Hof Aal', cta: 'Komm' } })
+  expect(again.body.workspace).toMatchObject({ name: 'Hof Aal', brand: 'Hof Aal', cta: 'Komm' })
   for (const body of [{ id: '../x', name: 'A' }, { name: '  ' }]) {
     expect((await service.request('/api/workspaces', { body })).status).toBe(400)
   }

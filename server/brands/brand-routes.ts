@@ -82,9 +82,9 @@ export function createBrandRoutes(options: BrandRoutesOptions): RouteHandler {
 
   function saveBrand(input: JsonRecord) {
     const existing = input.id ? store.get<Workspace>('workspace', normalizeWorkspaceId(input.id)) : null
-    const newName = textForm(input.name).trim()
-    // Renaming in the switcher renames the profile too: a brand has one name.
-    const renamed = existing && newName && !('brand' in input) ? { ...input, brand: newName } : input
+    // Renaming in the switcher renames the profile too, and the other way round: a brand has one name.
+    const newName = textForm(input.name ?? input.brand).trim()
+    const renamed = existing && newName ? { name: newName, brand: newName, ...input } : input
     const workspace = store.put(
       'workspace',
       workspaceMetadata(renamed, existing, { create: !existing, newId: randomUUID, now: now() }),

@@ -52,6 +52,19 @@ afterEach(() => {
   sessionStorage.clear()
 })
 
+test.each([
+  ['Ja!', true],
+  ['nee', false],
+])('whoever types "%s" below a question has answered it', async (text, answer) => {
+  const chat = openChat()
+  chat.say('Automation bitte')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  expect(chat.say('ja, aber später')).toBe(false)
+  expect(chat.say(text)).toBe(true)
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(answers).toEqual([answer])
+})
+
 test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {
   const chat = openChat()
   chat.say('Automation bitte')

@@ -45,6 +45,10 @@ type NewMessage = ChatMessage extends infer Message
     : never
   : never
 
+/** What people type below a question, instead of pressing one of its buttons. */
+const SAID_YES = /^(?:ja|jo|yes|ok|okay)\W*$/i
+const SAID_NO = /^(?:nein|nee|nö|no)\W*$/i
+
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
 
@@ -205,8 +209,14 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
-    /** False while a turn runs, or for a blank text. */
+    /** False while a turn runs, or for a blank text. A plain yes or no is for the question that waits. */
     say(text: string): boolean {
+      const [question] = questions.keys()
+      if (question && (SAID_YES.test(text.trim()) || SAID_NO.test(text.trim()))) {
+        settle(question, SAID_YES.test(text.trim()))
+        update({ status: t('Arbeite …') })
+        return true
+      }
       if (state.busy || !text.trim()) return false
       add({ role: 'user', text: text.trim() })
       void takeTurn()
