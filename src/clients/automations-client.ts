@@ -13,7 +13,7 @@ import type {
   AutomationsState,
   AutopilotScheduled,
 } from '../models/planning/automation-views.ts'
-import type { Workspace } from '../models/workspace/workspaces.ts'
+import { ownBrandName, type Workspace } from '../models/workspace/workspaces.ts'
 import { askOnce } from './ask-once.ts'
 import { apiRequest } from './json-request.ts'
 import { untilAnsweredSoon } from './until-answered.ts'
@@ -106,7 +106,8 @@ export function automationDefaults({
     uiLocale: locale,
   })
   const german = language === 'de'
-  const brand = workspace.brand ?? ''
+  // “More in My brand” is nothing to post.
+  const brand = ownBrandName(workspace.brand)
   const topics = german ? 'Tägliche Tipps' : 'Daily tips'
   const connected = AUTOMATION_CHANNELS.filter((channel) => workspace.channels?.[channel])
   return {

@@ -181,3 +181,9 @@ for (const [status, needsYou] of [
     expect(autopilotState({ delivery: 'autopilot', autopilot }).needsYou).toBe(needsYou)
   })
 }
+
+test('a brand that nobody has named yet appears in no post', () => {
+  const { name, topics, cta } = automationDefaults({ workspace: { brand: 'My brand' }, locale: 'en' })
+  expect([name, topics.theme, cta]).toEqual(['Daily tips', '', { enabled: false, text: '' }])
+  expect(automationDefaults({ workspace: { brand: 'Loma' }, locale: 'en' }).cta.text).toBe('More in Loma')
+})
