@@ -16,6 +16,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import type { TemplateReference } from '../../src/models/drafts/template-reference.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
+import { isOriginalImage } from '../../src/models/references/reference-files.ts'
 import { readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import { starterPhotos } from '../../src/models/starter/starter-pictures.ts'
@@ -120,7 +121,10 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
     const niche = (starter ?? STARTER_TEMPLATES[0])?.niche
     const family = STARTER_TEMPLATES.filter((template) => template.niche === niche).slice(0, familySize)
     const files = [...(starter ? [starter] : []), ...family].flatMap((template) => starterPhotos(template))
-    const own = [...slides.map(({ image }) => localImage(image)), ...savedPhotos]
+    // The right to a captured post's pictures was given for one slideshow: another one couldn't be saved with them.
+    const own = [...slides.map(({ image }) => localImage(image)), ...savedPhotos].filter(
+      (image) => !isOriginalImage(image),
+    )
     return [...new Set([...own, ...(await Promise.all([...new Set(files)].map(starterPhoto)))])]
   }
 

@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { STARTER_TEMPLATES } from '../../src/models/starter/starter-templates.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
+import { saveTemplatePost, TEMPLATE_ID } from '../../tests/support/template-post.ts'
+import { openDocumentStore } from '../core/document-store.ts'
 
 let service: RunningService
 beforeAll(async () => {
@@ -101,6 +104,26 @@ test('saved and deleted twice, because the answers were lost, it is one template
   for (let tries = 0; tries < 2; tries++) {
     expect((await ask(`/${first.body.id}/delete`, {})).body).toEqual({ deleted: true })
   }
+})
+
+test('a version that shows its original pictures makes a template whose slideshows can be saved', async () => {
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  await saveTemplatePost({ store, data: service.data }, 3)
+  store.close()
+  const slides = ['Drei Kerzen', 'Lavendel', 'Zeder'].map((title, index) => ({
+    ...slide(title),
+    image: `/media/${TEMPLATE_ID}-${index + 1}.jpg`,
+  }))
+  const rights = { sourceId: TEMPLATE_ID, sourceImageRightsConfirmed: true }
+  const version = await service.request('/api/drafts', {
+    body: { title: 'Eigene Version', slides, ...rights },
+  })
+  const { id, name } = (await ask('', { draftId: version.body.id })).body
+  expect(name).toBe('Drei Kerzen')
+  const wish = { template: { kind: 'format', id }, topic: 'Kerzen für die Küche' }
+  const { draft: made } = (await service.request('/api/templates/apply', { body: wish })).body
+  const saved = await service.request('/api/drafts', { body: { ...made, basedOn: made.updatedAt } })
+  expect(saved).toMatchObject({ status: 200, body: { id: made.id } })
 })
 
 test('a brand keeps at most 80 formats', async () => {

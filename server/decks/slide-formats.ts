@@ -10,6 +10,7 @@ import {
   validateFormatPatch,
   WORD_RANGES,
 } from '../../src/models/decks/slide-format.ts'
+import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { starterLanguage, starterSlides } from '../../src/models/starter/starter-slides.ts'
@@ -75,7 +76,7 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
         throw new AppError('Entwurf nicht gefunden.')
       }
       const content = formatFromSlides(draft.slides, {
-        name: name || draft.title,
+        name: name || draftTopic({ ...draft }),
         ctaLast: ctaLast === true,
         language: draft.language,
         source: { kind: 'draft', id: draft.id },

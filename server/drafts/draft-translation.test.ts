@@ -56,6 +56,12 @@ test('every text of a slide comes back to its own place, and pictures stay', asy
   ])
 })
 
+test('a version that has no name of its own gets none by being translated', async () => {
+  const answer = answering({ title: 'Ma version', caption: 'Salut' })
+  const { draft } = await translate(aDraft({ title: 'My version', caption: 'Hallo' }), answer)
+  expect(draft).toMatchObject({ title: 'My version', caption: 'Salut' })
+})
+
 test('a draft without words needs no AI, and an answer without one usable text is refused', async () => {
   const nobody: GenerateSelected = () => Promise.reject(new Error('asked'))
   expect(await translate(aDraft({ caption: '100 % 🎉' }), nobody)).toMatchObject({

@@ -6,6 +6,7 @@ import type {
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import {
   type ContentLanguage,
@@ -109,7 +110,8 @@ export const structuredTranslationTask: StructuredTaskModule = (request) => {
 /** The texts that a reader of the slideshow sees, as far as there is a word in them. */
 function translationFields({ title, caption, slides }: Draft): TranslationField[] {
   const fields = [
-    { key: 'title', text: title },
+    // What a version is called for want of a name would come back as one.
+    { key: 'title', text: draftTopic({ title }) && title },
     { key: 'caption', text: caption },
     ...slides.flatMap((slide, index) => [
       { key: `s${index}.title`, text: slide.title },

@@ -110,7 +110,7 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
                       title={draftDisplayTitle({ ...draft })}
                       selected={picked?.id === draft.id}
                       onOpen={() => {
-                        const name = (draft.title ?? '').slice(0, 80)
+                        const name = draftDisplayTitle({ ...draft }).slice(0, 80)
                         pick({ kind: 'draft', id: draft.id, name, ctaLast: false })
                       }}
                     />

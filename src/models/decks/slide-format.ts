@@ -4,6 +4,7 @@ import { isRecord, type JsonRecord, recordOf, recordsOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
+import { isOriginalImage } from '../references/reference-files.ts'
 import { normalizeReferenceDesign } from '../slide/design-contract.ts'
 import type { SlideDesign } from '../slide/slide-types.ts'
 import { clipTextSpans, plainText } from '../slide/text-spans.ts'
@@ -129,7 +130,7 @@ export function formatFromSlides(
     preview: deck.slice(0, PREVIEWED).map((slide) => ({
       title: slideLine(slide.title, 150),
       body: slideLine(slide.body, 300),
-      image: typeof slide.image === 'string' ? slide.image : '',
+      image: typeof slide.image === 'string' && !isOriginalImage(slide.image) ? slide.image : '',
       design: designOf(slide),
     })),
   }
