@@ -310,6 +310,16 @@ test('of a planned post that was sent to one channel, the history says that it h
   const row = page.locator('.sent-row', { hasText: title })
   await row.getByRole('listitem', { name: 'TikTok: Live' }).waitFor()
   await row.getByRole('listitem', { name: 'Instagram: Scheduled' }).waitFor()
+
+  // Nor does it forget where an earlier one may stand.
+  const unclear = await makePost(service, 'What high tide hides', {
+    channels: ['instagram'],
+    sent: { ...sent, instagram: 'unclear' },
+  })
+  await makePost(service, 'What high tide hides', { ...unclear, channels: ['tiktok'], sent })
+  const other = page.locator('.sent-row', { hasText: 'What high tide hides' })
+  await other.getByRole('listitem', { name: 'TikTok: Live' }).waitFor()
+  await other.getByRole('listitem', { name: 'Instagram: Check on Instagram' }).waitFor()
   await page.setViewportSize(small)
 })
 

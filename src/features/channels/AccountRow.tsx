@@ -1,5 +1,5 @@
 import './AccountRow.css'
-import { Check, Ellipsis } from 'lucide'
+import { Check, Ellipsis, Hand } from 'lucide'
 import type { ComponentProps, JSX, ReactNode } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonProps } from '../../kit/Button.tsx'
@@ -90,6 +90,8 @@ export interface AccountOption {
   id: string
   label: string
   hint?: string
+  /** Seen while another one is in use, too: a post may wait for it. */
+  needsYou?: boolean
 }
 
 /** Which of several accounts is in use; nothing to choose shows nothing. */
@@ -120,6 +122,7 @@ export function AccountPicker({
           >
             <AccountInitial of={option.label} />
             {option.label}
+            {option.needsYou && <Icon icon={Hand} size={14} className="account-needs-you" />}
             {option.id === value && <Icon icon={Check} size={14} />}
           </button>
         </Tooltip>

@@ -181,11 +181,15 @@ function PlatformRow({
           label={t('Konto für {platform}', { platform: name })}
           value={chosen[platform]}
           disabled={disabled}
-          options={own.map((option) => ({
-            id: option.id,
-            label: accountHandleLabel(option),
-            hint: t(accountStatusRecord(statuses[option.id], checking.includes(option.id)).label),
-          }))}
+          options={own.map((option) => {
+            const { label, state } = accountStatusRecord(statuses[option.id], checking.includes(option.id))
+            return {
+              id: option.id,
+              label: accountHandleLabel(option),
+              hint: t(label),
+              needsYou: state === 'needs-you',
+            }
+          })}
           onChange={(id) => {
             const picked = own.find((option) => option.id === id)
             if (picked) on.onSelect(picked)

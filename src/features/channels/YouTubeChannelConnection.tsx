@@ -372,6 +372,7 @@ function Connection({
               id: option.channelId,
               label: option.title || option.channelId,
               hint: t(youtubeAccountHint(option)),
+              needsYou: youtubeSignedOut(option),
             }))}
             onChange={(channelId) => void select(channelId)}
           />

@@ -48,12 +48,14 @@ interface PublicationGroupRowProps {
 const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']) =>
   plannedFor(attempt, t) || displayDate(attempt.startedAt || attempt.createdAt || attempt.updatedAt)
 
-/** The channels of the latest attempt, and those on which an earlier one is live, or to which it has yet to go. */
+const MAY_BE_OUT: readonly unknown[] = ['succeeded', 'running', 'uncertain']
+
+/** The channels of the latest attempt, and those on which an earlier one may be live, or to which it has yet to go. */
 function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {
   const rowsOf = (attempt: ListedPublication) => resultRows({ ...attempt, republishAvailableChannels: null })
   const isOpen = ({ status }: ListedPublication) => status === 'scheduled' || status === 'youtube-only'
   const others = earlier.flatMap((attempt) =>
-    rowsOf(attempt).filter(({ status }) => status?.state === 'succeeded' || isOpen(attempt)),
+    rowsOf(attempt).filter(({ status }) => MAY_BE_OUT.includes(status?.state) || isOpen(attempt)),
   )
   return [...(latest ? rowsOf(latest) : []), ...others]
 }
