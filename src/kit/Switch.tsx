@@ -13,12 +13,24 @@ type OnOffName = { children: ReactNode; label?: undefined } | { label: string; c
 
 export type OnOffProps = OnOff & OnOffName
 
+/** With an id, a label elsewhere switches it, too. */
+type SwitchProps = OnOffProps & { id?: string }
+
 /** On or off, with immediate effect. */
-export function Switch({ checked, onChange, disabled, className, label, children }: OnOffProps): JSX.Element {
+export function Switch({
+  id,
+  checked,
+  onChange,
+  disabled,
+  className,
+  label,
+  children,
+}: SwitchProps): JSX.Element {
   const classes = ['choice switch', label && 'choice-bare', className]
   return (
     <label className={classes.filter(Boolean).join(' ')}>
       <input
+        id={id}
         type="checkbox"
         role="switch"
         checked={checked}

@@ -533,9 +533,16 @@ test('hands meet what they aim at', async () => {
   title = 'Tea'
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
 
-  // A new text says what is typed.
+  // A new text says what is pasted, or typed into it.
   await page.keyboard.press('Escape')
   await page.keyboard.press('t')
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', 'from a mail')
+    document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  })
+  await stored(title, ([slide]) => JSON.stringify(slide?.layers)).toContain('from a mail')
+  await page.keyboard.press('Control+z')
   await page.locator('[data-sel-id^="layer-"][data-selected]').dblclick()
   await page.keyboard.type('first')
   const layerTexts = () =>

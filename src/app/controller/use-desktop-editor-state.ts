@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { lastNews, subscribeChanges } from '../../clients/live-events.ts'
-import { exportRuns, subscribeExport } from '../../clients/running-export.ts'
+import { pageWorks, subscribePageWork } from '../../clients/page-work.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { hasDirtyDialog, subscribeModals } from '../../kit/modal-stack.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
@@ -32,7 +32,7 @@ export function useDesktopEditorState(app: AppController): void {
     report()
     const ends = [
       app.subscribe(report),
-      subscribeExport(report),
+      subscribePageWork(report),
       app.creationJob.subscribe(report),
       subscribeChanges(report),
       subscribeModals(report),
@@ -51,7 +51,7 @@ function editorState(app: AppController): EditorState {
     busy:
       draft.studioBusy ||
       draft.exporting ||
-      exportRuns() ||
+      pageWorks() ||
       draft.saving > 0 ||
       draft.uploading > 0 ||
       app.creationJob.getState().submitting ||

@@ -1,6 +1,7 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { keepIdea } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
+import { pageWorks } from '../../clients/page-work.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { hasDirtyDialog } from '../../kit/modal-stack.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -58,7 +59,7 @@ export function keepDraftSaved(app: AppController): () => void {
   /** Not for an idea alone. The desktop program asks by itself. */
   const askBeforeLoss = (event: Event) => {
     if (runsInDesktop()) return
-    if (hasDirtyDialog()) return event.preventDefault()
+    if (hasDirtyDialog() || pageWorks()) return event.preventDefault()
     if (isBriefStarted(app.get().draft)) return
     if (app.commands.hasUnsavedEdits() && !keepOpenDraft(app)) event.preventDefault()
   }

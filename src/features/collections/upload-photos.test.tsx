@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { pageWorks } from '../../clients/page-work.ts'
 import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { collectPhotos, uploadProblem } from './upload-photos.ts'
 
@@ -10,9 +11,11 @@ afterEach(() => {
 
 test('photos go to the brand that they were chosen for, though another one is opened meanwhile', async () => {
   const sent: [path: string, brand: string | null][] = []
+  const holdsPage: boolean[] = []
   vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
     sent.push([String(input), new Headers(init?.headers).get('X-Dividaro-Workspace')])
     setActiveWorkspace(brandOf('other'))
+    holdsPage.push(pageWorks())
     return Response.json({ id: 'ic-new', url: `/media/${sent.length}.png` })
   })
   const photos = ['a.png', 'b.png'].map((name) => new File(['x'], name, { type: 'image/png' }))
@@ -20,6 +23,8 @@ test('photos go to the brand that they were chosen for, though another one is op
   const { collectionId, failed } = await collectPhotos(photos, { newName: 'Meine Fotos' })
 
   expect([collectionId, failed]).toEqual(['ic-new', []])
+  // Until they are in their collection, whoever closes the window is asked.
+  expect([...holdsPage, pageWorks()]).toEqual([true, true, true, true, false])
   expect(sent).toEqual([
     ['/api/vault', 'main'],
     ['/api/vault', 'main'],

@@ -1,3 +1,4 @@
+import { beginPageWork } from '../../clients/page-work.ts'
 import { uploadPicture } from '../../clients/picture-upload.ts'
 import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import type { TextValues } from '../../locales/translate.ts'
@@ -62,15 +63,20 @@ export async function collectPhotos(
   target: { id: string } | { newName: string },
 ): Promise<PhotoUpload & { collectionId: string }> {
   const road = roadToBrand()
-  const upload = await uploadPhotos(files, { road })
-  if (upload.urls.length === 0) return { ...upload, collectionId: '' }
-  const { id } = 'id' in target ? target : await createCollection(target.newName, road)
-  await addToCollection(
-    id,
-    upload.urls.map((url) => ({ url, source: 'upload' })),
-    road,
-  )
-  return { ...upload, collectionId: id }
+  const end = beginPageWork()
+  try {
+    const upload = await uploadPhotos(files, { road })
+    if (upload.urls.length === 0) return { ...upload, collectionId: '' }
+    const { id } = 'id' in target ? target : await createCollection(target.newName, road)
+    await addToCollection(
+      id,
+      upload.urls.map((url) => ({ url, source: 'upload' })),
+      road,
+    )
+    return { ...upload, collectionId: id }
+  } finally {
+    end()
+  }
 }
 
 type Translate = (german: string, values?: TextValues) => string

@@ -1,6 +1,6 @@
 import { type JSX, type RefObject, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { noteExport } from '../../clients/running-export.ts'
+import { beginPageWork } from '../../clients/page-work.ts'
 import { INTERRUPTED, runExport, wasCancelled } from '../../clients/video-exporter.ts'
 import { Popover } from '../../kit/floating/Popover.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -60,9 +60,7 @@ export function ExportPopover({
   }
   const isRunning = run.phase === 'running'
   useEffect(() => {
-    if (!isRunning) return
-    noteExport(true)
-    return () => noteExport(false)
+    if (isRunning) return beginPageWork()
   }, [isRunning])
   return (
     <Popover

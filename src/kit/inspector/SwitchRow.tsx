@@ -1,4 +1,4 @@
-import type { JSX, ReactNode } from 'react'
+import { type JSX, type ReactNode, useId } from 'react'
 import { Switch } from '../Switch.tsx'
 import type { EditSteps } from './edit-steps.ts'
 import { InspectorRow } from './InspectorRow.tsx'
@@ -22,14 +22,15 @@ export function SwitchRow({
   ariaLabel?: string
   children?: ReactNode
 }): JSX.Element {
+  const id = useId()
   const toggle = (next: boolean) => {
     seal?.()
     onChange(next)
   }
   return (
-    <InspectorRow label={label} hint={hint} disabled={disabled}>
+    <InspectorRow label={<label htmlFor={id}>{label}</label>} hint={hint} disabled={disabled}>
       {children}
-      <Switch label={ariaLabel} checked={checked} disabled={disabled} onChange={toggle} />
+      <Switch id={id} label={ariaLabel} checked={checked} disabled={disabled} onChange={toggle} />
     </InspectorRow>
   )
 }

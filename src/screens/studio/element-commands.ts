@@ -1,7 +1,7 @@
 import type { ChangeEvent } from 'react'
 import { copyText } from '../../kit/copy-text.ts'
 import { t } from '../../locales/translate.ts'
-import type { ElementPayload } from '../../models/editor/copied-elements.ts'
+import { type ElementPayload, parseElementsPayload } from '../../models/editor/copied-elements.ts'
 import {
   createGroupId,
   elementBox,
@@ -12,6 +12,7 @@ import {
   patchElementBoxes,
   setElementLocked,
   swapLayerOrder,
+  textOf,
   ungroupElements,
 } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
@@ -23,6 +24,7 @@ import { alignElement, alignElements, distributeElements } from './canvas/snappi
 import {
   addLayer,
   addSticker,
+  isNewText,
   NEW_TEXT,
   newLineLayer,
   newTextLayer,
@@ -39,6 +41,7 @@ import {
   elementsPayload,
   pasteElements,
 } from './element-clipboard.ts'
+import { writeElementText } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { copyElementStyle, pasteElementStyle } from './style-copy.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
@@ -236,7 +239,14 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
         const files = clipboardData?.files ?? []
         // Words and tables may bring a picture of themselves; a copied picture only brings its name or address.
         const isFile = [...files].some(({ name }) => !text || text === name || ADDRESS.test(text))
-        if (!isFile || host.props().cloud) return paste(copiedElements(text))
+        if (!isFile || host.props().cloud) {
+          const id = deck.selectedId()
+          const isForText =
+            id && isNewText(textOf(deck.slide(), id)) && text.trim() && !parseElementsPayload(text)
+          if (!isForText) return paste(copiedElements(text))
+          replaceSlide((slide) => writeElementText(slide, id, text.trim()))
+          return true
+        }
         commands.uploadPicture(files)
         return true
       }
