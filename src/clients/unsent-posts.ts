@@ -14,6 +14,8 @@ export interface UnsentPost {
   planAt: string | null
   /** Where it was to go, as people call it. */
   names: string
+  /** What another try begins with. */
+  chosen?: readonly string[]
   /** How its slideshow's posts stood when a phone sent this one: the computer may have taken it. */
   before?: readonly string[]
   channels?: readonly string[]

@@ -776,13 +776,36 @@ test('of a slideshow that each channel gets at a time of its own, each new versi
   const { post: later } = await makePost(service, title, { draftId, channels: ['instagram'] })
   await planPost(service, later, 3)
   await rewrite(draftId, 'What the herons hide')
-  for (const [index, isTikTok] of [true, false].entries()) {
+  const shownChannels = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    const names = ['TikTok', 'Instagram']
+    const isOn = await Promise.all(
+      names.map((name) => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()),
+    )
+    return names.filter((_name, index) => isOn[index])
+  }
+  for (const [index, channel] of ['TikTok', 'Instagram'].entries()) {
     await page.goto(`${service.url}/#plan`)
     await page.reload()
     const row = page.locator('.plan-row', { hasText: title }).nth(index)
     await row.getByRole('button', { name: 'Review new version' }).click()
-    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
-    const isOn = (channel: string) => page.getByRole('switch', { name: `Publish to ${channel}` }).isChecked()
-    expect([await isOn('TikTok'), await isOn('Instagram')]).toEqual([isTikTok, !isTikTok])
+    expect(await shownChannels()).toEqual([channel])
   }
+
+  // Also for whoever closes the window too early, and tries again.
+  const asked = Promise.withResolvers<void>()
+  await page.route('**/api/publications', (route) =>
+    route.request().method() === 'POST' ? asked.resolve() : route.fallback(),
+  )
+  const atItsTime = button(/^Schedule · /)
+  const tick = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    return atItsTime.isVisible()
+  }
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await atItsTime.click()
+  await asked.promise
+  await page.reload()
+  await button('Try again').click()
+  expect(await shownChannels()).toEqual(['Instagram'])
 })

@@ -23,7 +23,7 @@ export function useLostPosts({ workspace, commands }: AppController, enabled: bo
     for (const post of await takeLostPosts(workspace.id)) void tellOf(post)
   })
   async function tellOf(post: UnsentPost): Promise<void> {
-    const { draftId, title, planAt, names, before, channels, calledOff } = post
+    const { draftId, title, planAt, names, chosen, before, channels, calledOff } = post
     if (calledOff) {
       const { callOff } = await import('../../features/publishing/handed-over.ts')
       return callOff(workspace.id, post)
@@ -44,7 +44,7 @@ export function useLostPosts({ workspace, commands }: AppController, enabled: bo
       action: draftId
         ? {
             label: 'Erneut versuchen',
-            onClick: () => void commands.openDraftById(draftId, { publish: true, planAt }),
+            onClick: () => void commands.openDraftById(draftId, { publish: true, planAt, channels: chosen }),
           }
         : undefined,
     })

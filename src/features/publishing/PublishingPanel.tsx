@@ -55,6 +55,7 @@ import { scheduleWord } from './views/schedule-word.ts'
 export interface PublishingPanelProps {
   /** A time slot handed over by the plan. */
   planAt: string | null
+  areChannelsWished: boolean
   /** The post that was wished for is there. */
   onPrepared: () => void
   /** The panel opens each time that this rises. */
@@ -197,14 +198,15 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
   /**
    * Whoever edits a planned post and publishes as usual means the same channels, and may then choose others for good.
-   * Each has its own time, so another planned one waits for its turn; whoever comes to plan has chosen one already.
+   * Each has its own time, so another planned one waits for its turn.
    */
   const begunWith = useRef('')
   const beginAsPlanned = () => {
     const edited = publications.find(
       (post) => post.draftId === draftId && post.planned && isOutdated(post) && !aside.includes(post.id),
     )
-    if (!edited || edited.id === begunWith.current || planAt !== null || findOwn(publications)) return
+    const isChosen = panel.areChannelsWished || edited?.id === begunWith.current
+    if (!edited || isChosen || findOwn(publications)) return
     begunWith.current = edited.id
     beginWithChannelsOf(edited)
   }

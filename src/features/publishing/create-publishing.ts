@@ -209,6 +209,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       title: copy.values.title,
       planAt: slotAt ?? null,
       names: publishedNames(channels, video.youtube).join(', '),
+      chosen: panel.selectedChannels,
     }
     const input = await whileUnsent(workspaceId, unsent, async () => {
       const request = await drawnRequest(operation, slotAt)

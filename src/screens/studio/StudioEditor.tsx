@@ -70,7 +70,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
     commands.update({
       publishRequest: state.publishRequest + 1,
       planAt: planned.scheduledAt ?? null,
-      ...(channels && { publishChannels: knownChannels(channels) }),
+      ...(channels && { publishChannels: knownChannels(channels), areChannelsWished: true }),
     })
   }
   useEditedPlan({
@@ -256,6 +256,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         onLeavePicture={() => leavePictures(props.editor, props.slides)}
         openRequest={state.publishRequest}
         planAt={state.planAt}
+        areChannelsWished={state.areChannelsWished}
         onPrepared={() => commands.update({ planAt: null })}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}
         onOpenSlide={(index, selection) => {

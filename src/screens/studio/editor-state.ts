@@ -72,6 +72,8 @@ export interface EditorState {
   publishRequest: number
   /** The time slot that the plan wants this slideshow for. */
   planAt: string | null
+  /** Whoever wished for the panel said where the post is to go. */
+  areChannelsWished: boolean
 }
 
 export interface EditorCommands {

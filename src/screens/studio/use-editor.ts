@@ -55,6 +55,7 @@ function initialState(): EditorState {
     shortcutsOpen: false,
     publishRequest: 0,
     planAt: null,
+    areChannelsWished: false,
   }
 }
 
@@ -205,8 +206,8 @@ export function useEditorOf(
     if ('publishDraft' in wish) {
       commands.keepCrop()
       const { planAt, channels } = wish
-      const publishChannels = channels ? knownChannels(channels) : state.publishChannels
-      update({ publishRequest: state.publishRequest + 1, planAt, publishChannels })
+      const wished = channels && { publishChannels: knownChannels(channels), areChannelsWished: true }
+      update({ publishRequest: state.publishRequest + 1, planAt, ...wished })
     } else commands.openTab('stickers')
     return true
   })
