@@ -56,6 +56,7 @@ test('an answer reaches the interface without anything that it could not run', a
         { label: '', id: 'y', type: 'text' },
         { label: 'Frei', id: '!!', type: 'slider', required: 'yes' },
         { label: 'Logo', id: 'logo', type: 'image', value: 'https://evil.example/seen.png' },
+        { label: 'Wann?', id: 'when', type: 'time', value: '8:00' },
       ],
     },
     actions: [
@@ -80,6 +81,7 @@ test('an answer reaches the interface without anything that it could not run', a
         expect.objectContaining({ id: 'mybrand', options: [{ value: 'a', label: 'a', hint: '' }] }),
         expect.objectContaining({ id: 'f4', type: 'text', required: false }),
         expect.objectContaining({ id: 'logo', value: '' }),
+        expect.objectContaining({ id: 'when', value: '08:00' }),
       ],
     },
     actions: [

@@ -90,6 +90,8 @@ function readField(value: unknown, index: number): AssistantField[] {
   }
   // Nothing is loaded from an address that a model names.
   if (field.type === 'image' && !field.value.startsWith('/media/')) field.value = ''
+  // Time fields show nothing else.
+  if (field.type === 'time') field.value = field.value.replace(/^\d:/, '0$&')
   const needsOptions = field.type === 'choice' || field.type === 'multi'
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
 }
