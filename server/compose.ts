@@ -205,7 +205,12 @@ export function compose(core: ServiceCore) {
     remix: { ...remix, ...references, analyze: references.analyzePost },
     nextTest: (workspaceId) => results.nextTest(workspaceId),
   })
-  const mobile = createMobile({ core, workspaceFor: brands.workspaceFor, publishing })
+  const mobile = createMobile({
+    core,
+    workspaceFor: brands.workspaceFor,
+    pagesLocale: () => brands.requestUiLocale(),
+    publishing,
+  })
   const creation = createCreation({
     core,
     brands,

@@ -1,11 +1,10 @@
 import { startLocale } from '../core/reply.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { archiveOldMobileCommands, failInterruptedPreparations } from './command-queue.ts'
-import { createMobileAccess, type MobileAccess } from './mobile-access.ts'
-import type { MobileCommandsOptions } from './mobile-commands.ts'
+import { createMobileAccess, type MobileAccess, type MobileAccessOptions } from './mobile-access.ts'
 import { createPhonePublications, type PhonePublicationsOptions } from './mobile-publications.ts'
 
-interface MobileOptions extends Pick<MobileCommandsOptions, 'workspaceFor'> {
+interface MobileOptions extends Pick<MobileAccessOptions, 'workspaceFor' | 'pagesLocale'> {
   core: ServiceCore
   publishing: Omit<PhonePublicationsOptions, 'store'>
 }
@@ -19,12 +18,13 @@ export interface Mobile extends MobileAccess {
   resume(): Promise<void>
 }
 
-export function createMobile({ core, workspaceFor, publishing }: MobileOptions): Mobile {
+export function createMobile({ core, workspaceFor, pagesLocale, publishing }: MobileOptions): Mobile {
   const { store, port, maintenance } = core
   const access = createMobileAccess({
     store,
     appPort: port,
     locale: startLocale,
+    pagesLocale,
     canPublish: () => !maintenance.active(),
     workspaceFor,
     prepareAndQueue: createPhonePublications({ store, ...publishing }),

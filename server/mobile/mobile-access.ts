@@ -42,6 +42,8 @@ export interface MobileAccessOptions extends MobileCommandsOptions {
   appPort: () => number
   /** The language of the pairing page. */
   locale: Locale
+  /** The language in which the computer's pages are shown by now. */
+  pagesLocale?: () => Locale
   /** A fixed port; without one the first free port is taken. */
   port?: number
   network?: PrivateNetwork
@@ -53,6 +55,7 @@ export interface MobileAccessOptions extends MobileCommandsOptions {
 export function createMobileAccess({
   appPort,
   locale,
+  pagesLocale = () => locale,
   port: fixedPort,
   network = createPrivateNetwork(),
   clock = Date.now,
@@ -251,7 +254,7 @@ export function createMobileAccess({
       'Content-Security-Policy':
         "default-src 'self'; script-src 'unsafe-inline'; style-src 'unsafe-inline'; frame-ancestors 'none'",
     })
-    response.end(named(pairingPage(locale)))
+    response.end(named(pairingPage(locale, pagesLocale())))
   }
 
   async function pair(request: IncomingMessage, response: ServerResponse): Promise<void> {

@@ -20,8 +20,11 @@ const texts = {
   },
 }
 
-/** The first page a phone sees. It hands the token from the address over and forgets it at once. */
-export function pairingPage(locale: Locale): string {
+/**
+ * The first page a phone sees. It hands the token from the address over and forgets it at once. What follows begins in
+ * the language that the computer's pages have.
+ */
+export function pairingPage(locale: Locale, pagesLocale: Locale): string {
   const { title, connecting, note, noToken, expired } = texts[locale]
   const scriptTexts = JSON.stringify({ noToken, expired }).replaceAll('<', '\\u003c')
   return `<!doctype html>
@@ -58,7 +61,7 @@ export function pairingPage(locale: Locale): string {
     const reply = await fetch('/mobile/pair', { method: 'POST', headers, body: JSON.stringify({ token }) })
     if (!reply.ok) return (await reply.json()).error || texts.expired
     // The phone goes on in the computer's language until it chooses another.
-    try { localStorage['radarez:locale'] ||= '${locale}' } catch {}
+    try { localStorage['radarez:locale'] ||= '${pagesLocale}' } catch {}
     location.replace('/#workspace')
   }
   const tryIt = () => pair().catch(() => texts.expired).then((text) => { if (text) status.textContent = text })

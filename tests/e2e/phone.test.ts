@@ -237,6 +237,15 @@ test('what an automation made is looked at, described and planned on the phone',
   await phone.getByText('Slot removed.').waitFor()
 })
 
+test('a phone has a language of its own', async () => {
+  const { page: phone } = await openPhone()
+  await phone.getByRole('button', { name: /^Switch brand/ }).click()
+  await phone.getByRole('dialog').getByText('DE', { exact: true }).click()
+  await phone.getByRole('dialog', { name: 'Marken' }).waitFor()
+  await phone.reload()
+  await phone.getByRole('button', { name: 'Planen', exact: true }).waitFor()
+})
+
 test('a finger that flicks through the slideshows opens the one it taps right after', async () => {
   for (let part = 1; part <= 8; part++) {
     const title = `Tea, part ${part}`

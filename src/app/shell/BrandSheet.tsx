@@ -3,6 +3,7 @@ import {
   ChartNoAxesColumn,
   Check,
   type IconNode,
+  Languages,
   LayoutTemplate,
   LifeBuoy,
   Plus,
@@ -16,6 +17,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { brandDisplayName } from '../brand-registry.ts'
 import type { BrandNavigation } from './BrandSwitcher.tsx'
+import { LanguageToggle } from './LanguageToggle.tsx'
 
 interface BrandSheetProps {
   /** The active brand, where the brands can't be switched. */
@@ -62,6 +64,13 @@ export default function BrandSheet({ brand, brands, onClose, onNavigate, onSetti
         <SheetRow icon={ChartNoAxesColumn} label={t('Ergebnisse')} onClick={() => onNavigate('results')} />
         <SheetRow icon={Settings} label={t('Einstellungen')} onClick={() => onSettings()} />
         <SheetRow icon={LifeBuoy} label={t('Hilfe & Info')} onClick={() => onSettings('help')} />
+        <div className="brand-sheet-row is-choice">
+          <span className="brand-sheet-mark">
+            <Icon icon={Languages} size={18} />
+          </span>
+          <span className="brand-sheet-label">{t('Sprache')}</span>
+          <LanguageToggle />
+        </div>
       </div>
     </Modal>
   )
