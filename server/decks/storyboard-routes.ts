@@ -85,11 +85,12 @@ export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteH
       const workspaceId = workspaceFromRequest(request)
       const { searchParams } = context.url
       const draftId = searchParams.get('draftId')
+      const sourceId = searchParams.get('sourceId') ?? undefined
       const kind = (['create', 'remix'] as const).find((known) => known === searchParams.get('kind'))
       await answerWith(response, 200, () =>
         draftId
           ? storyboards.forDraft(draftId, workspaceId)
-          : storyboards.latest(workspaceId, { kind, choices: choicesIn(searchParams) }),
+          : storyboards.latest(workspaceId, { kind, sourceId, choices: choicesIn(searchParams) }),
       )
       return true
     }

@@ -184,6 +184,22 @@ test('the newest open plan of the brand is offered again for a week', async () =
   expect(storyboards.latest('main')).toBeNull()
 })
 
+test('a version that waits for approval is found by its post, also once the language of that is known', async () => {
+  const { storyboards } = setUp()
+  const plan = (sourceId: string) =>
+    storyboards.plan({
+      kind: 'remix',
+      workspaceId: 'main',
+      brief: { sourceId, slideCount: 3 },
+      options: { sourceLanguage: true },
+    })
+  const [first, other] = [await plan('7300000000000000001'), await plan('7300000000000000002')]
+  const choices = { sourceLanguage: true, language: 'en' }
+  const found = ({ brief: { sourceId } }: Storyboard) =>
+    storyboards.latest('main', { kind: 'remix', sourceId: String(sourceId), choices })?.id
+  expect([found(first), found(other)]).toEqual([first.id, other.id])
+})
+
 test('no plan hides another that was worked on since, and each is found again by its own choices', async () => {
   const { store, storyboards, plan, build } = setUp()
   const coffee = await plan('main', { asked: ['Kaffee'] })

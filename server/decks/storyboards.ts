@@ -48,7 +48,10 @@ export interface Storyboards {
   plan(request: PlanRequest): Promise<Storyboard>
   read(id: string, workspaceId: string): Storyboard
   /** The open one that somebody worked on last, unless that is a week ago. */
-  latest(workspaceId: string, filter?: { kind?: StoryboardKind; choices?: JsonRecord }): Storyboard | null
+  latest(
+    workspaceId: string,
+    filter?: { kind?: StoryboardKind; sourceId?: string; choices?: JsonRecord },
+  ): Storyboard | null
   forDraft(draftId: string, workspaceId: string): Storyboard | null
   /** With the cards that the edit began from, it is joined with what was stored since. */
   update(
@@ -199,13 +202,14 @@ export function createStoryboards({
 
     read: (id, workspaceId) => settle(find(id, workspaceId)),
 
-    latest(workspaceId, { kind, choices } = {}) {
+    latest(workspaceId, { kind, sourceId, choices } = {}) {
       const since = Date.parse(now()) - openDays * dayMs
       return newestOf(
         workspaceId,
         (storyboard) =>
           openStatuses.includes(storyboard.status) &&
           (!kind || storyboard.kind === kind) &&
+          (!sourceId || storyboard.brief.sourceId === sourceId) &&
           (!choices || areSameChoices(storyboard.options, choices)) &&
           Date.parse(storyboard.updatedAt) > since,
       )

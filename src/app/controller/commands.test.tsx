@@ -817,6 +817,17 @@ test('an own version of a post is planned for the brand, not as the slideshow th
   expect(app.get().creation.storyboard?.brief).toMatchObject({ brand: 'Loma', language: 'fr' })
 })
 
+test('whoever begins an own version again finds the plan that waits for them', async () => {
+  const source = { id: '7300000000000000001' } as ReferencePost
+  const plan = { id: 's1', kind: 'remix', status: 'draft', brief: { sourceId: source.id }, slides: [] }
+  const choices = encodeURIComponent(JSON.stringify({ mode: 'format', imageDirection: '' }))
+  service[`storyboards/latest?kind=remix&sourceId=${source.id}&choices=${choices}`] = () => ({
+    storyboard: plan,
+  })
+  await app.commands.startRemixBrief(source, { remix: { mode: 'format' } })
+  expect(app.get().creation.storyboard?.record).toMatchObject({ id: 's1' })
+})
+
 test('an own version that another window built is not planned and paid for again when its brand is opened', async () => {
   const plan = { id: 's1', kind: 'remix', status: 'draft', slides: [], options: {} }
   service.storyboards = () => ({ storyboard: plan })

@@ -7,10 +7,16 @@ import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.t
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import type { JsonRecord } from '../../models/core/json.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
 import { cardText } from '../../models/storyboard/card-text.ts'
-import { normalizeBrief, storyboardBrief } from '../../models/storyboard/storyboard-brief.ts'
+import {
+  normalizeBrief,
+  type StoryboardKind,
+  storyboardBrief,
+} from '../../models/storyboard/storyboard-brief.ts'
+import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { briefFields, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, StoryboardCommands, StoryboardScreen } from './app-types.ts'
@@ -40,6 +46,11 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       // Not as the slideshow that happens to be open was written: it may have another name and language.
       const brand = brandFacts(app.get().brandForm, null, getCurrentLocale())
       const slides = Array.isArray(source.slides) ? source.slides.length : 0
+      const options = { ...remix, imageDirection }
+      const { page } = app.get()
+      const known = await waitingPlan(app, { kind: 'remix', sourceId: String(source.id) }, options)
+      if (page !== app.get().page || app.workspace.id !== activeWorkspaceId()) return
+      if (known) return commands.resumeStoryboard(known)
       openStoryboard({
         kind: 'remix',
         record: null,
@@ -51,7 +62,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
           source,
           language: remix.language || brand.language,
         }),
-        options: { ...remix, imageDirection },
+        options,
         source: withPreview(source),
       })
     },
@@ -134,6 +145,22 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
   }
 }
 
+/** One that was asked for in the same way, and paid for, but not built yet. */
+async function waitingPlan(
+  { workspace }: AppController,
+  plan: { kind: StoryboardKind; sourceId?: string },
+  options: JsonRecord,
+): Promise<PublicStoryboard | null> {
+  const road = {
+    workspaceId: workspace.id,
+    fetchImpl: lastingFetch,
+    signal: AbortSignal.timeout(LOOK_LIMIT_MS),
+  }
+  const choices = JSON.stringify(options)
+  const open = await readLatestStoryboard({ ...plan, choices }, road).catch(() => null)
+  return open?.status === 'building' ? null : open
+}
+
 /** Pictures are made only after their plan was approved. */
 async function planStoryboard(
   app: AppController,
@@ -154,10 +181,7 @@ async function planStoryboard(
   const opened = { kind: 'create', brief: normalizeBrief(brief, 'create'), options } as const
   const workspaceId = app.workspace.id
   dropFailure(opened, workspaceId)
-  const road = { workspaceId, fetchImpl: lastingFetch, signal: AbortSignal.timeout(LOOK_LIMIT_MS) }
-  const choices = JSON.stringify(options)
-  const open = await readLatestStoryboard({ kind: 'create', choices }, road).catch(() => null)
-  const known = open?.status === 'building' ? null : open
+  const known = await waitingPlan(app, { kind: 'create' }, options)
   const { draft, page } = app.get()
   if (draft.editor !== editor || page !== state.page || workspaceId !== activeWorkspaceId()) {
     // It is planned all the same, and waits for the way back.
