@@ -271,9 +271,10 @@ test('a post that was being sent when the service ended is unclear and never sen
   isGone()
   isThere()
   expect(isThere()).toMatchObject({ status: 'published', foundReport: { source: 'user' } })
+  isGone()
+  isThere()
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
   isGone()
-  expect(isThere).toThrow('schon geklärt')
   expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
 })
 

@@ -439,10 +439,10 @@ export function createApiChannelPosts({
       return save({ ...post, deletionReport })
     },
 
-    /** An unclear post that the person sees in their account. */
+    /** A post that the person sees in their account: an unclear one, or one that they took for deleted. */
     reportFound(id: string, { workspaceId }: PostInput): ChannelPost {
       const { error: _, deletionReport, ...post } = ownPost(id, workspaceId)
-      if (post.status === 'published' && !deletionReport) return post
+      if (post.status === 'published') return deletionReport ? save(post) : post
       if (post.status !== 'uncertain') throw invalid('Der Ausgang dieses Beitrags ist schon geklärt.')
       const foundReport = { reportedAt: time(), source: 'user' } as const
       return save({ ...post, status: 'published', foundReport })

@@ -69,11 +69,12 @@ export function OtherChannelPosts({
       <ul>
         {posts.map((post) => {
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
-          const mayBeOut = !deletionReport && (status === 'published' || status === 'uncertain')
+          const wasSent = status === 'published' || status === 'uncertain'
+          const mayBeOut = !deletionReport && wasSent
           const openDraft = status === 'blocked' ? toDraft(draftId) : undefined
           const ownPosts = mayBeOut && !receipt?.url ? ownPostsPage(channel, post) : ''
           const address = (!deletionReport && receipt?.url) || ownPosts
-          const mayReport = mayBeOut && mayAsk(`channel-posts/${id}/deleted`)
+          const mayReport = wasSent && mayAsk(`channel-posts/${id}/deleted`)
           return (
             <li key={id} id={channelPostPlace(id)} className="sent-row">
               <div className="sent-main">
@@ -106,12 +107,17 @@ export function OtherChannelPosts({
                       {t('Entwurf öffnen')}
                     </Button>
                   )}
-                  {mayReport && status === 'uncertain' && (
-                    <Button size="compact" busy={isRunning(id, true)} onClick={() => void report(id, true)}>
+                  {mayReport && (deletionReport || status === 'uncertain') && (
+                    <Button
+                      look={deletionReport ? 'plain' : 'neutral'}
+                      size="compact"
+                      busy={isRunning(id, true)}
+                      onClick={() => void report(id, true)}
+                    >
                       {t('Dort zu finden')}
                     </Button>
                   )}
-                  {mayReport && (
+                  {mayReport && !deletionReport && (
                     <Button size="compact" busy={isRunning(id, false)} onClick={() => void report(id, false)}>
                       {t(status === 'uncertain' ? 'Dort nicht zu finden' : 'Dort gelöscht')}
                     </Button>
