@@ -185,6 +185,19 @@ test('a step that failed is tried again on the slide that it was meant for, wher
   expect(applied.mock.lastCall![1]).toEqual({ slide: 3, prompt: 'Ein See' })
 })
 
+test('a rewrite of a long slideshow reaches its last slide', async () => {
+  slides = Array.from({ length: 14 }, (_, index) => ({ slide: index + 1, title: 'Alt', body: '' }))
+  // The service reads twelve.
+  answers['/api/agent/rewrite'] = () => {
+    const { slides: read, only } = bodies.at(-1) as { slides: typeof slides; only: number[] }
+    const isMeant = ({ slide }: { slide: number }) => only.length === 0 || only.includes(slide)
+    return { slides: read.slice(0, 12).filter(isMeant) }
+  }
+  await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
+  const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
+  expect(changes.map(({ slide }) => slide)).toEqual(slides.map(({ slide }) => slide))
+})
+
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
   const asked = {

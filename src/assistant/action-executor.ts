@@ -551,16 +551,21 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
-  const only = listOf(args.slides).map(Number).filter(Boolean)
-  const request = {
-    instruction: args.instruction,
-    only,
-    slides: withinReach(slides, only).map(({ slide, title, body }) => ({ slide, title, body })),
-    brand: name,
-    language,
+  const meant = listOf(args.slides).map(Number).filter(Boolean)
+  const written: JsonRecord[] = []
+  for (const only of rewriteRounds(slides, meant)) {
+    if (written.length > 0 && ui.isStopped()) break
+    const request = {
+      instruction: args.instruction,
+      only,
+      slides: withinReach(slides, only).map(({ slide, title, body }) => ({ slide, title, body })),
+      brand: name,
+      language,
+    }
+    const answer = await askOnce('agent/rewrite', request, { fetchImpl: lastingFetch })
+    written.push(...recordsOf(answer.slides))
   }
-  const answer = await askOnce('agent/rewrite', request, { fetchImpl: lastingFetch })
-  const changes = recordsOf(answer.slides).map((change) => ({
+  const changes = written.map((change) => ({
     ...change,
     before: slides[Number(change.slide) - 1],
   }))
@@ -570,6 +575,19 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
 }
 
 const SLIDES_PER_REWRITE = 12
+
+/** One request writes only so many slides. An empty list means the whole story. */
+function rewriteRounds(
+  slides: readonly JsonRecord[],
+  meant: readonly number[],
+): readonly (readonly number[])[] {
+  const all = meant.length > 0 ? meant : slides.map((_, index) => index + 1)
+  if (all.length <= SLIDES_PER_REWRITE) return [meant]
+  const rounds = Math.ceil(all.length / SLIDES_PER_REWRITE)
+  return Array.from({ length: rounds }, (_, round) =>
+    all.slice(round * SLIDES_PER_REWRITE, (round + 1) * SLIDES_PER_REWRITE),
+  )
+}
 
 /** Only the first slides are read: in a long slideshow those that are meant come first. */
 function withinReach(slides: readonly JsonRecord[], only: readonly number[]): readonly JsonRecord[] {
