@@ -6,13 +6,12 @@ import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncertain']
 
 export type PlannedTimes = ReadonlyMap<string, PlannedTime>
-export type PostFacts = Pick<
-  ListedPublication,
-  'slideshow' | 'takenChannels' | 'planned' | 'signedOut' | 'shortExchanged'
->
+/** What became of the slideshow of a post. */
+export type SlideshowFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'isEarlierVersion'>
+export type PostFacts = SlideshowFacts & Pick<ListedPublication, 'planned' | 'signedOut' | 'shortExchanged'>
 
 export interface FactSources {
-  factsOf: (publication: StoredPublication) => Pick<PostFacts, 'slideshow' | 'takenChannels'>
+  factsOf: (publication: StoredPublication) => SlideshowFacts
   plannedTimes: () => PlannedTimes
   /** Whether a brand's YouTube channel was removed, or Google takes its sign-in no longer. */
   isSignedOut: (youtubeChannelId: string, workspaceId: string) => boolean

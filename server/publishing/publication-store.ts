@@ -64,6 +64,8 @@ export interface PublicationStore {
     publication: StoredPublication,
     channels: readonly SlideshowChannelId[],
   ): ListedPublication['slideshow']
+  /** Whether its slides have been edited since its review, also where it goes on with what was reviewed. */
+  isEarlierVersion(publication: StoredPublication): boolean
   now(): string
 }
 
@@ -84,13 +86,17 @@ export function createPublicationStore(
     channels: readonly SlideshowChannelId[],
   ): ListedPublication['slideshow'] {
     if (isFixed(publication, channels)) return undefined
-    const current = draftsById(store.cachedList<Draft>('draft')).get(publication.draftId)
+    const current = currentDraft(publication)
     if (!current || current.trashedAt) return 'away'
-    // Posts of earlier versions know the whole record alone.
-    const isSame =
-      publication.drawnHash === drawnHashOf(current) || publication.draftHash === digestOf(current)
-    return isSame && hasSameFilm(publication, current) ? undefined : 'edited'
+    return hasSameSlides(publication, current) && hasSameFilm(publication, current) ? undefined : 'edited'
   }
+
+  const currentDraft = ({ draftId }: StoredPublication) =>
+    draftsById(store.cachedList<Draft>('draft')).get(draftId)
+
+  /** Posts of earlier versions know the whole record alone. */
+  const hasSameSlides = ({ drawnHash, draftHash }: StoredPublication, current: Draft) =>
+    drawnHash === drawnHashOf(current) || draftHash === digestOf(current)
 
   function hasSameFilm(publication: StoredPublication, current: Draft): boolean {
     const { filmName, status, videoProject } = publication
@@ -120,6 +126,10 @@ export function createPublicationStore(
     draft,
     isStillReviewed: (publication, channels) => slideshowOf(publication, channels) === undefined,
     slideshowOf,
+    isEarlierVersion(publication) {
+      const current = currentDraft(publication)
+      return current !== undefined && !hasSameSlides(publication, current)
+    },
     now,
   }
 }

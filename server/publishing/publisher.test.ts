@@ -2,6 +2,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
+import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
 import { postSteps } from '../../src/models/publishing/post-steps.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -485,6 +486,21 @@ test('a claim whose answer was lost stops nothing for good: the Short still goes
   expect(stored).toMatchObject({ status: 'blocked', channels: { tiktok: { status: 'blocked' } } })
   expect(stored?.cancelledAt ?? stored?.channels.tiktok?.cancelled).toBeFalsy()
   expect(postSteps({ ...stored })).toContain('continue')
+})
+
+test('a post that had stopped says that it goes on with earlier slides, also when it stops once more', async () => {
+  const publication = await prepare({ channels: ['tiktok'] })
+  const facts = () =>
+    room.publisher.factsOf(room.store.get<StoredPublication>('publication', publication.id)!)
+  room.claim(publication)
+  const { fingerprint } = room.publisher.abandonDesktop(publication.id, { workspaceId: 'main' })
+  expect(facts()).toEqual({})
+  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  expect(facts()).toEqual({ isEarlierVersion: true })
+  const wish = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume, channels: ['tiktok'] }
+  room.claim(room.publisher.desktopResume(publication.id, wish))
+  room.publisher.abandonDesktop(publication.id, { workspaceId: 'main' })
+  expect(facts()).toEqual({ isEarlierVersion: true })
 })
 
 test('a run that the desktop program lost can be ended, and what it still reports counts', async () => {

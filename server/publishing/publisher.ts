@@ -21,6 +21,7 @@ import { createDesktopProgress } from './desktop-progress.ts'
 import { withMovedFiles } from './moved-files.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
 import { createAdmission } from './post-admission.ts'
+import type { SlideshowFacts } from './post-facts.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
 import { isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
@@ -70,8 +71,13 @@ export function createPublisher({
   const preparations = createPreparationQueue(publications, limits)
 
   /** What its record doesn't say of it. */
-  function factsOf(publication: StoredPublication): Pick<ListedPublication, 'slideshow' | 'takenChannels'> {
+  function factsOf(publication: StoredPublication): SlideshowFacts {
     const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
+    const isEarlierVersion = hasStopped && publications.isEarlierVersion(publication)
+    return { ...slideshowFacts(publication, hasStopped), ...(isEarlierVersion && { isEarlierVersion }) }
+  }
+
+  function slideshowFacts(publication: StoredPublication, hasStopped: boolean): SlideshowFacts {
     // One that had stopped goes on channel by channel, with what was reviewed.
     const slideshow = hasStopped ? undefined : slideshowOf(publication)
     if (slideshow) return { slideshow }

@@ -186,6 +186,9 @@ export function ChannelResultRow({
           )}
         </div>
       )}
+      {job.isEarlierVersion && offered.includes('continue') && (
+        <p className="result-row-news">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
+      )}
       {(problem || news) && (
         <p className="result-row-news" role={problem ? 'alert' : 'status'}>
           {t(problem || news)}

@@ -31,6 +31,23 @@ test('a phone says below the button what came of opening the account, and why it
   expect(row.getByRole('alert').elements()).toEqual([])
 })
 
+test('whoever goes on with a post that they stopped reads that their edits since are not in it', async () => {
+  const channels = { tiktok: { status: 'blocked', cancelled: true } }
+  const job = { id: 'p4', status: 'blocked', startedAt: '2026-12-01T10:00:00Z', channels }
+  const card = (isEarlierVersion: boolean) => (
+    <PublicationResultCard
+      job={{ ...job, isEarlierVersion } as unknown as ListedPublication}
+      onResumeChannel={vi.fn()}
+    />
+  )
+  const screen = await render(card(false))
+  const hint = screen.getByText('Dieser Beitrag zeigt noch die frühere Version.')
+  await expect.element(screen.getByRole('button', { name: 'Auf TikTok fortsetzen' })).toBeVisible()
+  expect(hint.elements()).toEqual([])
+  await screen.rerender(card(true))
+  await expect.element(hint).toBeVisible()
+})
+
 test('an unclear Short names its channel, and leads to where its owner sees their uploads', async () => {
   const accounts = [{ channelId: 'UCtea', title: 'Guter Tee' }]
   const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ accounts }))

@@ -77,6 +77,8 @@ export interface ListedPublication extends PublicationRecord {
   slideshow?: 'edited' | 'away' | 'posted' | 'renamed'
   /** Where it had stopped, and another post has brought the same slides since. */
   takenChannels?: readonly string[]
+  /** It had stopped, and goes on as it was reviewed, although its slides have been edited since. */
+  isEarlierVersion?: boolean
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
   /** Its time is still to come, and at these channels nobody is signed in to its account. */
