@@ -537,7 +537,7 @@ test('whose chosen posting times are gone says so on every page, and leads to th
     schedule: { source: 'rhythm', times: ['09:00'], timezone: 'UTC' },
   }
   const { body } = await service.request('/api/automations', { body: automation })
-  await times('18:00', '20:00')
+  await times('18:00', '20:00', '22:00')
   await page.goto(`${service.url}/#workspace`)
   await page.reload()
   await page.locator('.activity-trigger').first().click()
@@ -549,6 +549,17 @@ test('whose chosen posting times are gone says so on every page, and leads to th
   await page.getByRole('checkbox', { name: '20:00' }).check({ force: true })
   await button('Save').click()
   await card.getByText('At your posting times: 20:00', { exact: true }).waitFor()
+
+  // Nor does it fall silent at one of its times unsaid.
+  await card.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.getByRole('checkbox', { name: '22:00' }).check({ force: true })
+  await button('Save').click()
+  await card.getByText('At your posting times: 20:00, 22:00', { exact: true }).waitFor()
+  await button(/^YouTube/).click()
+  await button('Remove 20:00').click()
+  await button('Save times').click()
+  await page.getByRole('status').getByText('Saved. “Late suppers” now uses only 22:00').waitFor()
+  await button('Close').last().click()
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 

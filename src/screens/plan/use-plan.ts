@@ -42,6 +42,7 @@ import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { BestTimes } from '../../models/results/best-times.ts'
+import { timeLabel } from './automations/automation-flow.ts'
 import { weekdayAndTime } from './plan-dates.ts'
 
 type ShowResult = PlanViewProps['onResult']
@@ -80,21 +81,23 @@ function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResul
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
 }
 
-/** The name of one that posts at chosen times of these channels, none of which is left. */
-async function automationWithoutTimes(
+/** One whose chosen times are gone now, or some of them, with those that are left. */
+async function automationWithFewerTimes(
   edited: readonly AutomationChannel[],
+  timesBefore: readonly string[],
   workspaceId: string,
-): Promise<string> {
+): Promise<{ name: string; times: string } | null> {
   const { automations } = await readAutomations().catch(() => ({ automations: [] }))
-  const silent = automations.find(
+  const found = automations.find(
     ({ channels, schedule, slots, status, workspaceId: brand }) =>
       status === 'active' &&
       brand === workspaceId &&
       channels.some((channel) => edited.includes(channel)) &&
       schedule.times.length > 0 &&
-      slots.times.length === 0,
+      (slots.times.length === 0 ||
+        schedule.times.some((time) => timesBefore.includes(time) && !slots.times.includes(time))),
   )
-  return silent?.name ?? ''
+  return found ? { name: found.name, times: found.slots.times.map(timeLabel).join(', ') } : null
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
@@ -264,16 +267,19 @@ export function usePlan(onResult: ShowResult) {
           // Another brand may be opened between two of these steps.
           const workspaceId = activeWorkspaceId()
           for (const rhythm of rhythms) await saveRhythm(rhythm, { workspaceId })
-          return automationWithoutTimes(
+          return automationWithFewerTimes(
             rhythms.map(({ channel }) => channel),
+            schedule?.rhythms.flatMap(({ times }) => times) ?? [],
             workspaceId,
           )
         },
-        (name): Notice =>
-          name
+        (fewer): Notice =>
+          fewer
             ? {
-                message: 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.',
-                values: { name },
+                message: fewer.times
+                  ? 'Gespeichert. „{name}“ nutzt jetzt nur noch {times}: Wähle dort neue Zeiten.'
+                  : 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.',
+                values: fewer,
               }
             : {
                 message: 'Postingzeiten gespeichert für {channel}.',
