@@ -163,7 +163,8 @@ export default function PlanView({
       <PageHead
         className="plan-head"
         title={t('Planen')}
-        meta={monthAndYear()}
+        // A page that stays open over the end of a month draws this anew only with its day.
+        meta={monthAndYear(columns.find(({ today }) => today)?.day)}
         sub={
           <>
             <span
