@@ -820,3 +820,18 @@ test('of a slideshow that each channel gets at a time of its own, each new versi
   await button('Try again').click()
   expect(await shownChannels()).toEqual(['Instagram'])
 })
+
+test('what is live on one channel doesn’t stand before the new version for the other', async () => {
+  const title = 'What the otters share'
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  const sent = { tiktok: 'published', instagram: 'published' } as const
+  await makePost(service, title, { draftId, channels: ['instagram'], sent })
+  await rewrite(draftId, 'What the otters keep')
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  const row = page.locator('.plan-row', { hasText: title })
+  await row.getByRole('button', { name: 'Review new version' }).click()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  expect(await page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()).toBe(true)
+})

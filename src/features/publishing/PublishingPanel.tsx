@@ -166,11 +166,14 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         !aside.includes(post.id) &&
         !isOutdated(post),
     )
+    if (!own || lacksItsTime(own)) return null
     // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another
-    // account.
-    const isInTheWay =
-      planAt !== null && (own?.status === 'ready' || own?.status === 'scheduled') && !own.startedAt
-    return own && !isInTheWay && !lacksItsTime(own) ? own : null
+    // account; nor one that is live elsewhere, when they renew what is still planned.
+    const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
+    const isRenewal = list.some((post) => post.draftId === draftId && post.planned && isOutdated(post))
+    const isLive = publicationStatus(own).status.state === 'succeeded'
+    const isInTheWay = planAt !== null && (isUnsent || (isRenewal && isLive))
+    return isInTheWay ? null : own
   }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
