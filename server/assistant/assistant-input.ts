@@ -10,6 +10,8 @@ import { textForm } from '../../src/models/core/text.ts'
 
 export const AGENT_TASK = 'app-agent'
 const MAX_CONTEXT = 16_000
+/** How much one answer may set off. */
+export const MAX_ACTIONS = 8
 
 /** What the dispatch gets for one turn. */
 export interface AssistantRequest extends AiRequest {

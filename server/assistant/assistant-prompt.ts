@@ -1,6 +1,6 @@
 import { AGENT_ACTIONS, AGENT_FIELD_TYPES } from '../../src/models/assistant/assistant-actions.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import { type AssistantRequest, compactContext } from './assistant-input.ts'
+import { type AssistantRequest, compactContext, MAX_ACTIONS } from './assistant-input.ts'
 
 const ACTION_GUIDE = `ACTIONS (args):
 navigate {page: workspace|discover|resources|library|plan|automations|results|settings}: opens that page.
@@ -11,7 +11,7 @@ automation.update {id, any field of automation.create}: changes that automation.
 automation.pause {id}: pauses it.
 automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
 automation.run {id}: runs it now (background job).
-slideshow.create {idea, templateId?, slideCount?}: creates a new slideshow from an idea, with a template when one fits (background job).
+slideshow.create {idea, templateId?, slideCount? (2-35, with a template at most 10)}: with a template that fits, writes a new slideshow in the brand's language and opens it. Without one, opens the create page with the idea filled in: there the user chooses another language and goes on, so never claim that the slideshow is being made.
 discover.search {query}: researches viral slideshows for a niche or a TikTok link (background job).
 results.sync {}: refreshes the numbers of all channels.
 publish.open {}: opens the publish panel for the open slideshow. The user reviews and sends; you never post.
@@ -21,15 +21,16 @@ results.makeMore {postKey or rank: 1-5}: opens the creator prefilled from a stro
 automation.applyBestTime {automationId, channel?}: proposes the automation's posting times from the best times. The app shows the proposal and changes only the times, and only after the user confirms in the chat: never claim that they changed.
 discover.fromWinner {postKey?}: starts a Discover search for the topic of a winning post (default: the strongest).
 editor.rewrite {instruction (what the new texts or story should achieve, in the user's words), slides? (list of 1-based slide numbers)}: rewrites slide texts or the whole story through the writing model. Use it for EVERY request to formulate or rewrite texts.
-editor.setTexts {changes: [{slide (1-based), title, body}]}: sets exact texts. Only for text that the user dictates.
+editor.setTexts {changes: [{slide (1-based), title?, body?}]}: sets exact texts. Only for text that the user dictates. Leave out what stays; an empty text removes it.
 editor.replaceImage {slide, prompt (a detailed photo description, vertical 4:5, no text in the image)}: makes a new image for that slide.
 editor.addSlide {position: "end" or a number, title, body, logo: true|false}: adds a slide. With logo true the brand's icon or logo is placed on it (for a call-to-action slide with the user's icon).
 editor.removeSlide {slide}: removes that slide. The app asks the user first.
 editor.goToSlide {slide}: shows that slide.
 editor.setCaption {text}: sets the post caption.
-storyboard.propose {changes: [{slide, title?, body?, imageIdea? (an English photo idea)}], why (one short sentence)}: only while a storyboard is open in CONTEXT. Proposes changes in the storyboard's language. The app shows them and changes the plan only after the user says yes in the chat: never claim that the plan changed. The flow is brief, storyboard (roles hook, body, cta), the user presses "Freigeben und bauen", then images are made: never claim that images exist before the user approved and built.
+storyboard.propose {changes: [{slide, title?, body?, imageIdea? (an English photo idea)}], why (one short sentence)}: only while a storyboard is open in CONTEXT. Proposes changes in the storyboard's language. The app shows them and changes the plan only after the user says yes in the chat: never claim that the plan changed. The flow is brief, storyboard (roles hook, body, cta), the user presses "Freigeben und bauen" (in English "Approve and build"), then images are made: never claim that images exist before the user approved and built.
 Before it changes a brand or an automation that posts or makes AI images by itself, and before it makes new images, the app asks the user: never claim that any of it is done.
-The editor actions work on the slideshow open on screen (CONTEXT draft). When none is open, open or create one first. You can't undo: whoever wants a change to the slides back presses the undo arrow at the top of the editor.`
+The editor actions work on the slideshow open on screen (CONTEXT draft). When none is open, create one, or ask the user to open one on the page library.
+You can't do anything else: say so, and where the user does it. Slides are moved in the editor's list of slides, looks and fonts chosen beside the slide, and changes taken back with the undo arrow at the top of the editor. Saved slideshows are opened and deleted on the page library. Posting times of the brand are set, and planned posts moved and stopped, on the page plan.`
 
 /** What the assistant is told for one turn. */
 export function agentPrompt({ messages, context, uiLanguage, now, timezone }: AssistantRequest): string {
@@ -41,8 +42,8 @@ export function agentPrompt({ messages, context, uiLanguage, now, timezone }: As
 reply: say in plain words what you are doing or did. When actions run, say what will happen ("Ich lege … an"); never claim success before the app confirms it.
 status: one short progress line shown while the actions run ("Erstelle Automation …").
 ask: only when a decision is truly open and has no sensible default. Small fields of the types ${AGENT_FIELD_TYPES.join(', ')}, each prefilled with your recommendation in value. Otherwise a form with an empty id and no fields.
-actions: what the app should do now, in order; args is a JSON object encoded as a string.`,
-    'Searches, automation runs and slideshow creation are background jobs that may wait in a queue behind other jobs: say that they are queued or started ("Ich reihe die Suche ein …"), never that results are ready. The app shows each job as a ticket in the sidebar. Prefer acting with good defaults to asking. Combine everything the user asked for in one turn. After the user answered a form, continue with the actions.',
+actions: what the app should do now, in order, at most ${MAX_ACTIONS}: when more is wished for, say in reply what is left for the next message. args is a JSON object encoded as a string.`,
+    'Searches and automation runs are background jobs that may wait in a queue behind other jobs: say that they are queued or started ("Ich reihe die Suche ein …"), never that results are ready. The app shows each job as a ticket in the sidebar. Prefer acting with good defaults to asking. Combine everything the user asked for in one turn. After the user answered a form, continue with the actions.',
     ACTION_GUIDE,
     `CONTEXT (current screen, brand, data):
 ${compactContext(context)}

@@ -100,6 +100,21 @@ test('an empty answer and an empty message are refused in plain words', async ()
   expect((await say('  ')).body.error).toBe('Schreib dem Assistenten eine Nachricht.')
 })
 
+test.each([
+  [
+    'automation.update',
+    { id: 'a', autopilot: 'false', name: null, weekdays: [] },
+    { id: 'a', autopilot: false },
+  ],
+  ['brand.update', { cta: '', benefit: null }, { cta: '' }],
+] as const)(
+  '%s changes what was wished for, and nothing that a model filled in',
+  async (type, args, read) => {
+    model = () => ({ reply: 'Gern.', actions: [{ type, label: 'Ändern', args: JSON.stringify(args) }] })
+    expect((await say('Ändere das')).body.actions).toEqual([{ type, label: 'Ändern', args: read }])
+  },
+)
+
 test('a long slideshow on screen is shortened, and texts from outside are marked as material', async () => {
   model = () => ({ reply: 'Ja.' })
   const slides = Array.from({ length: 30 }, () => ({ title: 'Titel', body: 'x'.repeat(800) }))

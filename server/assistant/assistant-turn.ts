@@ -11,11 +11,17 @@ import {
 } from '../../src/models/assistant/assistant-actions.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
-import { AGENT_TASK, type AssistantRequest, agentInput, answersOffline, clip } from './assistant-input.ts'
+import {
+  AGENT_TASK,
+  type AssistantRequest,
+  agentInput,
+  answersOffline,
+  clip,
+  MAX_ACTIONS,
+} from './assistant-input.ts'
 import { agentPrompt, agentSchema } from './assistant-prompt.ts'
 import { stubAgentTurn } from './offline-turn.ts'
 
-const MAX_ACTIONS = 8
 const MAX_FIELDS = 6
 const MAX_OPTIONS = 12
 /** New texts for every slide of the longest slideshow have room. What is longer would hold up the window. */
@@ -102,13 +108,29 @@ function readAction(value: unknown): AssistantAction[] {
   const { type, label, args } = recordOf(value)
   const known = knownType(type)
   const read = known && parseArgs(args)
+  // Many models fill every field. What an automation would be left without is no wish.
+  if (read && known === 'automation.update') {
+    for (const [name, value] of Object.entries(read)) if (isNothing(value)) delete read[name]
+  }
   return read ? [{ type: known, label: clip(label, 140), args: read }] : []
+}
+
+const isNothing = (value: unknown) =>
+  value === '' || value === 0 || (Array.isArray(value) && value.length === 0)
+
+/** Models also write these as texts. */
+const SWITCHES = ['autopilot', 'logo']
+
+/** What is null wasn't wished for. */
+function readArg(name: string, value: unknown): unknown {
+  if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
+  return value ?? undefined
 }
 
 function parseArgs(args: unknown): JsonRecord | null {
   const written = isRecord(args) ? JSON.stringify(args) : String(args || '{}')
   try {
-    const parsed: unknown = written.length <= MAX_ARGS_LENGTH && JSON.parse(written)
+    const parsed: unknown = written.length <= MAX_ARGS_LENGTH && JSON.parse(written, readArg)
     return isRecord(parsed) ? parsed : null
   } catch {
     return null

@@ -54,6 +54,8 @@ afterEach(() => {
 
 test.each([
   ['Ja!', true],
+  ['Yes, please', true],
+  ['not that one', false],
   ['nee', false],
 ])('whoever types "%s" below a question has answered it', async (text, answer) => {
   const chat = openChat()

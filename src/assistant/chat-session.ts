@@ -46,8 +46,9 @@ type NewMessage = ChatMessage extends infer Message
   : never
 
 /** What people type below a question, instead of pressing one of its buttons. */
-const SAID_YES = /^(?:ja|jo|yes|ok|okay)\W*$/i
-const SAID_NO = /^(?:nein|nee|nö|no)\W*$/i
+const SAID_YES = /^(?:ja|jo|klar|yes|yep|yeah|sure|ok|okay)(?:\W+(?:bitte|gern|please))?\W*$/i
+const SAID_NO =
+  /^(?:(?:nein|nee|nö|no|nope)(?:\W+(?:danke|thanks|thank you))?|(?:no\W+)?not that one|(?:nein\W+)?nicht die)\W*$/i
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300

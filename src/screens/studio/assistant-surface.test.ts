@@ -73,7 +73,7 @@ test('new texts leave alone what was written while they were made', async () => 
 })
 
 test.each([
-  ['first', 1, ['Neu', 'Eins', 'Zwei']],
+  ['first', '1', ['Neu', 'Eins', 'Zwei']],
   ['last', 'end', ['Eins', 'Zwei', 'Neu']],
 ])('a slide is added as the %s', async (_, position, expected) => {
   const { surface, titles } = openEditor(['Eins', 'Zwei'])

@@ -110,7 +110,8 @@ export function createEditorSurface(
       const count = deck.slides().length
       if (count >= EDITOR_MAX_SLIDES)
         throw new AppError(t('Mehr als {n} Slides gehen nicht.', { n: EDITOR_MAX_SLIDES }))
-      const index = Number.isInteger(position) ? clamp(Number(position) - 1, 0, count) : count
+      const place = Number.parseInt(String(position), 10)
+      const index = Number.isNaN(place) ? count : clamp(place - 1, 0, count)
       const template = deck.slides()[Math.max(0, index - 1)]
       const blank = { ...createManualSlide(template), image: template?.image ?? '' }
       let slide = rewritten(blank, { title: trimmed(title), body: trimmed(body) })
