@@ -127,7 +127,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     /** The service has them, and says from the next opening on how they read. */
     saved: new Set<CopyField>(),
     saving: Promise.resolve(),
-    /** Came for a field that somebody stood in. */
+    /** Came for a field that somebody stood in, or while the panel was at work. */
     late: null as PublishCopyView | null,
     /** The empty field that somebody stands in has just got its text. */
     isFilled: false,
@@ -144,7 +144,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     options.onChanged()
   }
   const take = useEffectEvent((view: PublishCopyView, replace = false) => {
-    if (!own.mounted || (busy && !replace)) return
+    if (!own.mounted) return
+    if (busy && !replace) {
+      own.late = view
+      return
+    }
     const musicPreference = musicPreferenceName(view.musicPreference)
     const fields = fieldsUnderHand()
     // Nobody's text changes while they stand in it: what they type next would be joined to it.
@@ -256,6 +260,9 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
 
   const flushLatest = useEffectEvent(flush)
   const takeLate = useEffectEvent(() => own.late && take(own.late))
+  useEffect(() => {
+    if (open && !busy) takeLate()
+  }, [open, busy])
   useEffect(() => {
     if (!open) return
     const leave = () => {
