@@ -237,8 +237,12 @@ test('a person signs in on the platform; a stranger’s callback touches nothing
   )
   await expect.poll(() => status(instagram.id)).toMatchObject({ status: 'connected' })
 
+  // TikTok's login has no handle; the account's posts do.
+  room.platforms.posts.push(aPost('tiktok'))
+  await sync('tiktok')
   const { body } = await room.ask('/api/channels')
   expect(body.instagram.metrics).toMatchObject({ status: 'connected', handle: 'loma' })
+  expect(body.tiktok.metrics).toMatchObject({ displayName: 'Loma', handle: 'loma' })
   expect(body.tiktok).toMatchObject({ configured: true, today: [{ channel: 'tiktok' }] })
   expect(JSON.stringify(room.store.list('metric-connection'))).not.toContain('tt-1')
   await room.ask('/api/channels/metrics/disconnect', { platform: 'tiktok' })
