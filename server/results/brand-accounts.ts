@@ -41,8 +41,11 @@ interface MatchInput {
 function connectedHandle({ channel, connection, imported }: MatchInput): string {
   if (channel === 'youtube') return connection.accountId?.trim() ?? ''
   const own = plainHandle(connection.handle)
-  if (own || channel !== 'tiktok') return own
-  // This login doesn't name the account, but its posts do.
+  return own || channel !== 'tiktok' ? own : tiktokHandleOf(imported)
+}
+
+/** TikTok's login doesn't name the account, but its posts do. */
+export function tiktokHandleOf(imported: readonly MetricObservation[]): string {
   const counts = new Map<string, number>()
   for (const { url } of imported) {
     const handle = tiktokHandleFromUrl(url)

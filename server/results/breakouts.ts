@@ -27,7 +27,11 @@ function breakoutOf(post: ResultPost & { accountId?: string }, at: string): Brea
   }
 }
 
-/** Notes posts that reach twice the account's usual views, each of them once. The first look announces nothing. */
+/** Posts made here are the channel's, whoever posted them; imported ones come with their account. */
+const accountOf = ({ channel, external, accountKey }: ResultPost): string =>
+  external ? `${channel}:${accountKey}` : channel
+
+/** Notes posts that reach twice the account's usual views, each of them once. The first look at an account announces nothing. */
 export function createBreakoutCheck({ results, state, now }: BreakoutOptions) {
   return async (workspaceId: string): Promise<Breakout[]> => {
     const { posts } = await state(workspaceId)
@@ -37,10 +41,13 @@ export function createBreakoutCheck({ results, state, now }: BreakoutOptions) {
     const strong = withAccountScores(own, ms).filter(
       ({ score }) => isFiniteNumber(score) && score >= STRONG_SCORE,
     )
+    const measured = own.filter(({ metrics }) => isFiniteNumber(metrics?.views))
+    const accounts = measured.flatMap((post) => [post.channel, accountOf(post)])
     let found: Breakout[] = []
     results.updateRefresh(workspaceId, ({ breakouts }) => {
       const fresh = strong.filter(({ stableKey }) => !breakouts?.seen[stableKey])
-      if (breakouts) found = fresh.map((post) => breakoutOf(post, at))
+      const known = new Set(breakouts?.accounts ?? (breakouts ? accounts : []))
+      found = fresh.filter((post) => known.has(accountOf(post))).map((post) => breakoutOf(post, at))
       const seen = [
         ...Object.entries(breakouts?.seen ?? {}),
         ...fresh.map(({ stableKey }) => [stableKey, at] as const),
@@ -49,6 +56,7 @@ export function createBreakoutCheck({ results, state, now }: BreakoutOptions) {
       return {
         breakouts: {
           since: breakouts?.since ?? at,
+          accounts: [...new Set([...known, ...accounts])],
           seen: Object.fromEntries(kept),
           recent: [...found, ...(breakouts?.recent ?? [])].slice(0, MAX_RECENT),
         },

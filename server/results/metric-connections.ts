@@ -5,9 +5,10 @@ import { textForm } from '../../src/models/core/text.ts'
 import { PLATFORM_IDS, type ResultPlatform } from '../../src/models/results/result-types.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { CUSTOMER_METRICS_SERVICE, createKeychain, type Keychain } from '../core/secure-credentials.ts'
+import { tiktokHandleOf } from './brand-accounts.ts'
 import type { MetricsConfig, SignInPlatform } from './metrics-config.ts'
 import { createMetricsSignIn, type GrantedCode, PLATFORM_OAUTH, scopesIn } from './metrics-sign-in.ts'
-import type { StudioConnection } from './result-records.ts'
+import type { MetricObservation, StudioConnection } from './result-records.ts'
 
 // The read-only logins through which the numbers of the brand's own posts arrive. Their tokens lie in the system's
 // keychain and nowhere else.
@@ -302,12 +303,18 @@ export function createMetricConnections({
   const sandbox = (platform: ResultPlatform): boolean =>
     platform === 'tiktok' && config.tiktok?.sandbox === true
 
+  function handleOf({ handle, platform, accountId }: MetricConnection): string {
+    if (handle || platform !== 'tiktok') return handle ?? ''
+    const imported = store.cachedList<MetricObservation>('metric-observation')
+    return tiktokHandleOf(imported.filter((each) => each.accountId === accountId))
+  }
+
   function shownConnection(connection: MetricConnection): JsonRecord {
-    const { status, displayName, handle, avatarUrl, scopes, connectedAt, source, lastImportAt } = connection
+    const { status, displayName, avatarUrl, scopes, connectedAt, source, lastImportAt } = connection
     return {
       status,
       displayName: displayName || null,
-      handle: handle || null,
+      handle: handleOf(connection) || null,
       avatarUrl: avatarUrl || null,
       scopes: scopes ?? [],
       connectedAt: connectedAt ?? null,

@@ -131,7 +131,13 @@ export interface RefreshRecord {
   platforms: Partial<Record<ResultPlatform, RefreshEntry>>
   sync?: Partial<Record<ResultPlatform, StoredSync>>
   tiktokSync?: StoredSync
-  breakouts?: { since: string; seen: Record<string, string>; recent: Breakout[] }
+  breakouts?: {
+    since: string
+    seen: Record<string, string>
+    recent: Breakout[]
+    /** Those that were looked at; older records don't say. */
+    accounts?: string[]
+  }
 }
 
 /** A whole number of at least 0; digits as text count, anything else is unknown. */

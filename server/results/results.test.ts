@@ -237,8 +237,12 @@ test('a person signs in on the platform; a stranger’s callback touches nothing
   )
   await expect.poll(() => status(instagram.id)).toMatchObject({ status: 'connected' })
 
+  // TikTok's login has no handle; the account's posts do.
+  room.platforms.posts.push(aPost('tiktok'))
+  await sync('tiktok')
   const { body } = await room.ask('/api/channels')
   expect(body.instagram.metrics).toMatchObject({ status: 'connected', handle: 'loma' })
+  expect(body.tiktok.metrics).toMatchObject({ displayName: 'Loma', handle: 'loma' })
   expect(body.tiktok).toMatchObject({ configured: true, today: [{ channel: 'tiktok' }] })
   expect(JSON.stringify(room.store.list('metric-connection'))).not.toContain('tt-1')
   await room.ask('/api/channels/metrics/disconnect', { platform: 'tiktok' })
@@ -359,9 +363,15 @@ test('another account that takes the place of the first is read soon, not after 
 
 test('a post that suddenly does well is told once, and none that already did', async () => {
   room.connect('tiktok')
-  const old = (index: number, views: number) =>
-    aPost('tiktok', { id: `730000000000000000${index}`, views, title: `Post ${index}` })
-  room.platforms.posts.push(...[0, 1, 2, 3, 4, 5, 6].map((index) => old(index, index === 0 ? 5000 : 1000)))
+  const old = (platform: 'tiktok' | 'instagram') =>
+    [0, 1, 2, 3, 4, 5, 6].map((index) =>
+      aPost(platform, {
+        id: `730000000000000000${index}`,
+        views: index === 0 ? 5000 : 1000,
+        title: `Post ${index}`,
+      }),
+    )
+  room.platforms.posts.push(...old('tiktok'))
   const told = async () =>
     (await room.ask('/api/results/breakouts')).body.breakouts.map(({ title }: { title: string }) => title)
   await sync('tiktok')
@@ -369,6 +379,10 @@ test('a post that suddenly does well is told once, and none that already did', a
   room.platforms.posts[1]!.views = 4000
   await sync('tiktok')
   await sync('tiktok')
+  expect(await told()).toEqual(['Post 1'])
+  room.connect('instagram')
+  room.platforms.posts.push(...old('instagram'))
+  await sync('instagram')
   expect(await told()).toEqual(['Post 1'])
   room.clock.now += 8 * DAY_MS
   expect(await told()).toEqual([])
