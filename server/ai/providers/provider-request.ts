@@ -29,6 +29,8 @@ const billingCodes = new Set([
   // How Alibaba says it.
   'Arrearage',
   'insufficient_quota',
+  // How OpenAI says it of pictures, as a bad request.
+  'billing_hard_limit_reached',
   'credit_balance_exhausted',
   'organization_spend_limit_exceeded',
   'project_spend_limit_exceeded',
@@ -187,6 +189,8 @@ export async function readReply(response: Response): Promise<JsonRecord> {
 function refusalStatus(status: number, text: string): number {
   // Gemini calls a refused key a bad request.
   if (text.includes('"API_KEY_INVALID"')) return 401
+  // So does Anthropic with an account without credit.
+  if (/credit balance is too low/i.test(text)) return 402
   // OpenAI takes the key, which may only write, say, and not draw.
   return status === 401 && /missing scopes/i.test(text) ? 403 : status
 }

@@ -176,6 +176,18 @@ describe('what goes wrong is said in plain words', () => {
       { behaviour: { status: 503 }, code: 'AI_PROVIDER_HTTP', message: /vorübergehend/ },
       { behaviour: { status: 402 }, code: 'AI_PROVIDER_HTTP', message: /Guthaben/ },
       {
+        behaviour: { status: 400, message: 'Your credit balance is too low to access the Anthropic API.' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /Guthaben/,
+        status: 402,
+      },
+      {
+        behaviour: { status: 400, code: 'billing_hard_limit_reached' },
+        code: 'AI_PROVIDER_HTTP',
+        message: /Guthaben/,
+        billing: 'billing_hard_limit_reached',
+      },
+      {
         behaviour: { status: 400, code: 'Arrearage' },
         code: 'AI_PROVIDER_HTTP',
         message: /Guthaben/,
