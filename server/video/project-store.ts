@@ -3,6 +3,7 @@ import { readFile, rename } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { postedFilm } from '../../src/models/video/posted-film.ts'
 import { normalizeProject } from '../../src/models/video/project-normalizer.ts'
 import { VIDEO_PROJECT_SCHEMA, type VideoProject } from '../../src/models/video/video-project.ts'
@@ -20,7 +21,7 @@ export interface VideoProjectStore {
   read(draftId: string): Promise<VideoProject | null>
   save(draftId: string, project: unknown, baseRevision: unknown): Promise<ProjectSave>
   /** Names what a post of this draft shows and plays as its film. Lists ask for it again and again. */
-  postedFilm(draft: { id: string; slides: readonly object[] }): string | undefined
+  postedFilm(draft: Pick<Draft, 'id' | 'slides' | 'videoMusicSelection'>): string | undefined
   /** Where the projects lie. */
   dir: string
 }
@@ -91,7 +92,7 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
       if (project === undefined) return undefined
       const known = names.get(draft)
       if (known?.project === project) return known.name
-      const name = postedFilm(project, draft.slides)
+      const name = postedFilm(project, draft)
       names.set(draft, { project, name })
       return name
     },

@@ -239,6 +239,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
     await assertQueueFree(operation)
     await step(copy.flush())
     say('Entwurf wird gespeichert …')
+    // The studio goes on with what this post plays, also where nobody chose it.
+    if (video.isRequired && video.music && !video.film) panel.onVideoMusicChange(video.music)
     const draft = await step(saveAsSeen(panel))
     const instagram = native && channels.includes('instagram') && video.instagramMediaType === 'carousel'
     const slides = await renderPublishSlides(draft, { instagram, operation })

@@ -13,6 +13,9 @@ const captions = { ...film.captions, enabled: true, source: 'slides' as const, i
 const rewritten = [slides[0]!, { ...slides[1]!, body: 'Er ist so alt wie er glänzt. '.repeat(60) }]
 const music = { trackId: 'late-coffee', excerptStartMs: 0 }
 
+const nameOf = (project: VideoProject | null, shown: object[], trackId?: string) =>
+  postedFilm(project, { slides: shown as Slide[], videoMusicSelection: { trackId, excerptStart: 0 } })
+
 const cases: { what: string; planned: VideoProject | null; shown: object[] }[] = [
   { what: 'a slideshow that has none yet', planned: null, shown: slides },
   { what: 'a film that has no music yet', planned: film, shown: slides },
@@ -21,7 +24,14 @@ const cases: { what: string; planned: VideoProject | null; shown: object[] }[] =
 test.each(cases)('whoever only looks at $what leaves its planned posts as they are', ({ planned, shown }) => {
   const opened = normalizeProject(planned, shown)
   const saved = normalizeProject(commit(opened, { audio: { ...opened.audio, music } }))
-  expect(isSamePostedFilm(postedFilm(planned, shown), postedFilm(saved, shown))).toBe(true)
+  expect(isSamePostedFilm(nameOf(planned, shown), nameOf(saved, shown))).toBe(true)
   const changed = commit(saved, { fades: { ...saved.fades, videoOutMs: 1000 } })
-  expect(isSamePostedFilm(postedFilm(planned, shown), postedFilm(changed, shown))).toBe(false)
+  expect(isSamePostedFilm(nameOf(planned, shown), nameOf(changed, shown))).toBe(false)
+})
+
+test('a post that was planned without a film waits once the studio plays other music than was chosen for it', () => {
+  const withMusic = { ...film, audio: { ...film.audio, music } }
+  const planned = (trackId: string) => nameOf(null, slides, trackId)
+  expect(isSamePostedFilm(planned('late-coffee'), nameOf(withMusic, slides))).toBe(true)
+  expect(isSamePostedFilm(planned('paper-boats'), nameOf(withMusic, slides))).toBe(false)
 })

@@ -1,6 +1,8 @@
 import { sha256Hex } from '../core/sha256.ts'
 import { sortedJson } from '../core/sorted-json.ts'
+import type { Draft } from '../drafts/draft-types.ts'
 import { exportPlan, publicationProject } from './export-plan.ts'
+import { normalizeVideoMusicSelection } from './music-selection.ts'
 import { normalizeProject } from './project-normalizer.ts'
 import type { VideoProject } from './video-project.ts'
 import { isVoiceAlone } from './voice-alone.ts'
@@ -9,7 +11,10 @@ import { isVoiceAlone } from './voice-alone.ts'
  * Names what a post shows and plays of a draft's film. Stored with posts: another form of it would hold back every
  * planned one.
  */
-export function postedFilm(stored: VideoProject | null, slides: readonly object[]): string {
+export function postedFilm(
+  stored: VideoProject | null,
+  { slides, videoMusicSelection }: Pick<Draft, 'slides' | 'videoMusicSelection'>,
+): string {
   // What follows the slides is stored in its repaired form, too, as soon as somebody looks at it.
   const project = publicationProject(normalizeProject(normalizeProject(stored, slides)))
   const { shots, fades, audio } = exportPlan(project)
@@ -24,11 +29,16 @@ export function postedFilm(stored: VideoProject | null, slides: readonly object[
   }
   // Whoever only looks at a film without music, or at a slideshow without a film, gets the music that suits it.
   const isWithMusic = stored !== null && (music !== null || isVoiceAlone(project))
-  return `${sha256Hex(sortedJson(film))}:${isWithMusic ? sha256Hex(sortedJson(music)) : ''}`
+  const name = `${sha256Hex(sortedJson(film))}:${isWithMusic ? sha256Hex(sortedJson(music)) : ''}`
+  // Without a film, its post plays what was chosen there.
+  const { trackId, excerptStart } = normalizeVideoMusicSelection(videoMusicSelection)
+  if (stored || !trackId) return name
+  const chosen = { trackId, excerptStartMs: Math.round((excerptStart ?? 0) * 1000) }
+  return `${name}:${sha256Hex(sortedJson(chosen))}`
 }
 
 /** Whether the slideshow had a film of its own, with its music. */
-export const hadOwnFilm = (name: string): boolean => !name.endsWith(':')
+export const hadOwnFilm = (name: string): boolean => Boolean(name.split(':')[1])
 
 function shownCaptions({ captions, shots, styles }: VideoProject) {
   const { items, styleId, mode, highlightKeywords, animation } = captions
@@ -46,7 +56,7 @@ function shownCaptions({ captions, shots, styles }: VideoProject) {
 }
 
 export function isSamePostedFilm(one: string, other: string): boolean {
-  const [film, music] = one.split(':')
-  const [otherFilm, otherMusic] = other.split(':')
+  const [film, ownMusic, music = ownMusic] = one.split(':')
+  const [otherFilm, otherOwn, otherMusic = otherOwn] = other.split(':')
   return film === otherFilm && (!music || !otherMusic || music === otherMusic)
 }
