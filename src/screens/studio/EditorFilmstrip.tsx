@@ -69,9 +69,14 @@ export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripPro
   const isFull = slides.length >= EDITOR_MAX_SLIDES
   const add = t('Neue Slide hinzufügen')
 
+  const selectedKey = slideKeys[selected]
   useEffect(() => {
-    list.current?.children[selected]?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [selected])
+    const item = list.current?.children[selected]
+    item?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    // An undo leads to another slide: the keys mean the one that shows, not the one that had them.
+    if (document.activeElement?.matches('.film-thumb'))
+      item?.querySelector<HTMLElement>('.film-thumb')?.focus({ preventScroll: true })
+  }, [selected, selectedKey])
 
   return (
     <nav className="film" aria-label={t('Deine Slides')}>
