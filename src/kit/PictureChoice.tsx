@@ -2,6 +2,7 @@ import './PictureChoice.css'
 import { Sparkles } from 'lucide'
 import type { JSX, KeyboardEventHandler, ReactNode } from 'react'
 import { Icon } from './Icon.tsx'
+import { useDisabled } from './use-disabled.ts'
 
 /** One of several things that are easier to see than to name. Stands in a `PictureChoices`. */
 export function PictureChoice({
@@ -29,16 +30,16 @@ export function PictureChoice({
   disabled?: boolean
   title?: string
 }): JSX.Element {
+  const state = useDisabled({ disabled, onClick: onPick })
   return (
     <button
       type="button"
       role="radio"
       aria-checked={checked}
       tabIndex={focusable === false ? -1 : undefined}
-      disabled={disabled}
       title={title}
       className={`picture-choice picture-choice-${look}`}
-      onClick={onPick}
+      {...state}
     >
       <span className="picture-choice-picture" aria-hidden="true">
         {picture}

@@ -330,6 +330,11 @@ test('the same by keyboard alone', async () => {
   await page.keyboard.press('Tab')
   await page.keyboard.press('Enter')
   await stored(title, ([slide]) => slide?.title).toMatch(/^Tea first, coffee \[\[#\w{6}\|later\]\]$/)
+  // Its alignment changes with the arrows, which otherwise move what is selected.
+  const at = (await storedSlides(title))[0]?.design?.titleX
+  await tabTo(page, 'Centered')
+  await page.keyboard.press('ArrowLeft')
+  await stored(title, ([slide]) => [slide?.design?.titleAlign, slide?.design?.titleX]).toEqual(['left', at])
 
   // Back on the slide: turned, everything aligned, spread and grouped.
   await tabTo(page, /^Heading, selected/, 'Shift+Tab')

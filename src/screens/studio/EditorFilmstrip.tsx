@@ -69,9 +69,15 @@ export const EditorFilmstrip = memo(function EditorFilmstrip(props: FilmstripPro
   const isFull = slides.length >= EDITOR_MAX_SLIDES
   const add = t('Neue Slide hinzufügen')
 
+  const selectedKey = slideKeys[selected]
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another slide may have come to the same place
   useEffect(() => {
-    list.current?.children[selected]?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
-  }, [selected])
+    const item = list.current?.children[selected]
+    if (item) showInStrip(item)
+    // An undo leads to another slide: the keys mean the one that shows, not the one that had them.
+    if (document.activeElement?.matches('.film-thumb'))
+      item?.querySelector<HTMLElement>('.film-thumb')?.focus({ preventScroll: true })
+  }, [selected, selectedKey])
 
   return (
     <nav className="film" aria-label={t('Deine Slides')}>
@@ -270,6 +276,14 @@ const FilmstripItem = memo(
       (key) => before[key] === after[key],
     ),
 )
+
+/** Only the strip scrolls: in a small window, the page stays where the slide is seen. */
+function showInStrip(item: Element): void {
+  const strip = item.parentElement!
+  const [box, outer] = [item.getBoundingClientRect(), strip.getBoundingClientRect()]
+  strip.scrollTop += Math.min(0, box.top - 8 - outer.top) + Math.max(0, box.bottom + 8 - outer.bottom)
+  strip.scrollLeft += Math.min(0, box.left - 8 - outer.left) + Math.max(0, box.right + 8 - outer.right)
+}
 
 const isPhoneStrip = () => matchMedia(PHONE_EDITOR).matches
 

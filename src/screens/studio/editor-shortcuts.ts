@@ -147,6 +147,8 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     const isUndo = command.command === 'undo' || command.command === 'redo'
     if (isTextEntry(target) && !(isUndo && isInside(target, SLIDE_TEXT))) return
     if (command.command === 'edit' && isInside(target, 'button, [role="button"]')) return
+    // Between the choices of a group, the arrows are the only way by keyboard.
+    if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
     if (input.onCommand(command)) event.preventDefault()
