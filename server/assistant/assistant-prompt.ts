@@ -5,7 +5,7 @@ import { type AssistantRequest, compactContext, MAX_ACTIONS } from './assistant-
 const ACTION_GUIDE = `ACTIONS (args):
 navigate {page: workspace|discover|resources|library|plan|automations|results|settings}: opens that page.
 brand.switch {workspaceId}: switches to another saved brand. Take the id from CONTEXT workspaces when the user names a saved brand.
-brand.update {workspaceId?, brand?, benefit?, website?, topics? (list), cta?, contentLanguage? (a code such as "de" or "en")}: changes these fields of the brand.
+brand.update {workspaceId?, brand?, benefit?, website?, topics? (the whole list), cta?, contentLanguage? (a code such as "de" or "en")}: changes these fields of the brand.
 automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6, 0 is Sunday), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
 automation.update {id, any field of automation.create}: changes that automation.
 automation.pause {id}: pauses it.
@@ -17,7 +17,7 @@ results.sync {}: refreshes the numbers of all channels.
 publish.open {}: opens the publish panel for the open slideshow. The user reviews and sends; you never post.
 results.explain {period?: 7|28|90|"all", platform?: tiktok|instagram|youtube}: reads the results and explains them. For a quick answer use CONTEXT results. Quote only those numbers, never estimate; "—" or null means unknown.
 results.open {period: 7|28|90|"all", platform?, source?: all|radarez|imported, sort?: date|views|likes|comments|shares|saves|score}: shows the results page with these filters.
-results.makeMore {postKey or rank: 1-5}: opens the creator prefilled from a strong post (key or rank from CONTEXT results.topPosts).
+results.makeMore {postKey (from CONTEXT results.topPosts) or rank (1-5 among the posts of all time)}: opens the creator prefilled from a strong post.
 automation.applyBestTime {automationId, channel?}: proposes the automation's posting times from the best times. The app shows the proposal and changes only the times, and only after the user confirms in the chat: never claim that they changed.
 discover.fromWinner {postKey?}: starts a Discover search for the topic of a winning post (default: the strongest).
 editor.rewrite {instruction (what the new texts or story should achieve, in the user's words), slides? (list of 1-based slide numbers)}: rewrites slide texts or the whole story through the writing model. Use it for EVERY request to formulate or rewrite texts.

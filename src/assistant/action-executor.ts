@@ -330,6 +330,9 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
   const fields = BRAND_FIELDS.filter((field) => field in args)
   if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
   const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))
+  const website = textForm(args.website).trim()
+  // People name it without, and a brand keeps no other.
+  if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
   return done(fields.join(', '))
 }
@@ -627,6 +630,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   const editor = editorSurface()
   if (editor.slideshow() !== asked) throw new AppError(ANOTHER_SLIDESHOW)
   const applied = recordOf(await editor.apply(type, wish, report))
+  const replaced = type === 'editor.setCaption' && (await writePostText(editor, textForm(args.text)))
   const n = Number(applied.slide ?? 0)
   if (applied.missingLogo) {
     const noLogo =
@@ -635,9 +639,20 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   }
   if (n) return done(t('Slide {n}', { n }))
   // No undo brings it back.
-  const before = textForm(applied.before)
+  const before = replaced || textForm(applied.before)
   if (before) return done(t('Vorher stand dort: {text}', { text: before }))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
+}
+
+/** The text that goes out with a post is kept apart from its slideshow. Returns what its person had written there. */
+async function writePostText(editor: EditorSurface, text: string): Promise<string> {
+  const { draftId } = editor.snapshot()
+  if (!draftId) return ''
+  const path = `/api/drafts/${textForm(draftId)}/publish-copy`
+  const { edited, instagram, tiktok } = recordOf((await jsonRequest(path)).publishCopy)
+  await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
+  const own = recordOf(edited)
+  return textForm(own.instagram ? instagram : own.tiktok ? tiktok : '')
 }
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
