@@ -31,6 +31,7 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
+import { isSupportedContentLanguage } from '../models/language/content-language.ts'
 import { type AutomationChannel, type AutopilotAccounts, MAX_PER_DAY } from '../models/planning/automation.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
@@ -327,7 +328,9 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
   // The service takes an unknown one for a new brand.
   const isKnown = id === activeWorkspaceId() || context.workspaces.some((brand) => brand.id === id)
   if (!isKnown) throw new AppError('Diese Marke finde ich nicht.')
-  const fields = BRAND_FIELDS.filter((field) => field in args)
+  // The service would take the name of a language for none.
+  const isLanguage = args.contentLanguage === 'auto' || isSupportedContentLanguage(args.contentLanguage)
+  const fields = BRAND_FIELDS.filter((field) => field in args && (isLanguage || field !== 'contentLanguage'))
   if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
   const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))
   const website = textForm(args.website).trim()
