@@ -122,11 +122,19 @@ const isNothing = (value: unknown) =>
 
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo']
+const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
 
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
-  return value ?? undefined
+  if (value === null) return undefined
+  // Of a single value, nothing would be read.
+  const isSingle = LISTS.includes(name) && !Array.isArray(value)
+  return isSingle
+    ? String(value)
+        .split(/\s*,\s*/)
+        .filter(Boolean)
+    : value
 }
 
 function parseArgs(args: unknown): JsonRecord | null {

@@ -287,6 +287,15 @@ test('a caption that the assistant sets goes out with the post, and what was wri
   expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
 })
 
+test('slides that there are not are no reason to rewrite all of them', async () => {
+  const orders = [{ slides: [9] }, { slide: 2 }].map((args): [AssistantAction['type'], JsonRecord] => [
+    'editor.rewrite',
+    { instruction: 'kürzer', ...args },
+  ])
+  expect(await run(orders, () => true)).toMatchObject([{ ok: false }, { ok: true }])
+  expect(bodies).toMatchObject([{ only: [2] }])
+})
+
 test('a website keeps its place in a brand, however its person names it', async () => {
   for (const website of ['loma.example', 'http://loma.example']) {
     await run([['brand.update', { website }]], () => true)

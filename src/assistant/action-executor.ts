@@ -554,10 +554,15 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   const editor = editorSurface()
   const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
+  const named = [...listOf(args.slides), args.slide].map(Number).filter(Boolean)
+  const meant = named.filter((slide) => slides[slide - 1])
+  // With none left, all slides would be meant.
+  if (named.length > 0 && meant.length === 0) {
+    throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
+  }
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
-  const meant = listOf(args.slides).map(Number).filter(Boolean)
   const written: JsonRecord[] = []
   for (const only of rewriteRounds(slides, meant)) {
     if (written.length > 0 && ui.isStopped()) break
