@@ -4,10 +4,10 @@ import { type AssistantRequest, compactContext, MAX_ACTIONS } from './assistant-
 
 const ACTION_GUIDE = `ACTIONS (args):
 navigate {page: workspace|discover|resources|library|plan|automations|results|settings}: opens that page.
-brand.switch {workspaceId}: switches to another saved brand. Take the id from CONTEXT workspaces when the user names a saved brand.
+brand.switch {workspaceId}: switches to another saved brand. Take the id from CONTEXT workspaces when the user names a saved brand. Only brand.update and automation.create reach a brand that isn't open: before anything else for another brand, switch to it.
 brand.update {workspaceId?, brand?, benefit?, website?, topics? (the whole list), cta?, contentLanguage? (a code such as "de" or "en")}: changes these fields of the brand.
 automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6, 0 is Sunday), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
-automation.update {id, any field of automation.create}: changes that automation. This and all other actions with an id reach only automations of the open brand: for one of another brand, switch to it first.
+automation.update {id, any field of automation.create}: changes that automation.
 automation.pause {id}: pauses it.
 automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
 automation.run {id}: runs it now (background job).
@@ -30,7 +30,7 @@ editor.setCaption {text}: sets the post caption.
 storyboard.propose {changes: [{slide, title?, body?, imageIdea? (an English photo idea)}] (at most 12), why (one short sentence)}: only while a storyboard is open in CONTEXT. Proposes changes in the storyboard's language. The app shows them and changes the plan only after the user says yes in the chat: never claim that the plan changed. The flow is brief, storyboard (roles hook, body, cta), the user presses "Freigeben und bauen" (in English "Approve and build"), then images are made: never claim that images exist before the user approved and built.
 Before it changes a brand or an automation that posts or makes AI images by itself, and before it makes new images, the app asks the user: never claim that any of it is done.
 The editor actions work on the slideshow open on screen (CONTEXT draft). When none is open, create one, or ask the user to open one on the page library.
-You can't do anything else: say so, and where the user does it. Slides are moved in the editor's list of slides, looks and fonts chosen beside the slide, and changes taken back with the undo arrow at the top of the editor. Saved slideshows are opened and deleted on the page library. Posting times of the brand are set, and planned posts, which you don't see, moved and stopped on the page plan.`
+You can't do anything else: say so, and where the user does it. Slides are moved in the editor's list of slides, looks, fonts and the user's own pictures chosen beside the slide, and changes taken back with the undo arrow at the top of the editor. Saved slideshows are opened and deleted on the page library. The brand's logo is uploaded on the page settings. Posting times of the brand are set, and planned posts, which you don't see, moved and stopped on the page plan.`
 
 /** What the assistant is told for one turn. */
 export function agentPrompt({ messages, context, uiLanguage, now, timezone }: AssistantRequest): string {

@@ -296,6 +296,11 @@ test('slides that there are not are no reason to rewrite all of them', async () 
   expect(bodies).toMatchObject([{ only: [2] }])
 })
 
+test('what is meant for another brand is not done in the open one', async () => {
+  const wish: [AssistantAction['type'], JsonRecord] = ['automation.run', { id: 'a1', workspaceId: 'other' }]
+  expect(await run([wish], () => true)).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
+})
+
 test('a website keeps its place in a brand, however its person names it', async () => {
   for (const website of ['loma.example', 'http://loma.example']) {
     await run([['brand.update', { website }]], () => true)

@@ -88,6 +88,9 @@ const asksAi: ReadonlySet<string> = new Set([
   'automation.run',
 ])
 
+/** All others happen in the brand that is open. */
+const namesBrand: ReadonlySet<string> = new Set(['brand.switch', 'brand.update', 'automation.create'])
+
 interface RunOptions {
   ui: ActionUi
   context: ActionContext
@@ -133,6 +136,8 @@ export async function runAgentActions(
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
+      const named = context.workspaces.find(({ id }) => id === args.workspaceId)
+      if (named && named.id !== brand && !namesBrand.has(type)) throw new AppError(ANOTHER_BRAND)
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })
