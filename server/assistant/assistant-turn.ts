@@ -48,15 +48,17 @@ export const structuredAgentTask: StructuredTaskModule = (request) => {
 
 /** What is usable of an answer, however a model wrote it. */
 export function validateAgentTurn(answer: unknown): AssistantTurn {
-  const { reply, status, ask, actions } = recordOf(answer)
+  const { reply, status, ask, actions: wished } = recordOf(answer)
+  // Some models write a single one without its list.
+  const actions = isRecord(wished) ? [wished] : listOf(wished)
   const turn: AssistantTurn = {
     reply: clip(reply, 1600),
     status: clip(status, 140),
     ask: readForm(recordOf(ask)),
-    actions: listOf(actions).flatMap(readAction).slice(0, MAX_ACTIONS),
+    actions: actions.flatMap(readAction).slice(0, MAX_ACTIONS),
   }
   // With a slip in its arguments, none of what the reply announces would be done.
-  const isLost = listOf(actions).some((action) => knownType(recordOf(action).type))
+  const isLost = actions.some((action) => knownType(recordOf(action).type))
   if ((!turn.reply || isLost) && !turn.ask && turn.actions.length === 0) {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
@@ -120,11 +122,19 @@ const isNothing = (value: unknown) =>
 
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo']
+const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
 
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
-  return value ?? undefined
+  if (value === null) return undefined
+  // Of a single value, nothing would be read.
+  const isSingle = LISTS.includes(name) && !Array.isArray(value)
+  return isSingle
+    ? String(value)
+        .split(/\s*,\s*/)
+        .filter(Boolean)
+    : value
 }
 
 function parseArgs(args: unknown): JsonRecord | null {

@@ -88,7 +88,7 @@ function agentRewritePrompt({ slides, only, instruction, brand, language }: Rewr
       ? `Rewrite only slides ${only.join(', ')}; keep the others unchanged and do not return them.`
       : 'Rewrite the whole slideshow as one coherent story.'
   return [
-    `You write TikTok/Instagram slideshow texts${brand ? ` for the brand "${brand}"` : ''}. Language: ${language}, unless the goal names another`,
+    `You write TikTok/Instagram slideshow texts${brand ? ` for the brand "${brand}"` : ''}. Language: ${language}, unless the goal names another or the slides are written in another`,
     scope,
     `Goal from the user: ${instruction}`,
     'Slide 1 is the hook: at most 10 words, scroll-stopping, no hashtags. Other slides: a title of at most 8 words and a body of at most 16 words, plain words, one idea per slide, no emojis unless the current texts use them. Keep the number and order of the slides. An empty title or body stays empty unless the story needs it. The last slide may be a soft call to action. Answer with JSON only: {"slides":[{"slide":1,"title":"","body":""}]}.',

@@ -270,6 +270,44 @@ test('a description stays where the assistant names no other', async () => {
   expect(applied).toHaveBeenCalledOnce()
 })
 
+test('a caption that the assistant sets goes out with the post, and what was written there is told', async () => {
+  const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId: 'd1' }) }
+  leave.push(registerAgentSurface('editor', editor))
+  const publishCopy = { instagram: 'Von Hand', tiktok: 'Aus den Slides', edited: { instagram: true } }
+  answers['/api/drafts/d1/publish-copy'] = () => ({ publishCopy })
+  const [result] = await run(
+    [['editor.setCaption', { text: 'Neu' }]],
+    () => true,
+    undefined,
+    undefined,
+    undefined,
+    (text, values) => text.replace('{text}', String(values?.text)),
+  )
+  expect(result).toMatchObject({ ok: true, text: 'Vorher stand dort: Von Hand' })
+  expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
+})
+
+test('slides that there are not are no reason to rewrite all of them', async () => {
+  const orders = [{ slides: [9] }, { slide: 2 }].map((args): [AssistantAction['type'], JsonRecord] => [
+    'editor.rewrite',
+    { instruction: 'kürzer', ...args },
+  ])
+  expect(await run(orders, () => true)).toMatchObject([{ ok: false }, { ok: true }])
+  expect(bodies).toMatchObject([{ only: [2] }])
+})
+
+test('what is meant for another brand is not done in the open one', async () => {
+  const wish: [AssistantAction['type'], JsonRecord] = ['automation.run', { id: 'a1', workspaceId: 'other' }]
+  expect(await run([wish], () => true)).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
+})
+
+test('a website keeps its place in a brand, however its person names it', async () => {
+  for (const website of ['loma.example', 'http://loma.example']) {
+    await run([['brand.update', { website }]], () => true)
+    expect(bodies.at(-1)).toMatchObject({ website: 'https://loma.example' })
+  }
+})
+
 test('automatic posting never starts again unasked', async () => {
   const automation = {
     id: 'a1',

@@ -31,6 +31,7 @@ import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
+import { isSupportedContentLanguage } from '../models/language/content-language.ts'
 import { type AutomationChannel, type AutopilotAccounts, MAX_PER_DAY } from '../models/planning/automation.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
@@ -87,6 +88,9 @@ const asksAi: ReadonlySet<string> = new Set([
   'automation.run',
 ])
 
+/** All others happen in the brand that is open. */
+const namesBrand: ReadonlySet<string> = new Set(['brand.switch', 'brand.update', 'automation.create'])
+
 interface RunOptions {
   ui: ActionUi
   context: ActionContext
@@ -132,6 +136,8 @@ export async function runAgentActions(
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
+      const named = context.workspaces.find(({ id }) => id === args.workspaceId)
+      if (named && named.id !== brand && !namesBrand.has(type)) throw new AppError(ANOTHER_BRAND)
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })
@@ -327,9 +333,14 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
   // The service takes an unknown one for a new brand.
   const isKnown = id === activeWorkspaceId() || context.workspaces.some((brand) => brand.id === id)
   if (!isKnown) throw new AppError('Diese Marke finde ich nicht.')
-  const fields = BRAND_FIELDS.filter((field) => field in args)
+  // The service would take the name of a language for none.
+  const isLanguage = args.contentLanguage === 'auto' || isSupportedContentLanguage(args.contentLanguage)
+  const fields = BRAND_FIELDS.filter((field) => field in args && (isLanguage || field !== 'contentLanguage'))
   if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
   const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))
+  const website = textForm(args.website).trim()
+  // People name it without, and a brand keeps no other.
+  if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
   return done(fields.join(', '))
 }
@@ -548,10 +559,15 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   const editor = editorSurface()
   const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
+  const named = [...listOf(args.slides), args.slide].map(Number).filter(Boolean)
+  const meant = named.filter((slide) => slides[slide - 1])
+  // With none left, all slides would be meant.
+  if (named.length > 0 && meant.length === 0) {
+    throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
+  }
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
-  const meant = listOf(args.slides).map(Number).filter(Boolean)
   const written: JsonRecord[] = []
   for (const only of rewriteRounds(slides, meant)) {
     if (written.length > 0 && ui.isStopped()) break
@@ -627,6 +643,7 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   const editor = editorSurface()
   if (editor.slideshow() !== asked) throw new AppError(ANOTHER_SLIDESHOW)
   const applied = recordOf(await editor.apply(type, wish, report))
+  const replaced = type === 'editor.setCaption' && (await writePostText(editor, textForm(args.text)))
   const n = Number(applied.slide ?? 0)
   if (applied.missingLogo) {
     const noLogo =
@@ -635,9 +652,20 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   }
   if (n) return done(t('Slide {n}', { n }))
   // No undo brings it back.
-  const before = textForm(applied.before)
+  const before = replaced || textForm(applied.before)
   if (before) return done(t('Vorher stand dort: {text}', { text: before }))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
+}
+
+/** The text that goes out with a post is kept apart from its slideshow. Returns what its person had written there. */
+async function writePostText(editor: EditorSurface, text: string): Promise<string> {
+  const { draftId } = editor.snapshot()
+  if (!draftId) return ''
+  const path = `/api/drafts/${textForm(draftId)}/publish-copy`
+  const { edited, instagram, tiktok } = recordOf((await jsonRequest(path)).publishCopy)
+  await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
+  const own = recordOf(edited)
+  return textForm(own.instagram ? instagram : own.tiktok ? tiktok : '')
 }
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }

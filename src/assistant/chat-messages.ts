@@ -180,6 +180,9 @@ export function turnMessages(
         const { yes, no } = ANSWERS[message.details.kind]
         return [{ role: 'user', text: t(message.answer ? yes : no) }]
       }
+      case 'ask':
+        // Its person may answer in words: "the second one".
+        return [{ role: 'assistant', text: formInWords(message.ask) }]
       default:
         return []
     }
@@ -188,6 +191,14 @@ export function turnMessages(
 
 function stepInWords({ label, state, detail, id }: RunStep): string {
   return `${label} ${state === 'done' ? '✓' : '✗'} ${detail}${id ? ` (id ${id})` : ''}`
+}
+
+function formInWords({ title, fields }: AssistantForm): string {
+  const asked = fields.map(({ label, options }) => {
+    const choices = options.map((option) => option.label).join(', ')
+    return choices ? `${label} (${choices})` : label
+  })
+  return `${title} ${asked.join(' · ')}`.trim()
 }
 
 /** The answers of a form as one line of the user's. */

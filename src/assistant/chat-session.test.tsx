@@ -84,6 +84,28 @@ test('a stop in the middle of a run says no for the user, and the run tells what
   ])
 })
 
+test('the assistant knows what its form asked when its person answers in words', () => {
+  const options = ['Rücken', 'Schlaf'].map((label) => ({ value: label, label, hint: '' }))
+  const field = {
+    id: 'a',
+    label: 'Thema',
+    type: 'choice',
+    options,
+    value: '',
+    placeholder: '',
+    required: true,
+  } as const
+  const form = {
+    id: 'ask',
+    title: 'Worum geht es?',
+    submit: '',
+    fields: [field, { ...field, label: 'Wann?', options: [] }],
+  }
+  expect(turnMessages([{ id: '1', role: 'ask', ask: form }], t)).toEqual([
+    { role: 'assistant', text: 'Worum geht es? Thema (Rücken, Schlaf) · Wann?' },
+  ])
+})
+
 test('a stop ends the wait for an answer at once, and what arrives later is dropped', async () => {
   let arrive = (_: AssistantTurn) => {}
   ask = () => new Promise((resolve) => (arrive = resolve))
