@@ -98,3 +98,17 @@ test('who reloads the page while something is made, and asks for it again, gets 
   expect(names[1]).toBe(names[0])
   expect(names[2]).not.toBe(names[0])
 })
+
+test('what takes long lets go of its connection in between, and is still one wish', async () => {
+  vi.useFakeTimers()
+  try {
+    service.mockImplementationOnce(() => new Promise(() => {})).mockImplementation(answer('words'))
+    const asked = askOnce('studio/generate', wish)
+    await vi.advanceTimersByTimeAsync(30_000)
+    expect(await asked).toEqual({ text: 'words' })
+    const [first, second, ...others] = names()
+    expect([second, others]).toEqual([first, []])
+  } finally {
+    vi.useRealTimers()
+  }
+})

@@ -17,6 +17,13 @@ const KEY = 'radarez:unanswered-wishes'
 /** Photos and the like are wished for anew after a reload: they would fill the storage. */
 const LONGEST_KEPT = 4000
 const MOST_KEPT = 20
+/**
+ * A browser opens six connections to the service for all its windows. Were each to be held until an AI is done, five
+ * such wishes would keep everything else waiting, saving included.
+ */
+const TURN_MS = 10_000
+/** Photos and the like are not sent again for it. */
+const LONGEST_TURNS = 50_000
 
 const kept = keptWishes()
 /** The names of wishes whose answers never came, also to the page before this one was loaded. */
@@ -84,8 +91,11 @@ export async function askOnce<Answer = JsonRecord>(
     keepWishes()
     const headers = { 'X-Radarez-Request': name }
     try {
+      const send = (signal?: AbortSignal | null) =>
+        apiRequest<Answer>(path, body, { ...options, signal, workspaceId, headers })
+      const takesTurns = options.timeoutMs === undefined && wish.length <= LONGEST_TURNS
       return await untilAnswered(
-        () => apiRequest<Answer>(path, body, { ...options, workspaceId, headers }),
+        () => (takesTurns ? inTurns(send, options.signal) : send(options.signal)),
         mostTries,
       )
     } catch (error) {
@@ -114,4 +124,23 @@ export async function askOnce<Answer = JsonRecord>(
   }
   if (takesUp) throw new AppError('Anfrage fehlgeschlagen.')
   return ask(requestId())
+}
+
+/** Lets go of the connection now and then, and lines up for the answer again. The service works on meanwhile. */
+async function inTurns<Answer>(
+  send: (signal: AbortSignal) => Promise<Answer>,
+  ending?: AbortSignal | null,
+): Promise<Answer> {
+  for (;;) {
+    const turn = new AbortController()
+    const timer = setTimeout(() => turn.abort(), TURN_MS)
+    try {
+      return await send(ending ? AbortSignal.any([ending, turn.signal]) : turn.signal)
+    } catch (error) {
+      const isOver = error instanceof DOMException && turn.signal.aborted && !ending?.aborted
+      if (!isOver) throw error
+    } finally {
+      clearTimeout(timer)
+    }
+  }
 }

@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { AppError } from '../../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { copySourceHash } from '../../../src/models/publishing/publication-copy.ts'
@@ -155,9 +156,13 @@ test.each([
   expect(stored()).toMatchObject({ title: 'Drei Suppen für kalte Tage' })
 })
 
-test('without an answer of the AI the slides speak for themselves until it can be asked again', async () => {
+test.each([
+  { error: new Error('Kein Netz.'), pauseMs: 600_000 },
+  // Its owner has seen to it by then.
+  { error: new AppError('Kein Guthaben.', { details: { recovery: 'settings' } }), pauseMs: 60_000 },
+])('the slides speak for themselves until the AI can be asked again: $error.message', async (failure) => {
   write = async () => {
-    throw new Error('Kein Netz.')
+    throw failure.error
   }
   save()
   await pass(2000)
@@ -165,11 +170,11 @@ test('without an answer of the AI the slides speak for themselves until it can b
     title: 'Drei Suppen für kalte Tage',
     tiktok: expect.stringContaining('Kürbis'),
   })
-  expect(copy.view(draft())).toMatchObject({ engine: 'local', error: 'Kein Netz.' })
+  expect(copy.view(draft())).toMatchObject({ engine: 'local', error: failure.error.message })
   await expect(copy.regenerate('d')).rejects.toMatchObject({ code: 'generation-failed' })
 
   write = async () => written()
-  await pass(600_000)
+  await pass(failure.pauseMs)
   copy.ensure(draft())
   await pass(10)
   expect(copy.view(draft())).toMatchObject({ engine: 'ai', error: null })

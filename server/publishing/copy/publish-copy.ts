@@ -30,6 +30,8 @@ const DELAYS = {
   editMs: 8000,
   yieldMs: 20_000,
   retryMs: 600_000,
+  /** After what its owner can see to at once, such as a credit that is used up. */
+  seenToMs: 60_000,
   leaseMs: 600_000,
   flushMs: 60_000,
   afterPublicationMs: 250,
@@ -326,7 +328,9 @@ export function createPublishCopyService({
         if (isStale(copy, engine, basis, basisOf(latest))) again.add(id)
         else copy.fingerprint = hash
       }
-      const retryAfter = engine === 'ai' ? null : isInVain ? state.retryAfter : now() + DELAYS.retryMs
+      const isOwners = recovery && ['signin', 'key', 'connect', 'settings'].includes(recovery)
+      const pauseMs = isOwners ? DELAYS.seenToMs : DELAYS.retryMs
+      const retryAfter = engine === 'ai' ? null : isInVain ? state.retryAfter : now() + pauseMs
       Object.assign(state, {
         basis,
         engine,
