@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
-import { closeBrowser, openPage } from '../support/open-page.ts'
+import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { fillWithResults } from '../support/posted-results.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -117,4 +117,25 @@ test('more of a post without words begins with an empty idea, and the one that w
   await page.goto(`${service.url}/#results`)
   await page.getByRole('button', { name: 'New slideshow' }).first().click()
   await expect.poll(() => idea.inputValue()).toBe('Tea for rainy days')
+})
+
+test('numbers that arrive after all end the request to connect a channel first', async () => {
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
+  const { id } = body.workspace
+  const profile = await newProfile()
+  await profile.addInitScript((activeId) => {
+    localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
+  }, id)
+  const { page } = await openPage(`${service.url}/#results`, { profile, desktop: true })
+  await page.getByRole('button', { name: 'Refresh' }).click()
+  const request = page.getByText('First connect TikTok')
+  await request.waitFor()
+  const platformId = '7399999999999999991'
+  const url = `https://www.tiktok.com/@kiln/photo/${platformId}`
+  const rows = [{ platformId, url, caption: 'A vase', publishedAt: new Date().toISOString(), views: 40 }]
+  await service.request('/api/results/tiktok-studio', { workspace: id, body: { handle: 'kiln', rows } })
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.getByText('A vase').waitFor()
+  expect(await request.count()).toBe(0)
+  expect(await page.getByText('TikTok · not connected').count()).toBe(0)
 })

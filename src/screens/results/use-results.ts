@@ -127,6 +127,7 @@ export function useResults() {
     }))
     if (wanted.length === 0) {
       setError(CONNECT_FIRST)
+      setAtEnd(state?.platforms)
       return
     }
     setSyncing(true)
@@ -194,10 +195,12 @@ export function useResults() {
   /** Somebody may have signed in elsewhere since: that outweighs how the sync ended. */
   const isOutdated = (id: ResultPlatform) =>
     atEnd !== undefined && JSON.stringify(atEnd[id]) !== JSON.stringify(state?.platforms[id])
+  const isConnected = PLATFORM_IDS.some((id) => state?.platforms[id]?.connected)
+  const said = error === CONNECT_FIRST && isConnected ? [] : error
   return {
     state,
     nowMs,
-    error: error.map(({ german, values }) => t(german, values)).join(' '),
+    error: said.map(({ german, values }) => t(german, values)).join(' '),
     notices: notices.filter(({ channel }) => !isOutdated(channel)),
     live: Object.fromEntries(Object.entries(live).filter(([id]) => !isOutdated(id as ResultPlatform))),
     syncing,
