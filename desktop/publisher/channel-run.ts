@@ -47,6 +47,8 @@ export interface ChannelRun {
   progress: ReportProgress
   /** Brings the channel's page to its user. */
   withHiddenPage<Result>(step: (page: HiddenPage) => Promise<Result>): Promise<Result>
+  /** Whether the channel's page was before its user, who can press anything there. */
+  wasInFront(): boolean
   attention(): void
   attentionResolved(): void
   musicHandoffTimeoutMs: number

@@ -66,8 +66,22 @@ export const runChannel =
   (timings: StepTimings = {}): RunChannel =>
   async (run) => {
     const driver = makeDriver(run.view, run.platform)
+    const createdAfter = Date.now() - CLOCK_TOLERANCE_MS
+    let holdsFiles = false
+    let maySend = false
+    const upload: PageDriver['upload'] = async (...files) => {
+      holdsFiles = true
+      await driver.upload(...files)
+    }
+    const progress: ChannelRun['progress'] = (status, ...report) => {
+      maySend ||= status === 'submitting'
+      return run.progress(status, ...report)
+    }
     try {
-      return await runChannelSteps(run, driver, timings)
+      return await runChannelSteps({ ...run, progress }, { ...driver, upload }, timings)
+    } catch (error) {
+      if (maySend || !holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) throw error
+      return await postedInView(run, driver, { error, createdAfter, timings })
     } finally {
       await driver.dispose()
     }
@@ -243,15 +257,7 @@ export async function runChannelSteps(
       ...(timings.studioMs ? { studioMs: timings.studioMs } : {}),
       ...(timings.readBackMs ? { readBackMs: timings.readBackMs } : {}),
     })
-  const verifiedOnInstagram = (url: string): PlatformReceipt => ({
-    confirmed: true,
-    account: target,
-    signal: 'verified-post',
-    contentMatched: true,
-    url,
-    music,
-    verification: { source: 'instagram-profile-post', captionMatched: true, public: true },
-  })
+  const verifiedOnInstagram = (url: string) => instagramReceipt(target, url, music)
 
   /** The composer is left only when the platform no longer works on the post in it. */
   async function settleUnclear(error: unknown): Promise<PlatformReceipt> {
@@ -345,6 +351,16 @@ export async function runChannelSteps(
     'Keine eindeutige neue Plattform-Bestätigung erhalten. Bitte das Konto prüfen; nicht erneut posten.',
   )
 }
+
+const instagramReceipt = (account: string, url: string, music?: PostMusic): PlatformReceipt => ({
+  confirmed: true,
+  account,
+  signal: 'verified-post',
+  contentMatched: true,
+  url,
+  music,
+  verification: { source: 'instagram-profile-post', captionMatched: true, public: true },
+})
 
 const SIGN_IN_AFTER_SUBMIT =
   'Die Plattform wollte nach dem letzten Klick eine neue Anmeldung. Bitte das Konto prüfen.'
@@ -462,6 +478,36 @@ function musicHandoff({
       await progress('preparing', `TikTok: Sound „${name}“ übernommen · es geht automatisch weiter`)
     },
   }
+}
+
+async function isComposerGone(driver: PageDriver): Promise<boolean> {
+  if (driver.platform === 'tiktok') return tiktokComposerGone(driver)
+  const stage = await driver.page('instagram-readiness').catch(() => undefined)
+  return !stage?.fieldReady && !stage?.nextReady
+}
+
+/** Whoever watched the composer being filled may have pressed its last button themselves. */
+async function postedInView(
+  run: ChannelRun,
+  driver: PageDriver,
+  lost: LostComposer & { timings: StepTimings },
+): Promise<PlatformReceipt> {
+  const error = new ChannelStop(
+    'Im Kontofenster wurde vielleicht von Hand gepostet. Bitte das Konto prüfen; Radarez sendet nicht erneut.',
+    { cause: lost.error },
+  )
+  if (run.platform === 'tiktok') return composerLeftOutcome(run, driver, { ...lost, error })
+  const { platform, manifest, progress, withHiddenPage } = run
+  const { target: account, caption } = manifest
+  const expected = { account, caption, createdAfter: lost.createdAfter, isReel: isReel(platform, manifest) }
+  await progress('submitting', 'Beitrag wird geprüft, kein erneutes Senden', { mayBeSent: true })
+  // Its own page may still be uploading.
+  const post = await withHiddenPage(async ({ view, load }) => {
+    const hidden = makeDriver(view, platform)
+    return reconcileInstagramAfterSubmit({ view, load, driver: hidden }, expected).finally(hidden.dispose)
+  }).catch(() => undefined)
+  if (post) return instagramReceipt(account, post.url)
+  throw error
 }
 
 async function tiktokComposerGone(driver: PageDriver): Promise<boolean> {

@@ -81,6 +81,7 @@ export function createPublishing(
     withHiddenPage: proofs.withHiddenPage,
     setVisible: (view, key) => stack.setShownView(view, key, { muted: true }),
     keepInBackground: lifecycle.keepInBackground,
+    wasInFront: lifecycle.wasInFront,
     onIdle: endRun,
     onAttention({ view }) {
       needsPerson = view

@@ -100,6 +100,7 @@ export interface NativePublisherOptions {
   ) => Promise<Result>
   setVisible?(view: WebContentsView, key: string): void
   keepInBackground?(view: WebContentsView): void
+  wasInFront?(view: WebContentsView): boolean
   onIdle?(report: IdleReport): void
   onAttention?(news: ChannelNews & { error: string }): void
   onAttentionResolved?(news: ChannelNews): void
@@ -414,6 +415,7 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
         if (!options.withHiddenPage) throw new Error('Kontoprofil ist nicht verfügbar.')
         return options.withHiddenPage({ profileId, workspaceId, platform }, step)
       },
+      wasInFront: () => options.wasInFront?.(view) ?? false,
       attention: () => tell(() => setVisible?.(view, viewKey)),
       attentionResolved: () => tell(() => options.onAttentionResolved?.(newsOf(channel))),
       musicHandoffTimeoutMs,

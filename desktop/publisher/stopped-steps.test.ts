@@ -85,6 +85,26 @@ for (const platform of ['tiktok', 'instagram'] as const) {
   }
 }
 
+const ownHands = [
+  ['tiktok', 'Upload aller', 'post'],
+  ['instagram', 'Musik wird ausgewählt', 'share'],
+] as const
+for (const [platform, moment, button] of ownHands) {
+  test(`whoever watches ${platform} and presses its last button themselves has posted, once`, async () => {
+    const { receipt, view } = post({
+      platform,
+      wasInFront: () => true,
+      async progress(_status, phase) {
+        if (phase.includes(moment)) {
+          await view.webContents.executeJavaScript(`document.getElementById('${button}').click()`)
+        }
+      },
+    })
+    expect(await receipt).toMatchObject({ confirmed: true, signal: 'verified-post' })
+    expect(room[platform].posts).toHaveLength(1)
+  }, 60_000)
+}
+
 test('whoever cancels while the platform’s page hangs does not have to wait for it', async () => {
   const cancelled = new Error(CANCELLED)
   let isCancelled = false

@@ -29,6 +29,8 @@ export interface ViewLifecycle {
   show(view: WebContentsView | undefined, surface?: Surface, options?: { muted?: boolean }): void
   keepInBackground(view: WebContentsView | undefined): void
   finishBackground(): void
+  /** Whether its user had this view before them since the publisher began to work in it. */
+  wasInFront(view: WebContentsView): boolean
   hide(options?: { parkAccounts?: boolean; muted?: boolean }): void
   parkResearch(): void
   replaceResearch(view: WebContentsView): WebContentsView
@@ -53,6 +55,7 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
   let backgroundAccount: WebContentsView | undefined
   /** Where a running publication works. */
   let publishingView: WebContentsView | undefined
+  const shown = new WeakSet<WebContentsView>()
 
   const allAccounts = () => new Set(accountViews.values())
   const attached = (view: WebContentsView) => content.children.includes(view)
@@ -122,6 +125,7 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
     attachResearch()
     hideAccounts()
     place(view)
+    shown.add(view)
     foreground = surface
     if (muted && surface !== 'research') backgroundAccount = view
     synchronizeMedia()
@@ -144,9 +148,12 @@ export function createViewLifecycle(options: ViewLifecycleOptions): ViewLifecycl
       if (!view) return
       publishingView = view
       if (view === viewInFront()) return
+      shown.delete(view)
       moveBehindApp(view)
       synchronizeMedia()
     },
+
+    wasInFront: (view) => shown.has(view),
 
     finishBackground() {
       backgroundAccount = undefined

@@ -4,6 +4,7 @@ export default {
   'Testlauf: alles bis vor dem Senden geprüft. Nichts wurde gesendet.': 'Test run: everything was checked up to sending. Nothing was sent.',
   '{v0} Kein automatischer Neuversuch.': '{v0} No automatic retry.',
   'Während der Soundauswahl wurde vielleicht von Hand gepostet. Bitte im TikTok-Konto prüfen; Radarez sendet nicht erneut.': "Somebody may have posted by hand while the sound was being chosen. Please check the TikTok account; Radarez won't send again.",
+  'Im Kontofenster wurde vielleicht von Hand gepostet. Bitte das Konto prüfen; Radarez sendet nicht erneut.': "Somebody may have posted by hand in the account's window. Please check the account; Radarez won't send again.",
   'Das Veröffentlichungsmanifest konnte nicht geladen werden.': "The approved post couldn't be loaded.",
   'Nicht gesendet: Dieser Beitrag wurde schon von Hand gepostet.': 'Not sent: this post has already been posted by hand.',
   'Das erwartete Eingabefeld fehlt.': 'The expected text field is missing.',

@@ -143,6 +143,7 @@ export function post({ platform = 'tiktok', ...changes }: Partial<ChannelRun> = 
     progress: async (status, phase) => phases.push(`${status}: ${phase}`),
     withHiddenPage: (step) =>
       withPage(platform, '/?home', (hidden) => step({ view: hidden, load: loadUntilDomReady })),
+    wasInFront: () => false,
     attention() {},
     attentionResolved() {},
     musicHandoffTimeoutMs: 0,
