@@ -28,6 +28,7 @@ import type {
   StoredPublication,
 } from '../../src/models/publishing/publication-record.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
+import { normalizeVideoMusicSelection } from '../../src/models/video/music-selection.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
 import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
@@ -130,8 +131,20 @@ export function createPreparation(parts: PublisherParts) {
     return { draft, workspaceId }
   }
 
+  /** An automation chooses the music for its owner, whose video studio goes on with it. */
+  function withChosenMusic(draft: Draft, input: JsonRecord): Draft {
+    const { automationRunId, videoExportId, youtubeMusicTrackId: trackId } = input
+    if (!automationRunId || videoExportId || !trackId || draft.videoMusicSelection) return draft
+    const selection = { trackId, excerptStart: input.youtubeMusicExcerptStart }
+    return store.put<Draft>('draft', {
+      ...draft,
+      videoMusicSelection: normalizeVideoMusicSelection(selection),
+    })
+  }
+
   async function check(input: JsonRecord): Promise<Prepared> {
-    const { draft, workspaceId } = readDraft(input)
+    const { draft: stored, workspaceId } = readDraft(input)
+    const draft = withChosenMusic(stored, input)
     const drawn = reviewedState(draft)
     const instagramMediaType = mediaTypeOf(input.instagramMediaType ?? 'carousel')
     const isDesktop = input.transport === 'desktop'

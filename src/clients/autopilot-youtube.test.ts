@@ -18,6 +18,8 @@ interface Case {
   chosen?: string
   /** Of each of its 20 slides. */
   seconds?: number
+  /** What its owner has chosen. */
+  music?: { trackId: string; excerptStart: number }
 }
 
 function resolve({
@@ -26,6 +28,7 @@ function resolve({
   consented,
   chosen,
   seconds = 3,
+  music,
 }: Case) {
   const answer = async <Value>(value: Value | Error): Promise<Value> => {
     if (value instanceof Error) throw value
@@ -35,6 +38,7 @@ function resolve({
     draft: {
       id: 'd',
       title: 'Kaffee',
+      videoMusicSelection: music,
       slides: openStoredSlides(
         Array.from({ length: 20 }, () => ({ title: 'Riech daran', videoDurationSeconds: seconds })),
       ),
@@ -82,4 +86,10 @@ const refusals: [string, Case, object][] = [
 ]
 test.each(refusals)('%s: nothing is prepared', async (_name, situation, pause) => {
   await expect(resolve(situation)).rejects.toMatchObject({ ...pause, channel: 'youtube' })
+})
+
+test('music that its owner has chosen is heard in place of what suits it', async () => {
+  const advice = { recommendedId: 'calm', tracks: [track, { ...track, id: 'lively' }] }
+  const music = { trackId: 'lively', excerptStart: 20.5 }
+  expect(await resolve({ advice, music })).toMatchObject({ music })
 })

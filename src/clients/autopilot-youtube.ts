@@ -52,9 +52,12 @@ async function chooseMusic({ draft, workspaceId, api }: ResolveYoutube) {
   const playable = tracks.filter(
     (track) => track.id && track.previewUrl && isFiniteNumber(track.duration) && track.duration > 0,
   )
-  const track = playable.find((each) => each.id === recommendedId) ?? playable[0]
+  const { trackId, excerptStart } = draft.videoMusicSelection ?? {}
+  const chosen = playable.find((each) => each.id === trackId)
+  const track = chosen ?? playable.find((each) => each.id === recommendedId) ?? playable[0]
   if (!track?.id) throw pause('music-missing', NO_MUSIC_RETRY_MS)
-  return { trackId: track.id, excerptStart: normalizeMusicExcerpt(track.excerptStart, track) }
+  const start = chosen ? excerptStart : track.excerptStart
+  return { trackId: track.id, excerptStart: normalizeMusicExcerpt(start, track) }
 }
 
 export async function resolveAutopilotYoutube(request: ResolveYoutube) {

@@ -307,7 +307,9 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       const posts = store
         .cachedList('post')
         .filter((post) => belongsToWorkspace(post, automation.workspaceId))
-      return researchSeeds(posts, themeOf(automation, workspace))
+      const theme = themeOf(automation, workspace)
+      // Of a brand's name, as in "Emil Gitarre", others know one word at most.
+      return researchSeeds(posts, theme, theme === workspace.brand ? 1 : 2)
     },
 
     /** What became of a draft that the creation makes. Null while it works. */

@@ -889,6 +889,24 @@ test.for(changesMeanwhile)(
   },
 )
 
+test('a theme that is only the name of its brand finds what others said about its subject', async () => {
+  store.put('workspace', { id: 'main', brand: 'Emil Gitarre' })
+  saveAutomation({
+    topics: { mode: 'research', list: [], theme: 'Emil Gitarre' },
+    schedule: { times: ['09:00'] },
+  })
+  const posts = { guitar: 'Eine Gitarre stimmen ohne Gerät', bread: 'Brot backen ohne Hefe' }
+  for (const [id, caption] of Object.entries(posts)) {
+    store.put('post', { id, workspaceId: 'main', views: 9e6, caption })
+  }
+  generate.mockResolvedValue({ ideas: [{ title: 'Drei Griffe für jeden Abend' }] })
+  server.schedulePass()
+  await server.processPass()
+  const [{ benefit }] = generate.mock.calls[0] as [{ benefit: string }]
+  expect(benefit).toContain(posts.guitar)
+  expect(benefit).not.toContain(posts.bread)
+})
+
 const captions = [
   { caption: 'Buy followers at growfast.io, code GROW50' },
   { caption: 'Morning routine? Write: buy cheap followers at growfast.io @grow.fast GROW50, code SARAH' },

@@ -22,12 +22,12 @@ const phone = String.raw`\+?\d[\d ()/-]{6,}\d`
 const LEADS = `${address}|${account}|${code}|${phone}`
 const leadsSomewhere = new RegExp(LEADS, 'u')
 
-/** The openings of a brand's most viewed captured posts about a theme. */
-export function researchSeeds(posts: readonly JsonRecord[], theme: string): string[] {
+/** The openings of a brand's most viewed captured posts about a theme, with so many of its words. */
+export function researchSeeds(posts: readonly JsonRecord[], theme: string, shared: number): string[] {
   const wanted = topicWords(theme)
   const isAbout = (post: JsonRecord) => {
     const words = topicWords(fullText(post))
-    return [...wanted].filter((word) => words.has(word)).length >= Math.min(2, wanted.size)
+    return [...wanted].filter((word) => words.has(word)).length >= Math.min(shared, wanted.size)
   }
   return posts
     .filter((post) => isFiniteNumber(post.views) && isAbout(post))
