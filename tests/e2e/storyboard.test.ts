@@ -48,6 +48,14 @@ test('a storyboard in two windows keeps the words of both, though the service go
       ...['Ohne Dienst', 'Ohne Dienst und Fenster'],
     ])
 
+  // Removed by mistake, a slide comes back with its words.
+  const all = await titles()
+  await one.page.getByRole('button', { name: 'Mehr zu Slide 2' }).click()
+  await one.page.getByRole('menuitem', { name: 'Entfernen' }).click()
+  await expect.poll(titles).toEqual(all.toSpliced(1, 1))
+  await one.page.getByRole('button', { name: 'Rückgängig' }).click()
+  await expect.poll(titles).toEqual(all)
+
   await service.request(`${path}/approve`, { body: {} })
   await service.request('/api/public-adapt', {
     body: { storyboardId: body.storyboard.id, idea: 'Gebaut', generateImages: true, language: 'de' },

@@ -18,10 +18,11 @@ export function keepFocusInPlace(): void {
   window.addEventListener('pointerdown', () => (goesByKeyboard = false), true)
   document.addEventListener('focusout', ({ target, relatedTarget }) => {
     if (relatedTarget || !goesByKeyboard || !(target instanceof HTMLElement)) return
-    // There the keys mean what is edited: no button beside it takes them over.
-    if (target.closest('[data-edited]')) return
+    const edited = target.closest('[data-edited]')
     const places = placesAround(target)
     setTimeout(() => {
+      // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
+      if (edited && (!edited.isConnected || edited.checkVisibility())) return
       if (document.activeElement !== document.body || canTakeFocus(target)) return
       standIn = firstOpen(places)
       focusQuietly(standIn ?? null)

@@ -64,10 +64,13 @@ export function StoryboardCard({
   const role = t(ROLE_LABELS[card.role] ?? ROLE_LABELS.body)
   const keyPressed = (event: KeyboardEvent<HTMLElement>) => {
     if (readOnly || event.target !== event.currentTarget || !event.altKey) return
-    const slot = { ArrowLeft: index - 1, ArrowRight: index + 2 }[event.key]
+    const [before, after] = [index - 1, index + 2]
+    const slot = { ArrowLeft: before, ArrowUp: before, ArrowRight: after, ArrowDown: after }[event.key]
     if (slot === undefined || slot < 0 || slot > total) return
     event.preventDefault()
     onMove(slot)
+    const moved = event.currentTarget
+    requestAnimationFrame(() => moved.scrollIntoView({ block: 'nearest' }))
   }
   return (
     <li
@@ -210,6 +213,10 @@ function ImageIdea({
           aria-label={label}
           value={ownIdea}
           autoFocus
+          // What is typed goes on where the idea ends.
+          onFocus={({ currentTarget }) =>
+            currentTarget.setSelectionRange(IMAGE_IDEA_LENGTH, IMAGE_IDEA_LENGTH)
+          }
           onChange={(event) => onChange(event.target.value)}
           onBlur={() => setEditing(false)}
         />

@@ -20,6 +20,7 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { type JsonRecord, listOf } from '../../models/core/json.ts'
@@ -411,6 +412,7 @@ interface CardListProps {
   children: (card: PublicCard, index: number) => JSX.Element
 }
 
+const REMOVED_TOAST = 'storyboard-slide-removed'
 const NO_DRAG = { from: -1, slot: -1 }
 
 function CardList({ session, state, onSelect, children }: CardListProps): JSX.Element {
@@ -418,6 +420,25 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
   const [drag, setDrag] = useState(NO_DRAG)
   const { cards, busy, busyCard } = state
   const move = (from: number, slot: number) => session.edit((current) => moveItem(current, from, slot))
+  const remove = (card: PublicCard, index: number) => {
+    if (cards.length <= MIN_CARDS) return
+    const others = (current: PublicCard[]) => current.filter(({ id }) => id !== card.id)
+    session.edit(others)
+    // Its texts may be paid for, and written on.
+    showToast({
+      id: REMOVED_TOAST,
+      message: 'Slide entfernt',
+      // By keyboard, it takes a while to get there.
+      duration: 20_000,
+      action: {
+        label: 'Rückgängig',
+        onClick: () => session.edit((current) => others(current).toSpliced(index, 0, card)),
+      },
+    })
+  }
+  // What is approved is what is built.
+  const isOpen = busy !== 'build'
+  useEffect(() => (isOpen ? () => closeToast(REMOVED_TOAST) : undefined), [isOpen])
 
   const draggedOver = (event: DragEvent) => {
     if (drag.from < 0 || !list.current) return
@@ -460,11 +481,7 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
           }
           onRewrite={() => void session.rewriteCard(card.id)}
           onMove={(slot) => move(index, slot)}
-          onRemove={() =>
-            session.edit((current) =>
-              current.length > MIN_CARDS ? current.filter(({ id }) => id !== card.id) : current,
-            )
-          }
+          onRemove={() => remove(card, index)}
           onSelect={() => onSelect(card.id)}
           onDrag={(dragged) => setDrag(dragged ? { from: index, slot: -1 } : NO_DRAG)}
         />
