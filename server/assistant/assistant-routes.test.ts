@@ -107,6 +107,7 @@ test.each([
     { id: 'a', autopilot: false },
   ],
   ['brand.update', { cta: '', benefit: null }, { cta: '' }],
+  ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
   ['editor.rewrite', { slides: '3, 4' }, { slides: ['3', '4'] }],
 ] as const)(
   '%s changes what was wished for, and nothing that a model filled in',

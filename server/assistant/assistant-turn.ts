@@ -123,18 +123,21 @@ const isNothing = (value: unknown) =>
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
+/** They name them as people do: TikTok. */
+const CHANNELS = ['channels', 'channel', 'platform']
 
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
-  if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
   if (value === null) return undefined
+  if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
+  const said = CHANNELS.includes(name) ? String(value).toLowerCase() : value
   // Of a single value, nothing would be read.
-  const isSingle = LISTS.includes(name) && !Array.isArray(value)
-  return isSingle
-    ? String(value)
+  const isList = LISTS.includes(name) && !Array.isArray(said)
+  return isList
+    ? String(said)
         .split(/\s*,\s*/)
         .filter(Boolean)
-    : value
+    : said
 }
 
 function parseArgs(args: unknown): JsonRecord | null {
