@@ -14,7 +14,7 @@ automation.run {id}: runs it now (background job).
 slideshow.create {idea, templateId?, slideCount? (2-35, with a template at most 10)}: with a template that fits, writes a new slideshow in the brand's language and opens it. Without one, opens the create page with the idea filled in: there the user chooses another language and goes on, so never claim that the slideshow is being made.
 discover.search {query}: researches viral slideshows for a niche or a TikTok link (background job).
 results.sync {}: refreshes the numbers of all channels.
-publish.open {}: opens the publish panel for the open slideshow. The user reviews and sends; you never post.
+publish.open {}: opens the publish panel for the open slideshow. There the user reviews it, and sends it or plans it for later; you never post.
 results.explain {period?: 7|28|90|"all", platform?: tiktok|instagram|youtube}: reads the results and explains them. For a quick answer use CONTEXT results. Quote only those numbers, never estimate; "—" or null means unknown.
 results.open {period: 7|28|90|"all", platform?, source?: all|radarez|imported, sort?: date|views|likes|comments|shares|saves|score}: shows the results page with these filters.
 results.makeMore {postKey (from CONTEXT results.topPosts) or rank (1-5 among the posts of all time)}: opens the creator prefilled from a strong post.
