@@ -97,6 +97,8 @@ test('an empty answer and an empty message are refused in plain words', async ()
   const args = '{"changes":[{"slide":1,"title":"Die "stille" Dahlie"}]}'
   model = () => ({ reply: 'Ich ändere den Titel.', actions: [{ type: 'editor.setTexts', args }] })
   expect((await say('Ändere den Titel')).body.error).toBe(noAnswer)
+  model = () => ({ reply: 'Ich schiebe sie nach vorn.', actions: [{ type: 'editor.moveSlide', args: '{}' }] })
+  expect((await say('Die letzte nach vorn')).body.error).toBe(noAnswer)
   expect((await say('  ')).body.error).toBe('Schreib dem Assistenten eine Nachricht.')
 })
 
