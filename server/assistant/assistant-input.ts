@@ -61,12 +61,11 @@ export function agentInput(request: JsonRecord): AssistantRequest {
 export function compactContext(context: JsonRecord = {}): string {
   const whole = JSON.stringify(context)
   if (whole.length <= MAX_CONTEXT) return whole
-  const short = { ...context }
-  const draft = recordOf(context.draft)
-  if (Array.isArray(draft.slides)) {
-    const slides = recordsOf(draft.slides).map((slide) => ({ ...slide, body: clip(slide.body, 220) }))
-    short.draft = { ...draft, slides }
-  }
-  if (Array.isArray(context.templates)) short.templates = context.templates.slice(0, 16)
+  const { draft: open, ...short } = context
+  if (Array.isArray(short.templates)) short.templates = short.templates.slice(0, 16)
+  const draft = recordOf(open)
+  const slides = recordsOf(draft.slides).map((slide) => ({ ...slide, body: clip(slide.body, 220) }))
+  // At the end: where that is still too much, the last slides are missing, and no brand or automation.
+  if (open) short.draft = { ...draft, slides }
   return JSON.stringify(short).slice(0, MAX_CONTEXT)
 }

@@ -11,6 +11,7 @@ import {
 } from '../../src/models/assistant/assistant-actions.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import {
   AGENT_TASK,
   type AssistantRequest,
@@ -57,8 +58,8 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
     ask: readForm(recordOf(ask)),
     actions: actions.flatMap(readAction).slice(0, MAX_ACTIONS),
   }
-  // With a slip in its arguments, none of what the reply announces would be done.
-  const isLost = actions.some((action) => knownType(recordOf(action).type))
+  // With a slip in its arguments, or with actions that there are not, none of what the reply announces would be done.
+  const isLost = actions.some((action) => /^navigate$|\w\.\w/.test(textForm(recordOf(action).type)))
   if ((!turn.reply || isLost) && !turn.ask && turn.actions.length === 0) {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
@@ -123,18 +124,21 @@ const isNothing = (value: unknown) =>
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
+/** They name them as people do: TikTok. */
+const CHANNELS = ['channels', 'channel', 'platform']
 
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
-  if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
   if (value === null) return undefined
+  if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
+  const said = CHANNELS.includes(name) ? String(value).toLowerCase() : value
   // Of a single value, nothing would be read.
-  const isSingle = LISTS.includes(name) && !Array.isArray(value)
-  return isSingle
-    ? String(value)
+  const isList = LISTS.includes(name) && !Array.isArray(said)
+  return isList
+    ? String(said)
         .split(/\s*,\s*/)
         .filter(Boolean)
-    : value
+    : said
 }
 
 function parseArgs(args: unknown): JsonRecord | null {

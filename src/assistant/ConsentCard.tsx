@@ -99,7 +99,12 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
       return {
         group: 'Slide entfernen',
         title: t('Slide {n} entfernen?', { n: details.slide }),
-        text: t('Mit Rückgängig holst du sie zurück.'),
+        text: (
+          <>
+            {details.text && <p>{details.text}</p>}
+            {t('Mit Rückgängig holst du sie zurück.')}
+          </>
+        ),
         yes: 'Slide entfernen',
         no: 'Nein, behalten',
         afterYes: 'Slide entfernt',

@@ -161,7 +161,7 @@ test('a slide that another window adds while the cursor is on its way changes no
   }, 50)
   const asked: ConsentDetails[] = []
   await run([['editor.removeSlide', { slide: 2 }]], (details) => asked.push(details) > 0)
-  expect(asked).toEqual([{ kind: 'remove-slide', slide: 3 }])
+  expect(asked).toEqual([{ kind: 'remove-slide', slide: 3, text: 'Zwei' }])
   expect(applied.mock.calls[0]?.[1]).toMatchObject({ slide: 3 })
 })
 
@@ -285,6 +285,19 @@ test('a caption that the assistant sets goes out with the post, and what was wri
   )
   expect(result).toMatchObject({ ok: true, text: 'Vorher stand dort: Von Hand' })
   expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
+})
+
+test('the second and the third slide go as they were counted', async () => {
+  applied.mockImplementation((_command, { slide }) => {
+    slides = slides.toSpliced(Number(slide) - 1, 1)
+    keys = keys.toSpliced(Number(slide) - 1, 1)
+    return {}
+  })
+  const remove = (slide: number): [AssistantAction['type'], JsonRecord] => ['editor.removeSlide', { slide }]
+  slides.push({ slide: 4, title: 'Vier', body: '' })
+  keys.push(4)
+  await run([remove(2), remove(3)], () => true)
+  expect(slides.map(({ title }) => title)).toEqual(['Eins', 'Vier'])
 })
 
 test('slides that there are not are no reason to rewrite all of them', async () => {

@@ -39,7 +39,7 @@ import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
-import { isForGoneSlides, withOwnChange, withPresentNumbers } from './meant-slides.ts'
+import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
 import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
@@ -118,7 +118,7 @@ export async function runAgentActions(
   let meant = slideshow
   /** The new slideshow that the following actions are for could not be made. */
   let isUnmade = false
-  /** The slides as the assistant counts them: with what it did itself, without what its user does meanwhile. */
+  /** The slides as the assistant counts them: those that it was shown, with the ones that it added itself. */
   let numbered = present
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
   const requirePlace = (type: string) => {
@@ -164,10 +164,8 @@ export async function runAgentActions(
         isUnmade = false
         meant = saved ?? openSlideshow()
         numbered = openSlideKeys()
-      } else if (type === 'editor.removeSlide') {
-        numbered = withOwnChange(numbered, before, openSlideKeys(), wish.args.slide)
       } else if (type === 'editor.addSlide') {
-        numbered = withOwnChange(numbered, before, openSlideKeys())
+        numbered = withAddedSlide(numbered, before, openSlideKeys())
       }
       ui.step(index, { state: isDeclined ? 'declined' : 'done', detail: done.text })
       results.push({ type, ok: true, ...done })
@@ -633,7 +631,10 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
     const slides = slidesOnScreen()
     const meant = slides.length > 1 ? slides[slide - 1] : undefined
     // The editor says itself why there is nothing to remove.
-    if (meant && !(await ui.consent({ kind: 'remove-slide', slide })))
+    if (
+      meant &&
+      !(await ui.consent({ kind: 'remove-slide', slide, text: textForm(meant.title || meant.body) }))
+    )
       return { text: t('Die Slide bleibt.'), isDeclined: true }
     if (meant && !isSameText(slidesOnScreen()[slide - 1], meant)) throw changedMeanwhile()
   }

@@ -20,7 +20,7 @@ export type ConsentDetails =
       /** What a new automation will post about, as the model wrote it. */
       changes?: ShownValue[]
     }
-  | { kind: 'remove-slide'; slide: number }
+  | { kind: 'remove-slide'; slide: number; text?: string }
   | ChangeQuestion
 
 export interface ShownValue {

@@ -36,19 +36,14 @@ export function isForGoneSlides({ args }: AssistantAction): boolean {
 }
 
 /**
- * Counts on after the assistant itself has added a slide, or removed the one of that number. Those that its user took
- * away meanwhile keep their number.
+ * Counts on after the assistant itself has added a slide. Those that went keep their number: whoever wants the second
+ * and the third removed names both as they stood.
  */
-export function withOwnChange(
+export function withAddedSlide(
   numbered: readonly number[],
   before: readonly number[],
   after: readonly number[],
-  removed?: unknown,
 ): readonly number[] {
-  if (removed !== undefined) {
-    const own = before[Number(removed) - 1]
-    return numbered.filter((key) => key !== own || after.includes(key))
-  }
   const added = after.findIndex((key) => !before.includes(key))
   if (added < 0) return numbered
   return numbered.toSpliced(numbered.indexOf(after[added - 1] ?? 0) + 1, 0, after[added]!)
