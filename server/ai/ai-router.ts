@@ -130,19 +130,25 @@ export function createAiRouter({
       const refusal = refused.get(entry.id)
       const writesOnly = refusal?.apiKey === apiKey && refusal.use === 'pictures' && use === 'texts'
       if (writesOnly) {
-        if (!refusal.writes) credentials.markTested(entry.id, true, true)
+        if (!refusal.writes) credentials.markTested(entry.id, true, { writesOnly: true })
         refusal.writes = true
       } else {
         refused.delete(entry.id)
-        if (isRefused(credentials.lastTest(entry.id), use)) credentials.markTested(entry.id, true)
+        const test = credentials.lastTest(entry.id)
+        if (isRefused(test, use) || test?.isSpent) credentials.markTested(entry.id, true)
       }
       return answer
     } catch (error) {
       const isRefusal = error instanceof ProviderHttpError && error.providerStatus === 401
+      const isSpent = error instanceof ProviderHttpError && error.isSpent
       // It may have been replaced since this began.
-      if (isRefusal && (await credentials.get(entry.id).catch(() => apiKey)) === apiKey) {
-        refused.set(entry.id, { apiKey, use })
-        credentials.markTested(entry.id, false)
+      if ((isRefusal || isSpent) && (await credentials.get(entry.id).catch(() => apiKey)) === apiKey) {
+        if (isRefusal) {
+          refused.set(entry.id, { apiKey, use })
+          credentials.markTested(entry.id, false)
+        } else if (!credentials.lastTest(entry.id)?.isSpent) {
+          credentials.markTested(entry.id, true, { isSpent: true })
+        }
       }
       throw error
     }

@@ -5,19 +5,23 @@ import { CUSTOMER_AI_SERVICE, createKeychain } from './secure-credentials.ts'
 const keyProviders = ['openai', 'anthropic', 'gemini', 'deepseek', 'qwen', 'elevenlabs'] as const
 export type KeyProvider = (typeof keyProviders)[number]
 
-export interface KeyTest {
-  valid: boolean
-  testedAt: string
+interface KeyLimits {
   /** It is good for texts, and refused for pictures. */
   writesOnly?: true
+  /** Its account had no credit left when it was last used. */
+  isSpent?: true
 }
 
-export interface KeyDetails {
+export interface KeyTest extends KeyLimits {
+  valid: boolean
+  testedAt: string
+}
+
+export interface KeyDetails extends KeyLimits {
   configured: boolean
   /** True when the stored key passed its last test since the service started. Refusals outlast it. */
   validated: boolean
   lastTestedAt: string | null
-  writesOnly?: true
 }
 
 /** The user's own API keys. The provider's name counts in any case. */
@@ -26,7 +30,7 @@ export interface ProviderCredentialStore {
   get(provider: string): Promise<string | null>
   set(provider: string, key: string): Promise<{ provider: KeyProvider; configured: true }>
   remove(provider: string): Promise<{ provider: KeyProvider; configured: false }>
-  markTested(provider: string, valid?: boolean, writesOnly?: boolean): KeyTest
+  markTested(provider: string, valid?: boolean, limits?: KeyLimits): KeyTest
   /** What became of the stored key when it was last used. */
   lastTest(provider: string): KeyTest | null
   details(): Promise<Record<KeyProvider, KeyDetails>>
@@ -114,8 +118,8 @@ export function createProviderCredentialStore({
       note(provider, null)
       return { provider, configured: false }
     },
-    markTested(name, valid = true, writesOnly = false) {
-      const test: KeyTest = { valid: valid === true, testedAt: now(), ...(writesOnly && { writesOnly }) }
+    markTested(name, valid = true, limits = {}) {
+      const test: KeyTest = { valid: valid === true, testedAt: now(), ...limits }
       note(knownProvider(name), test)
       return test
     },
@@ -128,6 +132,7 @@ export function createProviderCredentialStore({
           validated: test?.valid === true,
           lastTestedAt: test?.testedAt ?? null,
           ...(test?.writesOnly && { writesOnly: test.writesOnly }),
+          ...(test?.isSpent && { isSpent: test.isSpent }),
         }
       }),
     configured: () => eachProvider((_provider, configured) => configured),

@@ -82,12 +82,12 @@ export function approveStoryboard(
   return storyboardRequest(`${pathOf(id)}/approve`, { basedOn: updatedAt }, options)
 }
 
-export function discardStoryboard(id: string): Promise<PublicStoryboard | null> {
-  return storyboardRequest(`${pathOf(id)}/discard`, {})
+export function discardStoryboard(id: string, options?: CallOptions): Promise<PublicStoryboard | null> {
+  return storyboardRequest(`${pathOf(id)}/discard`, {}, options)
 }
 
-export function takeBackDiscard(id: string): Promise<PublicStoryboard | null> {
-  return storyboardRequest(`${pathOf(id)}/discard`, { takeBack: true })
+export function takeBackDiscard(id: string, options?: CallOptions): Promise<PublicStoryboard | null> {
+  return storyboardRequest(`${pathOf(id)}/discard`, { takeBack: true }, options)
 }
 
 export function requestCriticReview(

@@ -67,6 +67,23 @@ export async function takeLostPosts(workspaceId: string): Promise<UnsentPost[]> 
   return posts.filter(isLost)
 }
 
+/** Its owner was told, and has yet to see to it: should this window go, the next one tells them again. */
+export const keepLostPost = (workspaceId: string, post: UnsentPost): void =>
+  write(workspaceId, [...read(workspaceId), { ...post, keptBy: THIS_WINDOW }])
+
+export const forgetLostPost = (workspaceId: string, post: UnsentPost): void =>
+  write(
+    workspaceId,
+    read(workspaceId).filter(({ id }) => id !== post.id),
+  )
+
+/** Unless another try has taken its place, whoever opens the brand next hears of it again. */
+export const leaveLostPost = (workspaceId: string, post: UnsentPost): void =>
+  write(
+    workspaceId,
+    read(workspaceId).map((other) => (other.id === post.id ? { ...other, keptBy: '' } : other)),
+  )
+
 function read(workspaceId: string): UnsentPost[] {
   try {
     // Only this file writes them.

@@ -47,6 +47,7 @@ export default {
   'Key funktioniert': 'Key works',
   'Nicht erreichbar': 'Not reachable',
   'Nicht akzeptiert': 'Not accepted',
+  'Guthaben aufgebraucht': 'Credit used up',
   'Erneut prüfen': 'Check again',
   'Du kannst loslegen': "You're ready to create",
   '{provider} ist gerade nicht erreichbar': "{provider} can't be reached right now",

@@ -16,6 +16,7 @@ const outcomes: Parameters<typeof addDesktop>[2] = { tiktok: 'published', instag
 beforeAll(async () => {
   service = await startService()
   await saveDemoDrafts(service)
+  await service.request('/api/workspaces', { body: { name: 'Kiln' } })
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC' }
   for (const channel of ['tiktok', 'instagram']) {
     await service.request('/api/schedule/rhythm', { body: { channel, ...everyDay } })
@@ -34,6 +35,11 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 const title = 'Five quiet habits for mornings'
 
 const isHome = () => page.getByText('Find it. Make it yours. Post it.').waitFor()
+
+async function changeBrand(name: string): Promise<void> {
+  await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
+  await page.getByRole('menuitemradio', { name }).click()
+}
 
 async function openDraft(title: string): Promise<void> {
   await page.goto(`${service.url}/#library`)
@@ -157,7 +163,12 @@ test('whoever loads the page anew right after “Send now” hears that nothing 
   await button('Send now').click()
   await asked.promise
   await page.reload()
-  await page.getByText('Not sent, because you closed the window before: TikTok, Instagram').waitFor()
+  const notice = page.getByText('Not sent, because you closed the window before: TikTok, Instagram')
+  await notice.waitFor()
+  // Another brand could do nothing about it.
+  await changeBrand('Kiln')
+  await notice.waitFor({ state: 'detached' })
+  await changeBrand('My brand')
   await button('Try again').click()
   await page.getByRole('dialog', { name: 'Publish post' }).waitFor()
   await button('Close').click()
@@ -186,12 +197,6 @@ test('whoever loads the page anew while the service prepares a post hears that n
 })
 
 test('a preparation that outlives its dialog waits there, ready and unsent, whatever brand was open meanwhile', async () => {
-  await service.request('/api/workspaces', { body: { name: 'Kiln' } })
-  await page.reload()
-  const changeBrand = async (name: string) => {
-    await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
-    await page.getByRole('menuitemradio', { name }).click()
-  }
   const goOn = await leaveWhilePreparing(
     'A slow Sunday',
     'Eight pictures of a Sunday on which nothing happened, and that was the best part of it.',

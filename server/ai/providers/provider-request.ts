@@ -61,6 +61,11 @@ export class ProviderHttpError extends AppError {
     this.retryAfterMs = retryAfterMs
   }
 
+  /** The account has no credit left. */
+  get isSpent(): boolean {
+    return this.providerCode !== undefined || this.providerStatus === 402
+  }
+
   /** Whether the same request may be taken in a moment. */
   get isPassing(): boolean {
     return this.providerStatus === 503 || (this.providerStatus === 429 && !this.providerCode)

@@ -1,6 +1,13 @@
 import { useEffect, useEffectEvent } from 'react'
-import { takeLostPosts, type UnsentPost, whileUnsent } from '../../clients/unsent-posts.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import {
+  forgetLostPost,
+  keepLostPost,
+  leaveLostPost,
+  takeLostPosts,
+  type UnsentPost,
+  whileUnsent,
+} from '../../clients/unsent-posts.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { AppController } from '../controller/app-types.ts'
 
 /** What had left its window completely is taken in by then. */
@@ -19,21 +26,34 @@ async function hasArrived(
 
 /** Whoever pressed "Send", and whose window then went before anything could leave it, hears so. */
 export function useLostPosts({ workspace, commands }: AppController, enabled: boolean): void {
-  const tell = useEffectEvent(async () => {
-    for (const post of await takeLostPosts(workspace.id)) void tellOf(post)
-  })
+  const tell = useEffectEvent(() =>
+    tellOfLostPosts(workspace.id, ({ draftId, planAt, chosen }) => {
+      void commands.openDraftById(draftId, { publish: true, planAt, channels: chosen })
+    }),
+  )
+  useEffect(() => (enabled ? tell() : undefined), [enabled])
+}
+
+/** Until the returned function is called: another brand can't try again. */
+function tellOfLostPosts(workspaceId: string, tryAgain: (post: UnsentPost) => void): () => void {
+  let hasLeft = false
+  const told = new Map<string, UnsentPost>()
   async function tellOf(post: UnsentPost): Promise<void> {
-    const { draftId, title, planAt, names, chosen, before, channels, calledOff } = post
+    const { draftId, title, planAt, names, before, channels, calledOff } = post
     if (calledOff) {
       const { callOff } = await import('../../features/publishing/handed-over.ts')
-      return callOff(workspace.id, post)
+      return callOff(workspaceId, post)
     }
     if (before) {
-      const ask = () => hasArrived(workspace.id, { draftId, before, channels })
-      if (await whileUnsent(workspace.id, post, ask)) return
+      const ask = () => hasArrived(workspaceId, { draftId, before, channels })
+      if (await whileUnsent(workspaceId, post, ask)) return
     }
+    keepLostPost(workspaceId, post)
+    if (hasLeft) return leaveLostPost(workspaceId, post)
+    const id = `lost-post-${draftId}`
+    told.set(id, post)
     showToast({
-      id: `lost-post-${draftId}`,
+      id,
       name: title,
       message: planAt
         ? 'Nicht geplant, weil du das Fenster vorher geschlossen hast: {names}'
@@ -41,15 +61,20 @@ export function useLostPosts({ workspace, commands }: AppController, enabled: bo
       values: { names },
       tone: 'warn',
       duration: Number.POSITIVE_INFINITY,
-      action: draftId
-        ? {
-            label: 'Erneut versuchen',
-            onClick: () => void commands.openDraftById(draftId, { publish: true, planAt, channels: chosen }),
-          }
-        : undefined,
+      action: draftId ? { label: 'Erneut versuchen', onClick: () => tryAgain(post) } : undefined,
+      onDismiss(reason) {
+        if (reason !== 'overflow' && !hasLeft) forgetLostPost(workspaceId, post)
+      },
     })
   }
-  useEffect(() => {
-    if (enabled) void tell()
-  }, [enabled])
+  void takeLostPosts(workspaceId).then((posts) => {
+    for (const post of posts) void tellOf(post)
+  })
+  return () => {
+    hasLeft = true
+    for (const [id, post] of told) {
+      closeToast(id)
+      leaveLostPost(workspaceId, post)
+    }
+  }
 }

@@ -172,6 +172,19 @@ test('a key that is refused for pictures alone stays named there, though texts a
   expect(await obstacles()).toEqual([null, null])
 })
 
+test('while an account has no credit, another key that is there can take its tasks over', async () => {
+  await saveKey('openai')
+  await service.request('/api/ai/preferences', { body: { textProvider: 'openai' } })
+  await saveKey('anthropic')
+  expect(substituteFor(await read())).toBeNull()
+  fakes.behave = () => ({ status: 429, code: 'insufficient_quota' })
+  await work('main')
+  expect(substituteFor(await read())?.provider.id).toBe('anthropic')
+  fakes.behave = () => 'good'
+  await work('main')
+  expect(substituteFor(await read())).toBeNull()
+})
+
 test('what a key did that stayed on the old computer can be taken over by the plan', async () => {
   await signIn()
   await saveKey('openai')

@@ -30,3 +30,7 @@ export function isKeyRefused(
   const { lastTestedAt, validated, writesOnly } = recordOf(recordOf(credentials?.statuses)[provider])
   return Boolean(lastTestedAt) && (validated === false || (images && writesOnly === true))
 }
+
+/** Its account had no credit left when it was last used. */
+export const isKeySpent = ({ credentials }: Pick<AiSetup, 'credentials'>, provider: string): boolean =>
+  recordOf(recordOf(credentials?.statuses)[provider]).isSpent === true

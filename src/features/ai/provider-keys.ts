@@ -12,7 +12,7 @@ import { recoveryOf } from '../../models/ai/recovery.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
-import { aiObstacle, isKeyRefused } from './ai-obstacle.ts'
+import { aiObstacle, isKeyRefused, isKeySpent } from './ai-obstacle.ts'
 
 export interface AiProvider {
   id: string
@@ -40,16 +40,19 @@ export async function saveProviderKey(provider: AiProvider, apiKey: string): Pro
 }
 
 /**
- * Who could do the tasks of a provider that lost its sign-in or its key, which stays behind on an old computer. They
- * stay with it until somebody decides, since a key bills each call.
+ * Who could do the tasks of a provider that lost its sign-in, its credit or its key, which stays behind on an old
+ * computer. They stay with it until somebody decides, since a key bills each call.
  */
 export function substituteFor(setup: AiSetup): { provider: AiProvider; routing: JsonRecord } | null {
   const obstacle = aiObstacle(setup, { images: true })
-  if (obstacle !== 'signin' && obstacle !== 'key' && obstacle !== 'missing') return null
-  const needed = aiObstacle(setup) ? 'text' : 'imageGeneration'
+  const active = activeProviders(setup)
+  const isSpent = isKeySpent(setup, active.text) || isKeySpent(setup, active.image)
+  if (obstacle !== 'signin' && obstacle !== 'key' && obstacle !== 'missing' && !isSpent) return null
+  const needed = aiObstacle(setup) || isKeySpent(setup, active.text) ? 'text' : 'imageGeneration'
   const { configured = {} } = setup.credentials ?? {}
   const images = needed === 'imageGeneration'
-  const canAnswer = ({ id }: AiProvider) => configured[id] === true && !isKeyRefused(setup, id, { images })
+  const canAnswer = ({ id }: AiProvider) =>
+    configured[id] === true && !isKeyRefused(setup, id, { images }) && !isKeySpent(setup, id)
   const provider = providersOf(setup.catalog).find(
     (candidate) => candidate.capabilities?.[needed] && canAnswer(candidate),
   )

@@ -4,6 +4,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { takeWritten } from '../../clients/lasting-plans.ts'
 import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
+import { roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -36,10 +37,11 @@ export default function StoryboardResumeBanner({
     setFound(null)
     // Whoever plans the same idea again wants another one.
     takeWritten(found.id)
-    const discarded = discardStoryboard(found.id).catch(() => {})
+    const road = roadToBrand()
+    const discarded = discardStoryboard(found.id, road).catch(() => {})
     const takeBack = () =>
       discarded
-        .then(() => takeBackDiscard(found.id))
+        .then(() => takeBackDiscard(found.id, road))
         .then(setFound, (error) => {
           showToast({ message: messageOf(error), tone: 'error' })
         })

@@ -8,7 +8,7 @@ import {
   useAiSetup,
 } from '../../../clients/ai-setup.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
-import { isKeyRefused } from '../../../features/ai/ai-obstacle.ts'
+import { isKeyRefused, isKeySpent } from '../../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm } from '../../../features/ai/KeyForm.tsx'
 import {
   type AiProvider,
@@ -226,7 +226,9 @@ function KeyRows({
                       status={
                         hasFailed
                           ? makeStatus('needs-you', { label: 'Nicht akzeptiert' })
-                          : makeStatus('succeeded', { label: 'Funktioniert' })
+                          : isKeySpent({ credentials }, id)
+                            ? makeStatus('needs-you', { label: 'Guthaben aufgebraucht' })
+                            : makeStatus('succeeded', { label: 'Funktioniert' })
                       }
                     />
                   )
