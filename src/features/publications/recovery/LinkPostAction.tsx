@@ -9,12 +9,14 @@ import { Popover } from '../../../kit/floating/Popover.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
 import { CLOCK_TIME, getFormattingLocale } from '../../../locales/translate.ts'
+import { parsePostLink } from '../../../models/discover/post-link.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../../models/publishing/listed-publication.ts'
 import { setupErrorMessage } from '../../channels/account-setup.ts'
 import { updatedPublication } from '../publication-events.ts'
 
 const refusals = new Map<unknown, string>([
+  ['short-link', 'Kurzlinks gehen noch nicht. Öffne ihn einmal und kopiere die volle Adresse.'],
   ['url', 'Das ist kein Link zu einem Beitrag dieses Kontos.'],
   ['account', 'Dieser Beitrag gehört zu einem anderen Konto.'],
   ['caption', 'Die Beschreibung dieses Beitrags passt nicht zur Freigabe.'],
@@ -72,9 +74,10 @@ export function LinkPostAction({
     work(url, NOT_CHECKED, async () => {
       const answer = await desktop.linkPublicationPost?.({ ...request, url, source })
       if (!answer?.linked) {
-        setError(
-          typeof answer?.error === 'string' ? answer.error : (refusals.get(answer?.reason) ?? NOT_CHECKED),
-        )
+        // The phone's app copies such a link, also of one's own post.
+        const isShort = answer?.reason === 'url' && parsePostLink(url)?.kind === 'short'
+        const reason = isShort ? 'short-link' : answer?.reason
+        setError(typeof answer?.error === 'string' ? answer.error : (refusals.get(reason) ?? NOT_CHECKED))
         return
       }
       invalidatePublicationHistory(request.workspaceId)
