@@ -82,6 +82,9 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
 
   'KI-Slideshow-Studio · Entdecken. Gestalten. Veröffentlichen.':
     'AI slideshow studio · Explore. Create. Publish.',
+  '„{name}“ wurde nicht gespeichert.': '“{name}” wasn’t saved.',
+  'Prüfe, ob dort genug Platz frei ist, und exportiere noch einmal.':
+    'Check whether there is enough free space, and export once more.',
   'Start fehlgeschlagen': 'Couldn’t start',
   'Radarez kann in seinem Ordner nichts speichern: {path}':
     'Radarez can’t save anything in its folder: {path}',

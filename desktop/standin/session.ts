@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { desk } from './desk.ts'
@@ -223,9 +223,19 @@ export class Session extends EventEmitter {
     const item = this.downloads.get(guid)
     if (method !== 'Browser.downloadProgress' || !item || params.state === 'inProgress') return
     this.downloads.delete(guid)
-    const done = params.state === 'completed' && desk.savePath !== null
-    if (done && desk.savePath) renameSync(join(this.downloadDir, guid), desk.savePath)
-    item.emit('done', {}, done ? 'completed' : 'cancelled')
+    if (params.state !== 'completed' || desk.savePath === null) {
+      item.emit('done', {}, 'cancelled')
+      return
+    }
+    const received = join(this.downloadDir, guid)
+    try {
+      copyFileSync(received, desk.savePath)
+      item.emit('done', {}, 'completed')
+    } catch {
+      // Its disk is full, or gone.
+      item.emit('done', {}, 'interrupted')
+    }
+    rmSync(received, { force: true })
   }
 }
 

@@ -1,7 +1,8 @@
 import { join } from 'node:path'
-import type { BaseWindow } from 'electron'
+import type { BaseWindow, MessageBoxOptions } from 'electron'
 import type { MainWindow, Program } from '../program.ts'
 import { collectPageEvents } from '../startup-tests.ts'
+import { t } from '../ui-locale.ts'
 import type { AppCommands } from './app-commands.ts'
 import { createAppView, openWindow, routeLinks } from './app-window.ts'
 import { guardProgram } from './close-program.ts'
@@ -41,6 +42,13 @@ export async function openMainWindow(program: Program, commands: AppCommands): P
       stack.loadResearch(address).catch(() => {})
     },
   })
+  appPage.session.on('will-download', (_event, item) => {
+    // The page has long said that its file is saved.
+    item.once('done', (_done, state) => {
+      if (state === 'interrupted')
+        void program.showDialog(unsavedFileNotice(item.getFilename())).catch(() => {})
+    })
+  })
   followLoads(appPage)
   const reload = () => void appPage.loadURL(interfaceAddress(program)).catch(() => {})
   reloadAfterCrash(appPage, reload, program.editor.forgetPage)
@@ -69,6 +77,14 @@ export const RESEARCH_PARTITION = 'persist:dividaro-2-browser'
 export function interfaceAddress({ settings }: Program): string {
   return `${settings.localOrigin}/#workspace`
 }
+
+const unsavedFileNotice = (name: string): MessageBoxOptions => ({
+  type: 'error',
+  message: t('„{name}“ wurde nicht gespeichert.', { name }),
+  detail: t('Prüfe, ob dort genug Platz frei ist, und exportiere noch einmal.'),
+  buttons: [t('Schließen')],
+  noLink: true,
+})
 
 function followWindow(window: BaseWindow, stack: MainWindow['stack'], commands: AppCommands): void {
   window.on('resize', stack.setAllViewBounds)

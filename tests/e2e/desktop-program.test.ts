@@ -183,6 +183,15 @@ test('an editor with unsaved changes keeps the window until its user lets go', a
   await inPage('vazuvedDesktop.setEditorState({ dirty: false, busy: false })')
 })
 
+test('whoever saves a file where there is no room for it hears so', async () => {
+  await program.atDesk(({ desk }) => {
+    desk.savePath = '/nowhere/tea.png'
+  })
+  await inPage(`Object.assign(document.createElement('a'), {
+    href: URL.createObjectURL(new Blob(['tea'])), download: 'tea.png' }).click()`)
+  await until(() => program.atDesk(({ desk }) => desk.dialogs.at(-1)?.message.includes('tea.png')))
+})
+
 test('the release start-up test says how it went, and ends', async () => {
   const good = await startProgram({ endsByItself: true })
   expect(await good.report).toMatchObject({ ok: true, serviceHealthy: true, startupError: null })
