@@ -8,6 +8,7 @@ import {
   detectContentLanguage,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
+import { BENEFIT_NOTES } from '../../src/models/workspace/brand-benefit.ts'
 import {
   type FetchLimits,
   isLocalHost,
@@ -279,7 +280,7 @@ function brandFromTitle(title: string): string {
 }
 
 function benefitText(description: string, profile: BrandProfile | undefined, language: string): string {
-  const [forWhom, how] = language === 'de' ? ['Zielgruppe', 'Ton'] : ['Audience', 'Tone']
+  const [forWhom, how] = BENEFIT_NOTES[language === 'de' ? 'de' : 'en']
   const sentence = (label: string, text = '') => (text ? `${label}: ${text.replace(/\.+$/, '')}.` : '')
   const parts = [
     description && !/[.!?…]$/.test(description) ? `${description}.` : description,

@@ -63,10 +63,10 @@ test('a closing slide shows logo, name and payoff, and can be saved', () => {
     entry: entry!,
     neighbour: { design: { textZone: 'top', titleVisible: false, bodyY: 0.1, ink: '#ffffff' } },
     position: 3,
-    workspace,
+    workspace: { ...workspace, benefit: 'Brot für alle. Zielgruppe: Nachbarn. Ton: warm.' },
     imagePrompt: ({ subject }) => subject,
   })
-  expect(slide).toMatchObject({ title: 'Backstube', body: 'Brot für alle', textIndex: null })
+  expect(slide).toMatchObject({ title: 'Backstube', body: 'Brot für alle.', textIndex: null })
   expect(slide.design).toMatchObject({ ink: '#ffffff', textZone: 'bottom', titleVisible: true })
   expect(slide.design.bodyY).toBeGreaterThan(slide.design.titleY!)
   expect(normalizeReferenceDesign(slide.design)).toBeTruthy()

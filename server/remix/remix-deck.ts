@@ -15,6 +15,7 @@ import { SLIDE_HEIGHT } from '../../src/models/slide/render-formats.ts'
 import type { ImageLayer, SlideDesign, SlideLayer, TextLayer } from '../../src/models/slide/slide-types.ts'
 import { storedSlideText } from '../../src/models/slide/stored-slide.ts'
 import { normalizedTextFrames } from '../../src/models/slide/text-frames.ts'
+import { publicBenefit } from '../../src/models/workspace/brand-benefit.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 
 /** Whether wishes change more than the look of all photos and the tone of all texts. */
@@ -123,7 +124,7 @@ function insertedTexts(
     .replace(/^www\./i, '')
     .replace(/\/+$/, '')
   const spare = {
-    'logo-payoff': { title: brand, body: benefit },
+    'logo-payoff': { title: brand, body: publicBenefit(benefit) },
     cta: { title: address || brand, body: cta },
     custom: { title: '', body: '' },
   }[entry.purpose]

@@ -131,6 +131,23 @@ test('a slow website fills in the rest on the way back, and leaves the language 
   await languages.getByRole('radio', { name: 'Español', checked: true }).waitFor()
 })
 
+test('the settings compare a website with the language of the brand, not with that of the open slideshow', async () => {
+  const { status } = await service.request('/api/drafts', {
+    body: { title: 'Un libro per Natale', language: 'it', slides: [{ title: 'Uno' }, { title: 'Due' }] },
+  })
+  expect(status).toBe(200)
+  const { page } = await openPage(service.url)
+  await page.route('**/api/brand/analyze', (route) =>
+    route.fulfill({ json: { proposal: { language: 'it' } } }),
+  )
+  await page.getByText('Un libro per Natale').first().click()
+  await page.getByRole('button', { name: 'Export' }).waitFor()
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByLabel('Website').fill('loma.example')
+  await page.getByRole('button', { name: 'Analyze' }).click()
+  await page.getByRole('dialog', { name: 'From your website' }).getByText('Was: English').waitFor()
+})
+
 test('a brand that changes elsewhere keeps what is being typed', async () => {
   const { page } = await openPage(`${service.url}/#settings`)
   const name = page.getByRole('textbox', { name: 'Name', exact: true })

@@ -431,12 +431,13 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })
 
-test('an idea gets all its slides while the service is away, and no name that its brand never had', async () => {
+test('an idea gets all its slides while the service is away, no name that its brand never had, and none of its notes for the AI', async () => {
   service['studio/generate'] = () => {
     throw new TypeError('Failed to fetch')
   }
   await app.commands.createPost('Three soups for cold days')
-  app.update({ brandForm: { brand: 'My brand' } as never })
+  const benefit = 'Warm meals. Audience: neighbours. Tone: kind.'
+  app.update({ brandForm: { brand: 'My brand', benefit } as never })
   expect(await app.commands.generate({ ai: false, slideCount: 5 })).toBe(true)
   const { slides, caption } = app.get().draft
   // The idea stands alone on the first one.
@@ -446,6 +447,7 @@ test('an idea gets all its slides while the service is away, and no name that it
   // Which three nobody has said yet.
   expect(titles()[0]).toBe('Soups for cold days')
   expect([caption, ...slides.map(({ body }) => body)].join()).not.toContain('My brand')
+  expect(caption).toMatch(/Warm meals\.$/)
 })
 
 test('texts that arrive after another draft was opened are stored in their own', async () => {

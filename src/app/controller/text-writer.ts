@@ -14,6 +14,7 @@ import { mergeRewrittenSlides } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
+import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
@@ -262,7 +263,7 @@ function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts
     slideIndex: 0,
     caption:
       draft.caption ||
-      [promise, benefit, !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
+      [promise, publicBenefit(benefit), !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
   }
 }
 

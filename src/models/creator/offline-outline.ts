@@ -8,6 +8,7 @@ import {
   READABLE_SLIDE_WORDS,
   shortenToWords,
 } from '../slide/text-budget.ts'
+import { publicBenefit } from '../workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../workspace/workspaces.ts'
 import { contentsForIdea } from './idea-contents.ts'
 import { languageOfIdea } from './idea-language.ts'
@@ -143,6 +144,6 @@ export function outlineOf({
   }))
   const last = ends
     ? endings[ends](language, ownName)
-    : lastSlide(language, format, ownName, clipText(textForm(benefit).trim(), 250))
+    : lastSlide(language, format, ownName, clipText(publicBenefit(textForm(benefit)), 250))
   return { slides: [cover, ...middle, last], language, photos }
 }

@@ -135,7 +135,8 @@ export function BrandSettingsForm({
       </div>
       <BrandWebsiteFill
         key={brand.website}
-        current={brand}
+        // Its language here is that of the open draft.
+        current={{ ...brand, language: brand.brandLanguage }}
         onApply={async (patch) => {
           setError('')
           await onSave(patch)
