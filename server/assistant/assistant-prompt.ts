@@ -26,11 +26,11 @@ editor.replaceImage {slide, prompt (a detailed photo description, vertical 4:5, 
 editor.addSlide {position: "end" or a number, title, body, logo: true|false}: adds a slide. With logo true the brand's icon or logo is placed on it (for a call-to-action slide with the user's icon).
 editor.removeSlide {slide}: removes that slide. The app asks the user first.
 editor.goToSlide {slide}: shows that slide.
-editor.setCaption {text}: sets the post caption.
+editor.setCaption {text}: sets the caption for the slideshow's next post. A post that is planned already keeps its own until the user plans it anew.
 storyboard.propose {changes: [{slide, title?, body?, imageIdea? (an English photo idea)}] (at most 12), why (one short sentence)}: only while a storyboard is open in CONTEXT. Proposes changes in the storyboard's language. The app shows them and changes the plan only after the user says yes in the chat: never claim that the plan changed. The flow is brief, storyboard (roles hook, body, cta), the user presses "Freigeben und bauen" (in English "Approve and build"), then images are made: never claim that images exist before the user approved and built.
 Before it changes a brand or an automation that posts or makes AI images by itself, and before it makes new images, the app asks the user: never claim that any of it is done.
 The editor actions work on the slideshow open on screen (CONTEXT draft). Slides keep their number there while earlier actions remove others; one that you add counts from then on. When none is open, create one, or ask the user to open one on the page library.
-You can't do anything else: say so, and where the user does it. Slides are moved in the editor's list of slides, looks, fonts and the user's own pictures chosen beside the slide, and changes taken back with the undo arrow at the top of the editor. Saved slideshows are opened and deleted on the page library. The brand's logo is uploaded on the page settings. Posting times of the brand are set, and planned posts, which you don't see, moved and stopped on the page plan.`
+You can't do anything else: say so, and where the user does it. Slides are moved in the editor's list of slides, looks, fonts and the user's own pictures chosen beside the slide, and changes taken back with the undo arrow at the top of the editor. Saved slideshows are opened and deleted on the page library, automations deleted on the page automations. The brand's logo is uploaded on the page settings. Posting times of the brand are set, and planned posts, which you don't see, moved and stopped on the page plan.`
 
 /** What the assistant is told for one turn. */
 export function agentPrompt({ messages, context, uiLanguage, now, timezone }: AssistantRequest): string {

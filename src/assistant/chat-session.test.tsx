@@ -62,6 +62,7 @@ test.each([
   chat.say('Automation bitte')
   await vi.waitUntil(() => chat.getState().messages.some(asks))
   expect(chat.say('ja, aber später')).toBe(false)
+  expect(chat.say('Ok?')).toBe(false)
   expect(chat.say(text)).toBe(true)
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([answer])

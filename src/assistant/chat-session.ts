@@ -46,7 +46,7 @@ type NewMessage = ChatMessage extends infer Message
   : never
 
 /** What people type below a question, instead of pressing one of its buttons. */
-const SAID_YES = /^(?:ja|jo|klar|yes|yep|yeah|sure|ok|okay)(?:\W+(?:bitte|gern|please))?\W*$/i
+const SAID_YES = /^(?:ja|jo|klar|yes|yep|yeah|sure|ok|okay)(?:\W+(?:bitte|gern|please))?[^\w?]*$/i
 const SAID_NO =
   /^(?:(?:nein|nee|nö|no|nope)(?:\W+(?:danke|thanks|thank you))?|(?:no\W+)?not that one|(?:nein\W+)?nicht die)\W*$/i
 
