@@ -329,7 +329,9 @@ export function createMetricProviders({
       const access = await token(connection)
       const empty = { rows: [], complete: true, limit: maxPosts }
       const channels = await askYoutube(access, 'channels', { part: 'contentDetails', mine: 'true' })
-      const channel = youtubeItems(channels)[0]
+      const items = youtubeItems(channels)
+      // A Google account may have several.
+      const channel = items.find(({ id }) => id === connection.accountId) ?? items[0]
       if (!channel) return empty
       if (connection.accountId && connection.accountId !== channel.id) {
         throw new ProviderError('account-mismatch', { code: 'account-mismatch' })

@@ -25,6 +25,10 @@ function tellScreens(): void {
 }
 
 function watch(screen: Screen): () => void {
+  const { workspaceId } = screen
+  const wasWatched = [...screens].some((other) => other.workspaceId === workspaceId)
+  // What changed while no screen of the brand was open has told nobody.
+  if (!wasWatched && peekYouTubeAccounts(workspaceId)) invalidateYouTubeAccounts(workspaceId)
   screens.add(screen)
   stopListening ??= subscribeChanges((frame, { kinds }) => {
     // A new connection to the service may have missed some news.
@@ -55,8 +59,8 @@ export function useYouTubeNews(
           () => isCurrent && tell(undefined),
         )
         .then(() => lookAtYouTubeSignIns(workspaceId))
-    read()
     const stop = watch({ workspaceId, readAgain: read })
+    read()
     return () => {
       isCurrent = false
       stop()

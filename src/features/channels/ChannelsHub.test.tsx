@@ -46,3 +46,19 @@ test('whoever skips a channel can close the guide, and take it up again later', 
   await press('Starten')
   await expect.element(guide.getByRole('button', { name: 'Überspringen' })).toBeVisible()
 })
+
+test('a YouTube sign-in that ended while another page was open is offered again at once', async () => {
+  const account = { channelId: 'UC1', title: 'Loma', selected: true, credentialConfigured: true }
+  let connectionState = 'connected'
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(
+      address.includes('youtube-accounts') ? { accounts: [{ ...account, connectionState }] } : {},
+    ),
+  )
+  const first = await render(<ChannelsHub />)
+  await expect.element(page.getByText('Loma')).toBeVisible()
+  await first.unmount()
+  connectionState = 'reconnect-required'
+  await render(<ChannelsHub />)
+  await expect.element(page.getByText('Erneut anmelden')).toBeVisible()
+})

@@ -186,8 +186,12 @@ export function createMetricsPlatforms() {
     need(Number(query.get('maxResults') ?? 5) <= 50, 400, refuse(400, 'invalidValue'))
     const all = of('youtube')
     if (path === '/youtube/v3/channels') {
-      const contentDetails = { relatedPlaylists: { likes: '', uploads: 'UUloma' } }
-      return { kind: 'youtube#channelListResponse', items: [{ id: YOUTUBE_CHANNEL, contentDetails }] }
+      // The same Google account has a second channel.
+      const items = ['UCother', YOUTUBE_CHANNEL].map((id) => {
+        const uploads = id.replace('UC', 'UU')
+        return { id, contentDetails: { relatedPlaylists: { likes: '', uploads } } }
+      })
+      return { kind: 'youtube#channelListResponse', items }
     }
     if (path === '/youtube/v3/playlistItems') {
       // A channel has this list only while it has a video, and names it all the same.
