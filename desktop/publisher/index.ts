@@ -30,6 +30,8 @@ export function createPublishing(
   const { inspectAccount, resolveForPublication: resolveAccount } = accounts
   /** Shown once the run has ended: nobody should work in a page that is still being driven. */
   let needsPerson: WebContentsView | undefined
+  /** Where the run works, or has just worked. */
+  let workplace: WebContentsView | undefined
 
   const proofs = createConfirmationViews({
     parts,
@@ -48,8 +50,14 @@ export function createPublishing(
     setVisible: (view, key) => stack.setShownView(view, key),
   })
 
+  /** Whoever looks for templates or signs in somewhere else meanwhile stays there. */
+  function leaveWorkplace(how: Parameters<typeof lifecycle.hide>[0]): void {
+    const { view } = lifecycle.state()
+    if (!view || view === workplace) lifecycle.hide(how)
+  }
+
   function backToApp(): void {
-    lifecycle.hide({ parkAccounts: false, muted: true })
+    leaveWorkplace({ parkAccounts: false, muted: true })
     announce()
   }
 
@@ -57,7 +65,7 @@ export function createPublishing(
     powerBlock.end()
     if (window.isDestroyed()) return
     lifecycle.finishBackground()
-    lifecycle.hide({ parkAccounts: completed })
+    leaveWorkplace({ parkAccounts: completed })
     const view = needsPerson
     needsPerson = undefined
     try {
@@ -80,7 +88,10 @@ export function createPublishing(
     resolveAccount,
     withHiddenPage: proofs.withHiddenPage,
     setVisible: (view, key) => stack.setShownView(view, key, { muted: true }),
-    keepInBackground: lifecycle.keepInBackground,
+    keepInBackground(view) {
+      workplace = view
+      lifecycle.keepInBackground(view)
+    },
     wasInFront: lifecycle.wasInFront,
     onIdle: endRun,
     onAttention({ view }) {

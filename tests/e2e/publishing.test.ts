@@ -109,6 +109,7 @@ test('a reviewed slideshow reaches both accounts while its user goes on working,
   await connect('tiktok')
   expect(await publish(publication)).toMatchObject({ status: 'publishing' })
   expect(await call('getState')).toMatchObject({ browserVisible: false })
+  await call('openBrowser')
   await eventually(async () => (await stored(publication))?.status).toBe('published')
   const [post] = tiktok.posts
   expect(await stored(publication)).toMatchObject({
@@ -119,6 +120,8 @@ test('a reviewed slideshow reaches both accounts while its user goes on working,
   })
   expect([tiktok.posts.length, instagram.posts.length]).toEqual([1, 1])
   await expect.poll(() => call('isPublicationActive')).toBe(false)
+  expect(await call('getState')).toMatchObject({ browserVisible: true, surface: 'research' })
+  await call('closeBrowser')
 }, 180_000)
 
 /** Presses what a person would find by its words. */
