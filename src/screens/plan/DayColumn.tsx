@@ -250,7 +250,7 @@ const JobCard = memo(function JobCard({
   const [isNear, setIsNear] = useState(isTouchScreen)
   const { id, publicationId, slotAt, channels, state } = job
   const publication = posts.get(publicationId)
-  const planState = jobPlanState(job, publication)
+  const planState = jobPlanState(job, publication, posts.values())
   if (!planState) return null
   const title = job.title || titleOf(publicationId)
   const canMove = hasOpenTime(job) && publication !== undefined && postSteps(publication).includes('plan')

@@ -57,7 +57,29 @@ test.each<
       history: publicationHistoryState(own).group === 'review',
       activity: attention.length === 1,
       card: ['needs-you', 'uncertain'].includes(card?.status.state ?? ''),
-      chip: jobPlanState(job, own),
+      chip: jobPlanState(job, own, publications),
     }).toEqual({ plan: needsYou, history: needsYou, activity: needsYou, card: needsYou, chip })
   },
 )
+
+test('a post whose Short went out later, with a newer one, is live on its card', () => {
+  const job = {
+    id: 'job',
+    publicationId: 'p',
+    state: 'sent',
+    slotAt: before,
+    updatedAt: before,
+  } as ScheduleJob
+  const post = { draftId: 'd', status: 'published', youtubeEnabled: true }
+  const stuck = {
+    ...post,
+    id: 'p',
+    createdAt: before,
+    channels: { tiktok: live },
+    youtube: { status: 'failed' },
+  }
+  const url = 'https://www.youtube.com/shorts/abcdefghijk'
+  const out = { ...post, id: 'q', createdAt: soon, channels: {}, youtube: { status: 'published', url } }
+  expect(jobPlanState(job, stuck, [stuck])).toBe('needs-you')
+  expect(jobPlanState(job, stuck, [out, stuck])).toBe('live')
+})

@@ -27,7 +27,13 @@ const POST_STATES: Partial<Record<StatusState, PlanState>> = {
   succeeded: 'live',
 }
 /** What became of a post is for the post to say. None for one that the calendar doesn't show. */
-export function jobPlanState({ state }: ScheduleJob, post?: ListedPublication): PlanState | undefined {
+export function jobPlanState(
+  { state }: ScheduleJob,
+  post: ListedPublication | undefined,
+  publications: Iterable<ListedPublication>,
+): PlanState | undefined {
+  const isSettled = state !== 'scheduled' && post !== undefined && isSettledSince(post, [...publications])
+  if (isSettled) return JOB_STATES[state] && 'live'
   const told = state === 'sending' || !post ? undefined : POST_STATES[publicationStatus(post).status.state]
   return JOB_STATES[state] && (told ?? JOB_STATES[state])
 }
