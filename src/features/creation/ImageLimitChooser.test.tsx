@@ -1,20 +1,31 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { ImageLimitChooser } from './ImageLimitChooser.tsx'
 
 afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-test('whoever chose another AI for pictures need not wait for the credit of the first', async () => {
-  const setup = {
-    preferences: { textProvider: 'chatgpt', imageProvider: 'chatgpt' },
-    chatgpt: { signedIn: true, plan: 'plus' },
-  }
+const openai = { textProvider: 'openai', imageProvider: 'openai' }
+const configured = { openai: true }
+
+test.each([
+  {
+    others: 'another AI for pictures',
+    setup: {
+      preferences: { textProvider: 'chatgpt', imageProvider: 'chatgpt' },
+      chatgpt: { signedIn: true, plan: 'plus' },
+    },
+    credentials: {},
+  },
+  { others: 'another key', setup: { preferences: openai }, credentials: { configured, statuses: {} } },
+])('whoever chose $others need not wait for the credit of the first', async ({ setup, credentials }) => {
   vi.stubGlobal('fetch', async (address: string) =>
-    Response.json(String(address).includes('ai/providers') ? setup : {}),
+    Response.json(String(address).includes('ai/providers') ? setup : credentials),
   )
+  await refreshAiSetup()
   const goOn = vi.fn()
   const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
   const creation = { draftId: 'draft-1', jobId: 'job-1', recovery: 'settings' } as const

@@ -20,7 +20,7 @@ import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import type { Recovery } from '../../models/ai/recovery.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { aiObstacle } from '../ai/ai-obstacle.ts'
+import { aiObstacle, isKeySpent } from '../ai/ai-obstacle.ts'
 import { RecoveryButton } from '../ai/RecoveryButton.tsx'
 import { recoveryWay } from '../ai/recovery-ways.ts'
 import { useOpenRecovery } from '../ai/use-open-recovery.ts'
@@ -60,10 +60,12 @@ interface ImageLimitChooserProps {
   onRetry?: () => void
 }
 
-/** Another AI was chosen for pictures since, and can make them. */
-function isLeftBehind({ reason, provider }: ImageStop, setup: AiSetup): boolean {
+/** Another AI was chosen for pictures since, or another key, and can make them. */
+function isLeftBehind({ reason, kind, provider }: ImageStop, setup: AiSetup): boolean {
   if (reason === 'failed' || !setup.catalog || aiObstacle(setup, { images: true })) return false
-  return (activeProviders(setup).image === 'chatgpt') !== (provider === 'chatgpt')
+  const { image } = activeProviders(setup)
+  const hasCredit = kind === 'plan' && provider === 'api' && !isKeySpent(setup, image)
+  return hasCredit || (image === 'chatgpt') !== (provider === 'chatgpt')
 }
 
 /** Ways on when no more pictures can be made: the slides without one get photos. */
