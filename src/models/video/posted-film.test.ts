@@ -34,4 +34,6 @@ test('a post that was planned without a film waits once the studio plays other m
   const planned = (trackId: string) => nameOf(null, slides, trackId)
   expect(isSamePostedFilm(planned('late-coffee'), nameOf(withMusic, slides))).toBe(true)
   expect(isSamePostedFilm(planned('paper-boats'), nameOf(withMusic, slides))).toBe(false)
+  // Tried in the publishing panel, and discarded.
+  expect(isSamePostedFilm(planned('paper-boats'), planned('late-coffee'))).toBe(true)
 })

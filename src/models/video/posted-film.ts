@@ -55,8 +55,9 @@ function shownCaptions({ captions, shots, styles }: VideoProject) {
   }
 }
 
-export function isSamePostedFilm(one: string, other: string): boolean {
-  const [film, ownMusic, music = ownMusic] = one.split(':')
-  const [otherFilm, otherOwn, otherMusic = otherOwn] = other.split(':')
-  return film === otherFilm && (!music || !otherMusic || music === otherMusic)
+/** What was only tried in the publishing panel since changes no post; what the studio plays does. */
+export function isSamePostedFilm(posted: string, current: string): boolean {
+  const [film, ownMusic, music = ownMusic] = posted.split(':')
+  const [currentFilm, currentMusic] = current.split(':')
+  return film === currentFilm && (!music || !currentMusic || music === currentMusic)
 }
