@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useRef } from 'react'
+import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { focusQuietly } from './floating/focus.ts'
 
 /**
@@ -8,7 +8,7 @@ import { focusQuietly } from './floating/focus.ts'
 export function useStepStart<Start extends HTMLElement>(step: unknown): RefObject<Start | null> {
   const start = useRef<Start>(null)
   const shown = useRef(step)
-  useEffect(() => {
+  useLayoutEffect(() => {
     if (shown.current === step) return
     shown.current = step
     focusQuietly(start.current)

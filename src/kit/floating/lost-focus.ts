@@ -23,10 +23,11 @@ export function keepFocusInPlace(): void {
     setTimeout(() => {
       // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
       if (edited && (!edited.isConnected || edited.checkVisibility())) return
+      const isDisabled = target.matches(':disabled')
       if (document.activeElement !== document.body || canTakeFocus(target)) return
       standIn = firstOpen(places)
       focusQuietly(standIn ?? null)
-      if (target.matches(':disabled')) returnOnceEnabled(target)
+      if (isDisabled) returnOnceEnabled(target)
     }, SETTLED_AFTER_MS)
   })
 }

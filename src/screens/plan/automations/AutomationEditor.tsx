@@ -43,7 +43,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
   const [firstIssue] = issues
   const index = STEPS.indexOf(step)
   const isLast = step === 'review'
-  const shownStep = useStepStart<HTMLDivElement>(step)
+  const shownStep = useStepStart<HTMLElement>(step)
   /** To the field itself: its step may be the one that shows. */
   const leadTo = (missing: AutomationStep) => {
     flushSync(() => setStep(missing))
@@ -111,13 +111,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
       <Rail editor={editor} />
       {editor.problem && <ErrorBanner className="automation-problem" title={t(editor.problem)} />}
       <div className="automation-body">
-        <div
-          ref={shownStep}
-          className="automation-step"
-          role="group"
-          aria-label={t(STEP_TITLES[step])}
-          tabIndex={-1}
-        >
+        <section ref={shownStep} className="automation-step" aria-label={t(STEP_TITLES[step])} tabIndex={-1}>
           {step === 'topics' && <TopicsStep editor={editor} />}
           {step === 'look' && (
             <LookStep
@@ -128,7 +122,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
             />
           )}
           {step === 'review' && <ReviewStep editor={editor} onEditTimes={onEditTimes} />}
-        </div>
+        </section>
         <aside aria-label={t('Vorschau')}>
           {isLast ? (
             <ReviewAside editor={editor} slides={slides} onOpenDraft={onOpenDraft} />
