@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../Button.tsx'
+import { Switch } from '../Switch.tsx'
 import { keepFocusInPlace } from './lost-focus.ts'
 
 keepFocusInPlace()
@@ -45,4 +46,29 @@ test('by keyboard, one goes on beside what is gone, and keeps a button that has 
   await press('Next')
   await expect.element(button('Next')).toHaveAttribute('aria-disabled', 'true')
   await expect.element(button('Next')).toHaveFocus()
+})
+
+function SavedSwitch({ saved }: { saved: Promise<unknown> }) {
+  const [isSaving, setSaving] = useState(false)
+  const change = () => {
+    setSaving(true)
+    void saved.then(() => setSaving(false))
+  }
+  return (
+    <main>
+      <Switch label="Active" checked disabled={isSaving} onChange={change} />
+      <Button>Delete</Button>
+    </main>
+  )
+}
+
+test('a switch that waits until it is saved has the focus again, which its neighbour took meanwhile', async () => {
+  const saved = Promise.withResolvers<void>()
+  await render(<SavedSwitch saved={saved.promise} />)
+  const active = page.getByRole('switch')
+  active.element().focus()
+  await userEvent.keyboard(' ')
+  await expect.element(page.getByRole('button', { name: 'Delete' })).toHaveFocus()
+  saved.resolve()
+  await expect.element(active).toHaveFocus()
 })

@@ -23,11 +23,24 @@ export function keepFocusInPlace(): void {
     setTimeout(() => {
       // There the keys mean what is edited: no button beside it takes them over, until another screen covers it all.
       if (edited && (!edited.isConnected || edited.checkVisibility())) return
+      const isDisabled = target.matches(':disabled')
       if (document.activeElement !== document.body || canTakeFocus(target)) return
       standIn = firstOpen(places)
       focusQuietly(standIn ?? null)
+      if (isDisabled) returnOnceEnabled(target)
     }, SETTLED_AFTER_MS)
   })
+}
+
+/** A switch, say, is disabled only while what it set is being saved. */
+function returnOnceEnabled(control: HTMLElement): void {
+  const place = document.activeElement
+  const enabled = new MutationObserver(() => {
+    if (document.activeElement === place && !canTakeFocus(control)) return
+    enabled.disconnect()
+    if (document.activeElement === place) focusQuietly(control)
+  })
+  enabled.observe(control, { attributeFilter: ['disabled'] })
 }
 
 /** Whether a screen may lead the focus on: it is nowhere, or only where it was put for want of a better place. */

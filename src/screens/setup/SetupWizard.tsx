@@ -14,6 +14,7 @@ import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { closeTopDialog } from '../../kit/modal-stack.ts'
+import { useStepStart } from '../../kit/use-step-start.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
@@ -102,6 +103,7 @@ export default function SetupWizard({
   const [error, setError] = useState('')
   const [isNameless, setNameless] = useState(false)
   const isDone = at === DONE
+  const title = useStepStart<HTMLHeadingElement>(at)
   const isChanged = JSON.stringify(form) !== JSON.stringify(saved)
   useEffect(() => keepTyped(form, saved, brandId), [form, saved, brandId])
   const channels = useChannelReadiness(getActiveWorkspace().channels ?? {})
@@ -228,7 +230,9 @@ export default function SetupWizard({
       {step ? (
         <div className="setup-step">
           <header>
-            <h3 className="setup-title">{t(step.title)}</h3>
+            <h3 ref={title} tabIndex={-1} className="setup-title">
+              {t(step.title)}
+            </h3>
             <p className="setup-lead">{t(step.lead)}</p>
           </header>
           {step.id === 'brand' && (

@@ -1,6 +1,6 @@
 import './AutomationEditor.css'
 import { Check, TriangleAlert } from 'lucide'
-import { type JSX, useRef } from 'react'
+import type { JSX } from 'react'
 import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
@@ -8,6 +8,7 @@ import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { Modal } from '../../../kit/Modal.tsx'
 import { unlessDoubled } from '../../../kit/unless-doubled.ts'
+import { useStepStart } from '../../../kit/use-step-start.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { AutomationChannel } from '../../../models/planning/automation.ts'
 import { type AutomationStep, chosenImages, STEP_TITLES, STEPS, timeLabel } from './automation-flow.ts'
@@ -42,7 +43,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
   const [firstIssue] = issues
   const index = STEPS.indexOf(step)
   const isLast = step === 'review'
-  const shownStep = useRef<HTMLDivElement>(null)
+  const shownStep = useStepStart<HTMLElement>(step)
   /** To the field itself: its step may be the one that shows. */
   const leadTo = (missing: AutomationStep) => {
     flushSync(() => setStep(missing))
@@ -110,7 +111,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
       <Rail editor={editor} />
       {editor.problem && <ErrorBanner className="automation-problem" title={t(editor.problem)} />}
       <div className="automation-body">
-        <div ref={shownStep} className="automation-step">
+        <section ref={shownStep} className="automation-step" aria-label={t(STEP_TITLES[step])} tabIndex={-1}>
           {step === 'topics' && <TopicsStep editor={editor} />}
           {step === 'look' && (
             <LookStep
@@ -121,7 +122,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
             />
           )}
           {step === 'review' && <ReviewStep editor={editor} onEditTimes={onEditTimes} />}
-        </div>
+        </section>
         <aside aria-label={t('Vorschau')}>
           {isLast ? (
             <ReviewAside editor={editor} slides={slides} onOpenDraft={onOpenDraft} />

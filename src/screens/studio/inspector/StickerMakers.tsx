@@ -47,7 +47,7 @@ export function StickerMakers({
   const { props, slideKey } = useEditor()
   const { cloud, editor } = props
   const [open, setOpen] = useState<'ai' | 'cut' | null>(() =>
-    cutOuts.get(editor.slideKeys, slideKey) ? 'cut' : null,
+    cutOuts.get(editor.slideKeys, slideKey) ? 'cut' : idea ? 'ai' : null,
   )
   const cards = [
     { id: 'ai', icon: Sparkles, label: 'KI-Sticker', hint: 'Idee eintippen' },

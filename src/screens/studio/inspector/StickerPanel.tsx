@@ -16,12 +16,16 @@ import {
 import type { Slide } from '../../../models/slide/slide-types.ts'
 import type { StickerPayload } from '../../../models/slide/stickers.ts'
 import { useEditor } from '../editor-state.ts'
+import { createLastingState, useLastingState } from '../lasting-state.ts'
 import { readRecentStickers, rememberSticker, stickerKey } from '../sticker-recents.ts'
 import { StickerMakers } from './StickerMakers.tsx'
 import { StickerTile } from './StickerTile.tsx'
 import { type StickerAsset, stickerOf, useStickerJob } from './use-sticker-job.ts'
 
 const labelOf = ({ id, label }: IconGroup) => (id === 'playful' ? 'Verspielt' : label)
+
+/** Escape closes the panel, also while one is typed. */
+const typedIdeas = createLastingState<string>()
 
 /** Icons, the brand's own stickers, and two ways to make new ones. */
 export default function StickerPanel({
@@ -36,12 +40,14 @@ export default function StickerPanel({
   mode?: 'add' | 'replace'
 }): JSX.Element {
   const { t } = useLocale()
-  const { props, slide } = useEditor()
+  const { props, slide, slideKey } = useEditor()
   const { notify } = props
+  const { slideKeys } = props.editor
   const [recents, setRecents] = useState(readRecentStickers)
   const [search, setSearch] = useState('')
   const [category, setCategory] = useState<IconGroup['id'] | 'all'>('all')
-  const [idea, setIdea] = useState('')
+  const idea = useLastingState(typedIdeas, slideKeys, slideKey) ?? ''
+  const setIdea = (text: string) => typedIdeas.set(slideKeys, slideKey, text || null)
 
   const remember = (item: StickerPayload) => setRecents((current) => rememberSticker(current, item))
   const pick = (item: StickerPayload) => {
