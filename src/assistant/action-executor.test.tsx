@@ -198,6 +198,28 @@ test('a rewrite of a long slideshow reaches its last slide', async () => {
   expect(changes.map(({ slide }) => slide)).toEqual(slides.map(({ slide }) => slide))
 })
 
+test('a long rewrite that fails on its way keeps what is written, and another try asks for the rest', async () => {
+  slides = Array.from({ length: 30 }, (_, index) => ({ slide: index + 1, title: 'Alt', body: '' }))
+  keys = slides.map(({ slide }) => slide)
+  let isDown = true
+  answers['/api/agent/rewrite'] = () => {
+    const { only } = bodies.at(-1) as { only: number[] }
+    if (isDown && only.includes(13)) throw new AppError('Überlastet.', { details: { recovery: 'retry' } })
+    return { slides: only.map((slide) => ({ slide, title: 'Neu' })) }
+  }
+  let tried: TriedAction | undefined
+  const step: ActionUi['step'] = (_index, { again }) => {
+    tried = again ?? tried
+  }
+  const written = () =>
+    applied.mock.calls.map(([, { changes }]) => (changes as typeof slides).map(({ slide }) => slide))
+  await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true, undefined, undefined, step)
+  isDown = false
+  await run([['editor.rewrite', tried!.action.args]], () => true)
+  const all = slides.map(({ slide }) => slide)
+  expect(written()).toEqual([all.slice(0, 12), all.slice(12)])
+})
+
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
   const asked = {
@@ -287,17 +309,20 @@ test('a caption that the assistant sets goes out with the post, and what was wri
   expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
 })
 
-test('the second and the third slide go as they were counted', async () => {
-  applied.mockImplementation((_command, { slide }) => {
-    slides = slides.toSpliced(Number(slide) - 1, 1)
-    keys = keys.toSpliced(Number(slide) - 1, 1)
+test('the second and the third slide go, and a new one comes before the fourth, as they were counted', async () => {
+  applied.mockImplementation((_command, { slide, position, title }) => {
+    const isNew = position !== undefined
+    const place = Number(slide ?? position) - 1
+    const added = isNew ? [{ slide: 0, title: String(title), body: '' }] : []
+    slides = slides.toSpliced(place, isNew ? 0 : 1, ...added)
+    keys = keys.toSpliced(place, isNew ? 0 : 1, ...(isNew ? [5] : []))
     return {}
   })
   const remove = (slide: number): [AssistantAction['type'], JsonRecord] => ['editor.removeSlide', { slide }]
   slides.push({ slide: 4, title: 'Vier', body: '' })
   keys.push(4)
-  await run([remove(2), remove(3)], () => true)
-  expect(slides.map(({ title }) => title)).toEqual(['Eins', 'Vier'])
+  await run([remove(2), remove(3), ['editor.addSlide', { position: 4, title: 'Neu' }]], () => true)
+  expect(slides.map(({ title }) => title)).toEqual(['Eins', 'Neu', 'Vier'])
 })
 
 test('slides that there are not are no reason to rewrite all of them', async () => {

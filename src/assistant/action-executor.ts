@@ -567,7 +567,9 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
   const written: JsonRecord[] = []
-  for (const only of rewriteRounds(slides, meant)) {
+  let failure: { error: unknown } | undefined
+  const rounds = rewriteRounds(slides, meant)
+  for (const [round, only] of rounds.entries()) {
     if (written.length > 0 && ui.isStopped()) break
     const request = {
       instruction: args.instruction,
@@ -576,8 +578,16 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
       brand: name,
       language,
     }
-    const answer = await askOnce('agent/rewrite', request, { fetchImpl: lastingFetch })
-    written.push(...recordsOf(answer.slides))
+    try {
+      const answer = await askOnce('agent/rewrite', request, { fetchImpl: lastingFetch })
+      written.push(...recordsOf(answer.slides))
+    } catch (error) {
+      if (round === 0) throw error
+      // What was paid for is kept. Whoever tries again gets the rest.
+      args.slides = rounds.slice(round).flat()
+      failure = { error }
+      break
+    }
   }
   const changes = written.map((change) => ({
     ...change,
@@ -585,6 +595,7 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   }))
   // The editor that was asked knows its slideshow, wherever the user is by now.
   const applied = recordOf(await editor.apply('editor.setTexts', { changes }, report))
+  if (failure) throw failure.error
   return done(ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) }))
 }
 

@@ -10,15 +10,23 @@ export function withPresentNumbers(
   asked: readonly number[],
   present: readonly number[],
 ): AssistantAction {
-  const { slide, changes, slides, ...args } = action.args
+  const { slide, changes, slides, position, ...args } = action.args
   const presentNumber = (number: unknown) => {
     const key = asked[Number(number) - 1]
     return key === undefined ? number : present.indexOf(key) + 1
+  }
+  /** A new slide comes before the one of that number, or the next that is left. */
+  const presentPlace = () => {
+    const place = Number.parseInt(String(position), 10)
+    if (asked[place - 1] === undefined) return position
+    const next = asked.slice(place - 1).find((key) => present.includes(key))
+    return next === undefined ? 'end' : present.indexOf(next) + 1
   }
   return {
     ...action,
     args: {
       ...args,
+      ...(position !== undefined && { position: presentPlace() }),
       ...(slide !== undefined && { slide: presentNumber(slide) }),
       ...(changes !== undefined && {
         changes: recordsOf(changes).map((change) => ({ ...change, slide: presentNumber(change.slide) })),
