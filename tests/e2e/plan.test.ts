@@ -821,7 +821,7 @@ test('of a slideshow that each channel gets at a time of its own, each new versi
   expect(await shownChannels()).toEqual(['Instagram'])
 })
 
-test('what is live on one channel doesn’t stand before the new version for the other', async () => {
+test('what is live or planned on one channel doesn’t stand before the new version for the other', async () => {
   const title = 'What the otters share'
   const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
   await planPost(service, post, 2)
@@ -830,8 +830,23 @@ test('what is live on one channel doesn’t stand before the new version for the
   await rewrite(draftId, 'What the otters keep')
   await page.goto(`${service.url}/#plan`)
   await page.reload()
+  const isForTiktok = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    return page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()
+  }
   const row = page.locator('.plan-row', { hasText: title })
   await row.getByRole('button', { name: 'Review new version' }).click()
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
-  expect(await page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()).toBe(true)
+  expect(await isForTiktok()).toBe(true)
+  // The editor's own button means the same, also once the other one has its new version.
+  for (const isPlanned of [false, true]) {
+    if (isPlanned) {
+      const { post: other } = await makePost(service, title, { draftId, channels: ['instagram'] })
+      await planPost(service, other, 3)
+    }
+    await page.reload()
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    expect(await isForTiktok()).toBe(true)
+  }
 })
