@@ -166,9 +166,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** The next planned post that waits for its new version: each has a time of its own. */
   const findEdited = (list: PublicationHistory) =>
     list
-      .filter(
-        (post) => post.draftId === draftId && post.planned && isOutdated(post) && !aside.includes(post.id),
-      )
+      .filter((post) => post.draftId === draftId && post.planned && isOutdated(post))
       .sort((one, other) => slotOf(one) - slotOf(other))[0]
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
@@ -216,8 +214,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const begunWith = useRef('')
   const beginAsPlanned = () => {
     const edited = findEdited(publications)
-    const isChosen = panel.areChannelsWished || edited?.id === begunWith.current
-    if (!edited || isChosen || findOwn(publications)) return
+    if (!edited || aside.includes(edited.id) || findOwn(publications)) return
+    if (panel.areChannelsWished || edited.id === begunWith.current) return
     begunWith.current = edited.id
     beginWithChannelsOf(edited)
   }
