@@ -733,53 +733,6 @@ test('a post that an automation could not plan is named on every page, and leads
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
-test('whatever takes the place of a post for the second account goes there, too', async () => {
-  const title = 'What the second tide brings'
-  await page.addInitScript(() => {
-    const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: Record<string, unknown> }
-    const profiles = ['first', 'second'].map((name) => ({
-      id: `${name}-tiktok`,
-      platform: 'tiktok',
-      workspaceId: 'main',
-      expectedHandle: `${name}.shop`,
-    }))
-    vazuvedDesktop.listAccountProfiles = async () => ({ profiles })
-  })
-  await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok: 'first-tiktok' } } })
-  // It was removed and connected again since.
-  const tiktok = { profileId: 'earlier-tiktok', expectedHandle: 'second.shop' }
-  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
-  const account = page.getByRole('combobox', { name: 'TikTok account' })
-  await page.goto(`${service.url}/#library`)
-  await page.reload()
-  await button(title).click()
-  await button('Publish…').click()
-  await button('Back to editing').click()
-  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
-
-  await planPost(service, post, 3)
-  await page.goto(`${service.url}/#library`)
-  await page.reload()
-  await button(title).click()
-  await button('Publish…').click()
-  // The first account may get the same slides at another time.
-  await button('Prepare a new post with the current draft').click()
-  await account.selectOption('first-tiktok')
-
-  await rewrite(draftId, 'What it takes')
-  // What is planned for the first already doesn't stand in the way.
-  const first = { tiktok: { profileId: 'first-tiktok', expectedHandle: 'first.shop' } }
-  const other = await makePost(service, title, { draftId, channels: ['tiktok'], accounts: first })
-  await planPost(service, other.post, 2)
-  await page.goto(`${service.url}/#plan`)
-  await page.reload()
-  await page
-    .locator('.plan-row', { hasText: title })
-    .getByRole('button', { name: 'Review new version' })
-    .click()
-  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
-})
-
 test('of a slideshow that each channel gets at a time of its own, each new version is for one channel', async () => {
   const title = 'What the herons know'
   const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
@@ -849,4 +802,52 @@ test('what is live or planned on one channel doesn’t stand before the new vers
       .click()
     expect(await isForTiktok()).toBe(true)
   }
+})
+
+// The accounts of this one stay on the page.
+test('whatever takes the place of a post for the second account goes there, too', async () => {
+  const title = 'What the second tide brings'
+  await page.addInitScript(() => {
+    const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: Record<string, unknown> }
+    const profiles = ['first', 'second'].map((name) => ({
+      id: `${name}-tiktok`,
+      platform: 'tiktok',
+      workspaceId: 'main',
+      expectedHandle: `${name}.shop`,
+    }))
+    vazuvedDesktop.listAccountProfiles = async () => ({ profiles })
+  })
+  await service.request('/api/workspaces', { body: { id: 'main', channels: { tiktok: 'first-tiktok' } } })
+  // It was removed and connected again since.
+  const tiktok = { profileId: 'earlier-tiktok', expectedHandle: 'second.shop' }
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'], accounts: { tiktok } })
+  const account = page.getByRole('combobox', { name: 'TikTok account' })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  await button('Back to editing').click()
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+
+  await planPost(service, post, 3)
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  // The first account may get the same slides at another time.
+  await button('Prepare a new post with the current draft').click()
+  await account.selectOption('first-tiktok')
+
+  await rewrite(draftId, 'What it takes')
+  // What is planned for the first already doesn't stand in the way.
+  const first = { tiktok: { profileId: 'first-tiktok', expectedHandle: 'first.shop' } }
+  const other = await makePost(service, title, { draftId, channels: ['tiktok'], accounts: first })
+  await planPost(service, other.post, 2)
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  await page
+    .locator('.plan-row', { hasText: title })
+    .getByRole('button', { name: 'Review new version' })
+    .click()
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })
