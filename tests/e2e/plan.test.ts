@@ -61,7 +61,8 @@ const freeTime = (day: number): Locator => page.locator('.plan-day').nth(day).lo
 test('a post is planned, moved by mouse and by keyboard, and caught up on', async () => {
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone }
-  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay } })
+  // Early in the day, most of what is planned below is for the same one.
+  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay, cap: 20 } })
   const draft = await service.request('/api/drafts', {
     body: {
       title: 'How to tell good coffee',
