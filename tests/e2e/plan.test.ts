@@ -61,7 +61,8 @@ const freeTime = (day: number): Locator => page.locator('.plan-day').nth(day).lo
 test('a post is planned, moved by mouse and by keyboard, and caught up on', async () => {
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone }
-  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay } })
+  // Early in the day, most of what is planned below is for the same one.
+  await service.request('/api/schedule/rhythm', { body: { channel: 'tiktok', ...everyDay, cap: 20 } })
   const draft = await service.request('/api/drafts', {
     body: {
       title: 'How to tell good coffee',
@@ -733,6 +734,78 @@ test('a post that an automation could not plan is named on every page, and leads
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
+test('of a slideshow that each channel gets at a time of its own, each new version is for one channel', async () => {
+  const title = 'What the herons know'
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  const { post: later } = await makePost(service, title, { draftId, channels: ['instagram'] })
+  await planPost(service, later, 3)
+  await rewrite(draftId, 'What the herons hide')
+  const shownChannels = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    const names = ['TikTok', 'Instagram']
+    const isOn = await Promise.all(
+      names.map((name) => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()),
+    )
+    return names.filter((_name, index) => isOn[index])
+  }
+  for (const [index, channel] of ['TikTok', 'Instagram'].entries()) {
+    await page.goto(`${service.url}/#plan`)
+    await page.reload()
+    const row = page.locator('.plan-row', { hasText: title }).nth(index)
+    await row.getByRole('button', { name: 'Review new version' }).click()
+    expect(await shownChannels()).toEqual([channel])
+  }
+
+  // Also for whoever closes the window too early, and tries again.
+  const asked = Promise.withResolvers<void>()
+  await page.route('**/api/publications', (route) =>
+    route.request().method() === 'POST' ? asked.resolve() : route.fallback(),
+  )
+  const atItsTime = button(/^Schedule · /)
+  const tick = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    return atItsTime.isVisible()
+  }
+  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  await atItsTime.click()
+  await asked.promise
+  await page.reload()
+  await button('Try again').click()
+  expect(await shownChannels()).toEqual(['Instagram'])
+})
+
+test('what is live or planned on one channel doesn’t stand before the new version for the other', async () => {
+  const title = 'What the otters share'
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  const sent = { tiktok: 'published', instagram: 'published' } as const
+  await makePost(service, title, { draftId, channels: ['instagram'], sent })
+  await rewrite(draftId, 'What the otters keep')
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  const isForTiktok = async () => {
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    return page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()
+  }
+  const row = page.locator('.plan-row', { hasText: title })
+  await row.getByRole('button', { name: 'Review new version' }).click()
+  expect(await isForTiktok()).toBe(true)
+  // The editor's own button means the same, also once the other one has its new version.
+  for (const isPlanned of [false, true]) {
+    if (isPlanned) {
+      const { post: other } = await makePost(service, title, { draftId, channels: ['instagram'] })
+      await planPost(service, other, 3)
+    }
+    await page.reload()
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    expect(await isForTiktok()).toBe(true)
+  }
+})
+
+// The accounts of this one stay on the page.
 test('whatever takes the place of a post for the second account goes there, too', async () => {
   const title = 'What the second tide brings'
   await page.addInitScript(() => {
@@ -778,60 +851,4 @@ test('whatever takes the place of a post for the second account goes there, too'
     .getByRole('button', { name: 'Review new version' })
     .click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
-})
-
-test('of a slideshow that each channel gets at a time of its own, each new version is for one channel', async () => {
-  const title = 'What the herons know'
-  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
-  await planPost(service, post, 2)
-  const { post: later } = await makePost(service, title, { draftId, channels: ['instagram'] })
-  await planPost(service, later, 3)
-  await rewrite(draftId, 'What the herons hide')
-  const shownChannels = async () => {
-    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
-    const names = ['TikTok', 'Instagram']
-    const isOn = await Promise.all(
-      names.map((name) => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()),
-    )
-    return names.filter((_name, index) => isOn[index])
-  }
-  for (const [index, channel] of ['TikTok', 'Instagram'].entries()) {
-    await page.goto(`${service.url}/#plan`)
-    await page.reload()
-    const row = page.locator('.plan-row', { hasText: title }).nth(index)
-    await row.getByRole('button', { name: 'Review new version' }).click()
-    expect(await shownChannels()).toEqual([channel])
-  }
-
-  // Also for whoever closes the window too early, and tries again.
-  const asked = Promise.withResolvers<void>()
-  await page.route('**/api/publications', (route) =>
-    route.request().method() === 'POST' ? asked.resolve() : route.fallback(),
-  )
-  const atItsTime = button(/^Schedule · /)
-  const tick = async () => {
-    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
-    return atItsTime.isVisible()
-  }
-  await expect.poll(tick, { timeout: 30_000 }).toBe(true)
-  await atItsTime.click()
-  await asked.promise
-  await page.reload()
-  await button('Try again').click()
-  expect(await shownChannels()).toEqual(['Instagram'])
-})
-
-test('what is live on one channel doesn’t stand before the new version for the other', async () => {
-  const title = 'What the otters share'
-  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
-  await planPost(service, post, 2)
-  const sent = { tiktok: 'published', instagram: 'published' } as const
-  await makePost(service, title, { draftId, channels: ['instagram'], sent })
-  await rewrite(draftId, 'What the otters keep')
-  await page.goto(`${service.url}/#plan`)
-  await page.reload()
-  const row = page.locator('.plan-row', { hasText: title })
-  await row.getByRole('button', { name: 'Review new version' }).click()
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
-  expect(await page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()).toBe(true)
 })

@@ -685,11 +685,14 @@ test('further channels are part of what “Send now” means, and none of them i
   await page.getByText('LinkedIn: Published').waitFor()
   expect(asked).toEqual(['linkedin'])
 
-  // What is live is never called unsent.
+  // What is live is never called unsent, nor does an earlier refusal still ask for anything.
+  const linkedin = { channel: 'linkedin', draftId: 'deep-sea' }
+  const posts = [
+    { ...linkedin, id: 'live', status: 'published', createdAt: '2026-12-02T10:00:00.000Z' },
+    { ...linkedin, id: 'refused', status: 'blocked', createdAt: '2026-12-01T10:00:00.000Z' },
+  ]
   await page.route('**/api/channel-posts', (route) => {
-    if (route.request().method() !== 'POST') {
-      return route.fulfill({ json: { posts: [{ id: 'live', channel: 'linkedin', status: 'published' }] } })
-    }
+    if (route.request().method() !== 'POST') return route.fulfill({ json: { posts } })
     const error = 'Diese Slides sind auf LinkedIn bereits veröffentlicht. Kein doppelter Versand.'
     return route.fulfill({ status: 409, json: { error, code: 'duplicate', existingId: 'live' } })
   })
@@ -697,6 +700,9 @@ test('further channels are part of what “Send now” means, and none of them i
   await button('Send to LinkedIn').click()
   await page.getByText('Not sent: These slides are already published on LinkedIn').waitFor()
   await page.getByText('LinkedIn: Published').waitFor()
+  await page.goto(`${service.url}/#published-library`)
+  await page.reload()
+  await page.getByRole('heading', { name: 'More channels 1' }).waitFor()
 })
 
 test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {

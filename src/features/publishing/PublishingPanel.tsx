@@ -106,6 +106,14 @@ const lacksItsTime = ({ status, startedAt, wantedAt }: ListedPublication) =>
 const hasEnded = (publication: ListedPublication) =>
   !['running', 'waiting'].includes(publicationStatus(publication).status.state)
 
+/** It is live, or goes out at its time. */
+function needsNobody(publication: ListedPublication): boolean {
+  const { state } = publicationStatus(publication).status
+  return state === 'succeeded' || (state === 'waiting' && publication.status === 'scheduled')
+}
+
+const slotOf = ({ planned }: ListedPublication) => Date.parse(planned?.slotAt ?? '')
+
 /** One look before the post goes out; afterwards, what became of it. */
 export default function PublishingPanel(panel: PublishingPanelProps): JSX.Element | null {
   const { slides, draftId, openRequest, planAt, selectedChannels } = panel
@@ -155,6 +163,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   })
   const planning = usePlanning(open && abilities.native)
 
+  /** The next planned post that waits for its new version: each has a time of its own. */
+  const findEdited = (list: PublicationHistory) =>
+    list
+      .filter((post) => post.draftId === draftId && post.planned && isOutdated(post))
+      .sort((one, other) => slotOf(one) - slotOf(other))[0]
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
     const own = list.find(
@@ -168,12 +181,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     )
     if (!own || lacksItsTime(own)) return null
     // Whoever comes to plan finds the time, and not a post that can only be sent at once, or is planned for another
-    // account; nor one that is live elsewhere, when they renew what is still planned.
+    // account.
     const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
-    const isRenewal = list.some((post) => post.draftId === draftId && post.planned && isOutdated(post))
-    const isLive = publicationStatus(own).status.state === 'succeeded'
-    const isInTheWay = planAt !== null && (isUnsent || (isRenewal && isLive))
-    return isInTheWay ? null : own
+    if (planAt !== null && isUnsent) return null
+    return needsNobody(own) && findEdited(list) ? null : own
   }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
@@ -199,17 +210,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const { channels = [] } = renewal(earlier)
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
   }
-  /**
-   * Whoever edits a planned post and publishes as usual means the same channels, and may then choose others for good.
-   * Each has its own time, so another planned one waits for its turn.
-   */
+  /** Whoever edits a planned post and publishes as usual means the same channels, and may then choose others for good. */
   const begunWith = useRef('')
   const beginAsPlanned = () => {
-    const edited = publications.find(
-      (post) => post.draftId === draftId && post.planned && isOutdated(post) && !aside.includes(post.id),
-    )
-    const isChosen = panel.areChannelsWished || edited?.id === begunWith.current
-    if (!edited || isChosen || findOwn(publications)) return
+    const edited = findEdited(publications)
+    if (!edited || aside.includes(edited.id) || findOwn(publications)) return
+    if (panel.areChannelsWished || edited.id === begunWith.current) return
     begunWith.current = edited.id
     beginWithChannelsOf(edited)
   }
@@ -301,8 +307,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setPlanOpen(false)
     followed.current = false
     compose.confirm(false)
-    // Another draft's post was only in the way.
-    setShown((last) => (last?.draftId === draftId ? last : null))
+    // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
+    setShown((last) => (last?.draftId === draftId && !findEdited(publications) ? last : null))
     // Whoever comes back sees what is planned.
     setAside((last) =>
       last.filter((id) => publications.find((post) => post.id === id)?.status !== 'scheduled'),
@@ -333,8 +339,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // A time that has passed unsent says that it was to be planned, too.
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
-    // It takes the place of this one, wherever the last slideshow went.
-    if (isUnsent) beginWithChannelsOf(shown)
+    // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
+    if (shown) beginWithChannelsOf(shown)
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),

@@ -162,6 +162,26 @@ test('a planned post needs its user in every list while one of its accounts is s
   expect(sections({ publications: [post] }).attention).toEqual([])
 })
 
+test('a slideshow whose planned post waits for its new version says so, although it is live or planned elsewhere', () => {
+  const live = { ...aPublication('c', 'published', 1 * hours), draftId: 'draft-of-a' }
+  const slotAt = new Date(now + 24 * hours).toISOString()
+  const planned = {
+    ...aPublication('a', 'ready', 5 * hours),
+    status: 'scheduled',
+    scheduledAt: slotAt,
+    scheduleMode: 'auto-at-slot' as const,
+    channels: { tiktok: { status: 'ready' } },
+    planned: { id: 'job', state: 'scheduled' as const, slotAt },
+  }
+  const other = { ...planned, id: 'b', channels: { instagram: { status: 'ready' } } }
+  const labels = [{}, { slideshow: 'edited' as const }].map((hold) => {
+    const publications = [live, other, { ...planned, ...hold }]
+    const { built } = sections({ publications })
+    return draftActivityRow('draft-of-a', { rows: built.all, publications })?.status.label
+  })
+  expect(labels).toEqual(['Geplant', 'Entwurf geändert'])
+})
+
 test('the newer of the two reports of one creation counts', () => {
   const item = {
     id: 'adaptation-job:c',

@@ -363,19 +363,29 @@ export function trashObstacle(draftId: string, { rows, publications }: DraftWork
 /** What else a draft's card may tell of: a post that another road has taken, or one that should have gone out by itself. */
 const isToldOnCard = ({ kind, route }: ActivityRow) => kind === 'channel-post' || route === 'plan'
 
-/** What a draft's card is about: its running work or the photos that it needs, else its latest publication. */
+/** It stays unsent at its time unless its owner does something. */
+const isHeldUp = (post: ListedPublication) =>
+  post.status === 'scheduled' && needsAttention(publicationStatus(post).status)
+
+/**
+ * What a draft's card is about: its running work or the photos that it needs, a planned post that waits for its owner,
+ * else its latest publication.
+ */
 export function draftActivityRow(
   draftId: string | null | undefined,
   { rows, publications }: DraftWork,
 ): ActivityRow | null {
   if (!draftId) return null
-  const active = rows.find(
-    (row) => row.draftId === draftId && (isActiveState(row.status) || row.steps?.includes('choose-photos')),
-  )
-  if (active) return active
   const [latest, ...earlier] = publications
     .filter((publication) => publication.draftId === draftId && !publication.trashedAt)
-    .sort((a, b) => publicationTime(b) - publicationTime(a))
+    .sort((a, b) => Number(isHeldUp(b)) - Number(isHeldUp(a)) || publicationTime(b) - publicationTime(a))
+  // What only waits for its time needs nobody.
+  const isBusy = (status: StatusRecord) =>
+    isActiveState(status) && !(status.state === 'waiting' && latest && isHeldUp(latest))
+  const active = rows.find(
+    (row) => row.draftId === draftId && (isBusy(row.status) || row.steps?.includes('choose-photos')),
+  )
+  if (active) return active
   if (!latest) return rows.find((row) => row.draftId === draftId && isToldOnCard(row)) ?? null
   const row = rows.find(({ publicationId }) => publicationId === latest.id) ?? publicationActivityRow(latest)
   // One that went out on a single channel once more says nothing of the others.

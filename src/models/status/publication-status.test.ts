@@ -130,6 +130,18 @@ describe('a whole publication', () => {
     },
   )
 
+  test('a post on its way that waits for its person says so, wherever else it is out', () => {
+    const asking = { status: 'preparing', attention: 'music' }
+    const { status } = publicationStatus({
+      status: 'publishing',
+      channels: { instagram: live, tiktok: asking },
+    })
+    expect(status).toMatchObject({
+      state: 'running',
+      detail: 'Wähle im TikTok-Fenster einen Sound. Danach geht es automatisch weiter.',
+    })
+  })
+
   test('posts that the user reported as deleted are no longer live', () => {
     const publication = { channels: { tiktok: live }, deletionReport: { channels: ['tiktok'] } }
     expect(publicationStatus(publication).status).toMatchObject({

@@ -376,6 +376,10 @@ export function publicationStatus(
   const channels = [...own, ...liveSince(own, earlier)]
   const isSending = publication?.status === 'publishing'
   const sent = isSending ? own.filter(({ status }) => status.state === 'succeeded') : []
+  const asking =
+    isSending && own.find(({ channel }) => publication.channels?.[channel]?.attention === 'music')
+  // What goes on by itself says nothing of it.
+  if (asking) return { status: makeStatus('running', { detail: asking.status.detail }), channels }
   if (isSending && !channels.some(({ status }) => status.state === 'running'))
     return { status: naming(sent, makeStatus('running', { detail: 'Wird gesendet' })), channels }
   if (channels.length === 0) return { status: statusWithoutChannels(publication), channels }

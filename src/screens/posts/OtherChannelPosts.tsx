@@ -19,12 +19,21 @@ import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabiliti
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import { channelPostStatus } from '../../models/status/publication-status.ts'
 
+/** Nothing of it went out, and a later try of the same slideshow tells how the channel stands. */
+const isOver = (post: ChannelPostRecord, posts: readonly ChannelPostRecord[]) =>
+  post.status === 'blocked' &&
+  posts.some(
+    ({ draftId, channel, createdAt }) =>
+      draftId && draftId === post.draftId && channel === post.channel && createdAt > post.createdAt,
+  )
+
 /** The posts on channels that the service itself posts to; null while nobody knows of any. */
 export function useOtherChannelPosts(workspaceId: string) {
   const [posts, setPosts] = useState<readonly ChannelPostRecord[]>([])
   async function read(): Promise<void> {
     const answer = await readChannelPosts().catch(() => null)
-    if (answer) setPosts((answer.posts ?? []).filter(({ status }) => status !== 'dry-run'))
+    const tries = answer?.posts?.filter(({ status }) => status !== 'dry-run') ?? []
+    if (answer) setPosts(tries.filter((post) => !isOver(post, tries)))
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: each brand has its own
   useEffect(() => void read(), [workspaceId])

@@ -48,14 +48,14 @@ interface PublicationGroupRowProps {
 const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']) =>
   plannedFor(attempt, t) || displayDate(attempt.startedAt || attempt.createdAt || attempt.updatedAt)
 
-const MAY_BE_OUT: readonly unknown[] = ['succeeded', 'running', 'uncertain']
+const OUT_OR_READY: readonly unknown[] = ['succeeded', 'running', 'uncertain', 'waiting']
 
 /** The channels of the latest attempt, and those on which an earlier one may be live, or to which it has yet to go. */
 function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {
   const rowsOf = (attempt: ListedPublication) => resultRows({ ...attempt, republishAvailableChannels: null })
   const isOpen = ({ status }: ListedPublication) => status === 'scheduled' || status === 'youtube-only'
   const others = earlier.flatMap((attempt) =>
-    rowsOf(attempt).filter(({ status }) => MAY_BE_OUT.includes(status?.state) || isOpen(attempt)),
+    rowsOf(attempt).filter(({ status }) => OUT_OR_READY.includes(status?.state) || isOpen(attempt)),
   )
   return [...(latest ? rowsOf(latest) : []), ...others]
 }
@@ -124,7 +124,7 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
               </button>
             )}
           </p>
-          {earlier > 0 && (
+          {earlier > 0 && !inTrash && (
             <p className="sent-earlier">
               {earlier === 1
                 ? t('Ein früherer Versuch muss geprüft werden')

@@ -257,7 +257,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         openRequest={state.publishRequest}
         planAt={state.planAt}
         areChannelsWished={state.areChannelsWished}
-        onPrepared={() => commands.update({ planAt: null })}
+        onPrepared={() => commands.update({ planAt: null, areChannelsWished: false })}
         designCheck={checks.lint ? designCheckItems(checks.lint) : undefined}
         onOpenSlide={(index, selection) => {
           commands.goTo(index, selection)
