@@ -15,11 +15,14 @@ export interface PlanWish {
   opened?: Omit<PlanWish, 'kind' | 'opened'>
 }
 
-interface Plan {
+export interface Plan {
   wish: PlanWish
   storyboard: Promise<PublicStoryboard | null>
   /** The id of the storyboard, once it is written. */
   written?: string
+  /** The storyboard that it is to replace. */
+  replaces?: string
+  hasFailed?: boolean
   /** It failed, and its person has read why. */
   isTold?: boolean
   end: () => void
@@ -43,6 +46,16 @@ export function begunPlan(screen: PlanWish, workspaceId: string): PlanWish | und
   return wish && wordsOf({ ...wish, ...wish.opened }) === wordsOf(screen) ? wish : undefined
 }
 
+/** What was begun to replace a storyboard before its person left. */
+export const begunReplacement = (id: string): PlanWish | undefined =>
+  [...plans.values()].find(({ replaces, isTold }) => replaces === id && !isTold)?.wish
+
+/** The last one that is still written for a brand, or has failed without its person having read why. */
+export function planUnderWay(workspaceId: string): Plan | undefined {
+  const own = [...plans].filter(([place]) => place.startsWith(`${workspaceId} `)).map(([, plan]) => plan)
+  return own.findLast(({ written, isTold }) => !written && !isTold)
+}
+
 /**
  * Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. What
  * another window has built or discarded meanwhile is shown as that, unless it was to replace an earlier one.
@@ -50,14 +63,14 @@ export function begunPlan(screen: PlanWish, workspaceId: string): PlanWish | und
 export async function joinPlan(
   wish: PlanWish,
   workspaceId = activeWorkspaceId(),
-  { takesUp = false, replaces = false } = {},
+  { takesUp, replaces }: { takesUp?: boolean; replaces?: string } = {},
 ): Promise<PublicStoryboard | null> {
-  if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId, takesUp)
+  if (!isPlanned(wish, workspaceId)) return begin(wish, workspaceId, { takesUp, replaces })
   const planned = await plans.get(placeOf(wish, workspaceId))?.storyboard
   // It may have been opened another way since.
   const stored = planned && (await readStoryboard(planned.id, { workspaceId }).catch(notFound))
   const isOpen = stored?.status === 'draft' || stored?.status === 'approved'
-  return stored && (isOpen || !replaces) ? stored : begin(wish, workspaceId)
+  return stored && (isOpen || !replaces) ? stored : begin(wish, workspaceId, { replaces })
 }
 
 /** Its storyboard is on the screen, or why there is none. */
@@ -96,21 +109,27 @@ export function takeWritten(id: string): void {
   for (const [place, { written }] of plans) if (written === id) plans.delete(place)
 }
 
-function begin(wish: PlanWish, workspaceId: string, takesUp = false): Promise<PublicStoryboard | null> {
+function begin(
+  wish: PlanWish,
+  workspaceId: string,
+  { takesUp, replaces }: { takesUp?: boolean; replaces?: string },
+): Promise<PublicStoryboard | null> {
   const place = placeOf(wish, workspaceId)
   plans.get(place)?.end()
   const ended = new AbortController()
   const { kind, brief, options } = wish
   const road = { signal: ended.signal, workspaceId, fetchImpl: lastingFetch, takesUp }
   const storyboard = planStoryboard({ kind, brief, options }, road)
-  const begun: Plan = { wish, storyboard, end: () => ended.abort() }
+  const begun: Plan = { wish, storyboard, replaces, end: () => ended.abort() }
   plans.set(place, begun)
   // A failure waits here, too: nobody pays for another try that they didn't ask for.
   storyboard.then(
     (record) => {
       begun.written = record?.id
     },
-    () => {},
+    () => {
+      begun.hasFailed = true
+    },
   )
   return storyboard
 }

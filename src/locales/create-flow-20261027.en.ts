@@ -71,6 +71,7 @@ export default {
   'Storyboard neu planen': 'Plan the storyboard again',
   'Brief anpassen': 'Adjust brief',
   'Das Storyboard wird gerade geschrieben.': 'The storyboard is being written.',
+  'Das Storyboard konnte nicht geschrieben werden.': 'The storyboard couldn’t be written.',
   'Plane zuerst das Storyboard.': 'Plan the storyboard first.',
   'Der Brief hat sich geändert. Plane neu oder setze ihn zurück.': 'The brief has changed. Plan again or undo the change.',
   // Editor post panel

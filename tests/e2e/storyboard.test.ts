@@ -99,7 +99,7 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   expect(await title.inputValue()).toBe('Von mir')
   expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
 
-  // Another plan is written while the earlier one is offered, and waits for whoever asks for it again.
+  // Whoever goes a step back while another plan is written is led to it.
   const { promise: written, resolve: write } = Promise.withResolvers<void>()
   const late = async (route: Route) => {
     await written
@@ -113,13 +113,9 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   await planAnew.click()
   await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
   await page.getByRole('button', { name: 'Zurück', exact: true }).click()
-  const goOn = page.getByRole('button', { name: 'Weiter planen' })
-  await goOn.waitFor()
-  const answer = page.waitForResponse((response) => response.url().endsWith('/api/storyboards'))
+  await page.getByRole('button', { name: 'Ansehen' }).click()
+  await page.getByText('Storyboard wird geschrieben …').waitFor()
   write()
-  await (await answer).finished()
-  await goOn.click()
-  await planAnew.click()
   await planAnew.waitFor({ state: 'detached' })
   expect(plans).toHaveLength(3)
   await title.fill('Von mir')
@@ -181,6 +177,10 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
   await page.getByRole('textbox', { name: 'Für wen?' }).fill('Menschen mit alten Kannen')
   await page.keyboard.press('Escape')
   await elsewhereAndBack()
+  const rail = page.getByRole('navigation', { name: 'Navigation' })
+  await rail.getByRole('button', { name: 'Neue Slideshow' }).click()
+  await page.getByRole('button', { name: 'Ansehen' }).click()
+  await page.getByRole('button', { name: 'Freigeben und bauen' }).waitFor()
   await page.reload()
   await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
   write()

@@ -167,7 +167,10 @@ function OpenEditor({ app }: { app: AppController }) {
         draft.slides.length === 0 &&
         !submitting && (
           <Suspense>
-            <StoryboardResumeBanner onOpen={(storyboard) => void commands.resumeStoryboard(storyboard)} />
+            <StoryboardResumeBanner
+              onOpen={(storyboard) => void commands.resumeStoryboard(storyboard)}
+              onTakeUp={({ wish, replaces }) => void commands.takeUpPlan(wish, replaces)}
+            />
           </Suspense>
         )
       }

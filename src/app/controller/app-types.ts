@@ -290,8 +290,8 @@ export interface CreationCommands {
 export interface StoryboardCommands {
   /** Pictures of the open brief are made only after their plan was approved. */
   planStoryboard(): Promise<void>
-  /** Shows a storyboard that was being written when the page was loaded anew. */
-  takeUpPlan(wish: PlanWish): Promise<void>
+  /** Shows a storyboard that is still written, also since before the page was loaded anew. */
+  takeUpPlan(wish: PlanWish, replaces?: string): Promise<void>
   startRemixBrief(source: ReferencePost, choice: RemixChoice): Promise<void>
   resumeStoryboard(storyboard: PublicStoryboard): Promise<void>
   /** Shows the one that was open when the page was loaded anew, or its brand left. False when it is over. */

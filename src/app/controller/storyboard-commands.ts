@@ -1,5 +1,12 @@
 import { keepIdea } from '../../clients/kept-idea.ts'
-import { begunPlan, dropFailure, joinPlan, takeWritten, writtenPlan } from '../../clients/lasting-plans.ts'
+import {
+  begunPlan,
+  dropFailure,
+  isPlanned,
+  joinPlan,
+  takeWritten,
+  writtenPlan,
+} from '../../clients/lasting-plans.ts'
 import { readPost } from '../../clients/state-reader.ts'
 import { readLatestStoryboard, readStoryboard } from '../../clients/storyboard-client.ts'
 import { unplannedBrief } from '../../clients/unplanned-versions.ts'
@@ -36,10 +43,16 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
   return {
     planStoryboard: () => planStoryboard(app, openStoryboard),
 
-    async takeUpPlan(wish) {
-      joinPlan(wish, app.workspace.id, { takesUp: true }).catch(() => {})
-      const source = wish.kind === 'remix' ? await storyboardSource(app, wish) : null
-      openStoryboard({ ...wish, record: null, source: source && withPreview(source) })
+    async takeUpPlan(wish, replaces) {
+      const workspaceId = app.workspace.id
+      if (!isPlanned(wish, workspaceId)) joinPlan(wish, workspaceId, { takesUp: true }).catch(() => {})
+      // Elsewhere, its person is led back to it.
+      if (app.get().page !== 'studio') return
+      const earlier = replaces && (await readStoryboard(replaces, { workspaceId }).catch(() => null))
+      if (earlier) return commands.resumeStoryboard(earlier)
+      const screen = { ...wish, ...wish.opened }
+      const source = wish.kind === 'remix' ? await storyboardSource(app, screen) : null
+      openStoryboard({ ...screen, record: null, source: source && withPreview(source) })
     },
 
     async startRemixBrief(source, { remix = {}, imageDirection = '' }) {

@@ -87,7 +87,8 @@ export function createTextCommands(app: AppController): TextCommands {
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)
       const [plan] = wishesLeftAlone<PlanWish>('storyboards')
-      if (plan && page === 'studio') return commands.takeUpPlan(plan)
+      if (plan) await commands.takeUpPlan(plan)
+      if (plan && page === 'studio') return
       const { editor, topic, slides, step } = draft
       if (step === 'brief') {
         const left = wishesLeftAlone('templates/apply').find((wish) => wish.topic === topic.trim())

@@ -2,9 +2,9 @@ import './StoryboardResumeBanner.css'
 import { type JSX, useEffect, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { takeWritten } from '../../clients/lasting-plans.ts'
+import { type Plan, planUnderWay, takeWritten } from '../../clients/lasting-plans.ts'
 import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
-import { roadToBrand } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -12,25 +12,49 @@ import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
-/** Leads back to a plan that was begun. */
+/** Leads back to a plan that was begun, also while it is written. */
 export default function StoryboardResumeBanner({
   onOpen,
+  onTakeUp,
 }: {
   onOpen: (storyboard: PublicStoryboard) => void
+  onTakeUp: (plan: Plan) => void
 }): JSX.Element | null {
   const { t } = useLocale()
+  const [begun, setBegun] = useState<{ plan: Plan; hasFailed?: boolean } | null>(null)
   const [found, setFound] = useState<PublicStoryboard | null>(null)
   useEffect(() => {
     const ended = new AbortController()
-    // A phone begins only those of own versions.
-    readLatestStoryboard(runsOnPhone() ? { kind: 'remix' } : {}, { signal: ended.signal }).then(
-      setFound,
-      () => {
-        // Without it, the brief is as it always is.
-      },
-    )
+    function look(): void {
+      if (ended.signal.aborted) return
+      const plan = planUnderWay(activeWorkspaceId())
+      setBegun(plan ? { plan, hasFailed: plan.hasFailed } : null)
+      if (plan && !plan.hasFailed) plan.storyboard.then(look, look)
+      // A phone begins only those of own versions.
+      readLatestStoryboard(runsOnPhone() ? { kind: 'remix' } : {}, { signal: ended.signal }).then(
+        setFound,
+        () => {
+          // Without it, the brief is as it always is.
+        },
+      )
+    }
+    look()
     return () => ended.abort()
   }, [])
+  if (begun) {
+    return (
+      <section className="storyboard-resume" role="status">
+        <p>
+          {t(
+            begun.hasFailed
+              ? 'Das Storyboard konnte nicht geschrieben werden.'
+              : 'Das Storyboard wird gerade geschrieben.',
+          )}
+        </p>
+        <Button onClick={() => onTakeUp(begun.plan)}>{t('Ansehen')}</Button>
+      </section>
+    )
+  }
   if (found?.status !== 'draft' && found?.status !== 'approved') return null
   const topic = clipAtSentence(found.brief.topic || plainText(found.slides[0]?.title), 60)
   const discard = () => {

@@ -1,6 +1,7 @@
 import { autosaveRetryDelay } from '../../clients/draft-autosave.ts'
 import {
   begunPlan,
+  begunReplacement,
   dropFailure,
   endPlan,
   joinPlan,
@@ -63,7 +64,7 @@ export interface StoryboardSession {
   resetBrief(): void
   /** From the brief as it reads now, or goes on with `begun`. */
   plan(begun?: PlanWish): Promise<void>
-  /** Its first plan, if that was begun before this screen was left the last time. */
+  /** What was begun before this screen was left the last time: its first plan, or another one. */
   begunPlan(): PlanWish | undefined
   /** The cards after an edit; saved shortly after. */
   edit(change: (cards: PublicCard[]) => PublicCard[]): void
@@ -315,7 +316,7 @@ export function createStoryboardSession({
     const earlier = state.record
     update({ busy: 'plan', error: '' })
     try {
-      const planned = await joinPlan(wish, workspaceId, { replaces: earlier !== null })
+      const planned = await joinPlan(wish, workspaceId, { replaces: earlier?.id })
       // Whoever comes back to it finds it.
       if (planning !== wish || !planned) return
       takePlan(wish, workspaceId)
@@ -364,7 +365,8 @@ export function createStoryboardSession({
       if (state.saving === 'pending' || state.saving === 'failed') scheduleSave()
     },
     plan,
-    begunPlan: () => (state.record ? undefined : begunPlan({ kind, brief, options }, workspaceId)),
+    begunPlan: () =>
+      state.record ? begunReplacement(state.record.id) : begunPlan({ kind, brief, options }, workspaceId),
 
     edit(change) {
       const cards = change(state.cards)
