@@ -184,7 +184,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // account.
     const isUnsent = (own.status === 'ready' || own.status === 'scheduled') && !own.startedAt
     if (planAt !== null && isUnsent) return null
-    return needsNobody(own) && findEdited(list) ? null : own
+    // Whoever has given the same channel another account since may not want the edited one any more.
+    const isWanted = (edited: ListedPublication) =>
+      planAt !== null || Object.keys(edited.channels ?? {}).some((channel) => !own.channels?.[channel])
+    const edited = findEdited(list)
+    return edited && isWanted(edited) && needsNobody(own) ? null : own
   }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
