@@ -3,6 +3,7 @@ import { ArrowLeft, ArrowRight, CornerUpLeft, RotateCw } from 'lucide'
 import { type KeyboardEvent, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
@@ -30,11 +31,18 @@ export default function BrowserToolbar({ browser }: { browser: ResearchBrowser }
     event.stopPropagation()
     close()
   }
+  const { publications } = usePublicationHistory()
+  // The window opened by itself: only this says what its person is to do there.
+  const wish = publications
+    .map(({ status, channels }) => (status === 'publishing' ? channels?.tiktok : undefined))
+    .find((channel) => channel?.attention === 'music')
   const hint = SIGN_IN_PAGE.test(url.replace(/[?#].*$/, ''))
     ? t(
         'Melde dich mit E-Mail/Passwort oder QR-Code an – Google-Login ist in eingebetteten Browsern von Google gesperrt',
       )
-    : ''
+    : url.includes('/tiktokstudio/upload') && wish?.phase
+      ? t(wish.phase)
+      : ''
 
   if (!host) return null
   return createPortal(

@@ -93,6 +93,10 @@ export function ChannelResultRow({
     !isStarting
 
   const steps: Step[] = []
+  // Whoever has left the platform's window finds back to it.
+  if (checkAccount && row.state.attention === 'music') {
+    steps.push({ label: t('Sound wählen'), look: 'primary', run: checkAccount })
+  }
   if (offered.includes('reconnect')) {
     const isThere = isSocial && row.state.issue?.code !== 'account-missing'
     const opensAccount = isThere && checkAccount
