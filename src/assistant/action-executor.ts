@@ -395,7 +395,9 @@ async function agreedAccounts(
   const { rows, accounts } = await readDestinations(channels, brand)
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
   const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '', weekdays }
-  const known = rows.flatMap((row) => (row.account ? `${row.name} ${row.account}` : []))
+  const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))
+  const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
+  const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')
   const isAgreed = await ui.consent({
     kind: 'autopilot',
     name,
@@ -404,6 +406,7 @@ async function agreedAccounts(
     brand: brand.brand || brand.name || '',
     changes: [
       ...(known.length > 0 ? [{ label: 'Konto', text: known.join(', ') }] : []),
+      ...(missing ? [{ label: 'Noch nicht verbunden', text: `${missing}. ${waits}` }] : []),
       ...shownValues(said, { t: ui.t, locale: context.locale }),
     ],
   })
