@@ -413,6 +413,13 @@ async function agreedAccounts(
   return isAgreed ? accounts : null
 }
 
+/** How the posts of an automation go out, and why not by themselves where that was wished for. */
+function deliveryText(posts: boolean, { t }: ActionUi, isWished = true): string {
+  if (posts) return t('Autopilot an')
+  const why = isWished && runsOnPhone() ? `. ${t('Automatisch posten gibt es nur in der Mac-App.')}` : ''
+  return t('mit Freigabe') + why
+}
+
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const activeId = activeWorkspaceId()
   const named = context.workspaces.find(({ id }) => id === args.workspaceId)
@@ -446,7 +453,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
     name: automation.name || input.name,
     times: times.join(', '),
     channels: channels.join(', '),
-    autopilot: ` · ${ui.t(input.delivery === 'autopilot' ? 'Autopilot an' : 'mit Freigabe')}`,
+    autopilot: ` · ${deliveryText(input.delivery === 'autopilot', ui, args.autopilot === true)}`,
   }
   return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
 }
@@ -535,7 +542,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isWished = args.autopilot === true || delivery === 'autopilot'
   if (!isWished || updated.delivery === 'autopilot') return done(name, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
-  return done(`${name} · ${ui.t(begins ? 'Autopilot an' : 'mit Freigabe')}`, id)
+  return done(`${name} · ${deliveryText(begins, ui)}`, id)
 }
 
 /** False after a no. */
