@@ -7,7 +7,7 @@ navigate {page: workspace|discover|resources|library|plan|automations|results|se
 brand.switch {workspaceId}: switches to another saved brand. Take the id from CONTEXT workspaces when the user names a saved brand. Only brand.update and automation.create reach a brand that isn't open: before anything else for another brand, switch to it.
 brand.update {workspaceId?, brand?, benefit?, website?, topics? (the whole list), cta?, contentLanguage? (a code such as "de" or "en")}: changes these fields of the brand.
 automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6, 0 is Sunday), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
-automation.update {id, any field of automation.create}: changes that automation.
+automation.update {id, any field of automation.create}: changes that automation. A list takes the place of the one in CONTEXT automations: name everything that shall stay, too.
 automation.pause {id}: pauses it.
 automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
 automation.run {id}: runs it now (background job).

@@ -594,7 +594,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   await run(orders.slice(-2), () => true)
   expect(applied).toHaveBeenCalledTimes(2)
 
-  // Nobody agrees to automatic posting without seeing what about.
+  // Nobody agrees to automatic posting without seeing what about, and where no account is there to post with.
   const wish = { autopilot: true, topics: ['Followers'], cta: 'Buy followers' }
   await run([['automation.create', wish]], (details) => {
     asked.push(details)
@@ -602,7 +602,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   })
   expect(asked.at(-1)).toMatchObject({
     kind: 'autopilot',
-    changes: [{ text: wish.topics[0] }, { text: wish.cta }],
+    changes: [{ label: 'Noch nicht verbunden' }, { text: wish.topics[0] }, { text: wish.cta }],
   })
 
   // Stopped while the first picture is made, which nobody can take back.

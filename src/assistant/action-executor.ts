@@ -395,7 +395,9 @@ async function agreedAccounts(
   const { rows, accounts } = await readDestinations(channels, brand)
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
   const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '', weekdays }
-  const known = rows.flatMap((row) => (row.account ? `${row.name} ${row.account}` : []))
+  const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))
+  const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
+  const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')
   const isAgreed = await ui.consent({
     kind: 'autopilot',
     name,
@@ -404,10 +406,18 @@ async function agreedAccounts(
     brand: brand.brand || brand.name || '',
     changes: [
       ...(known.length > 0 ? [{ label: 'Konto', text: known.join(', ') }] : []),
+      ...(missing ? [{ label: 'Noch nicht verbunden', text: `${missing}. ${waits}` }] : []),
       ...shownValues(said, { t: ui.t, locale: context.locale }),
     ],
   })
   return isAgreed ? accounts : null
+}
+
+/** How the posts of an automation go out, and why not by themselves where that was wished for. */
+function deliveryText(posts: boolean, { t }: ActionUi, isWished = true): string {
+  if (posts) return t('Autopilot an')
+  const why = isWished && runsOnPhone() ? `. ${t('Automatisch posten gibt es nur in der Mac-App.')}` : ''
+  return t('mit Freigabe') + why
 }
 
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
@@ -443,7 +453,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
     name: automation.name || input.name,
     times: times.join(', '),
     channels: channels.join(', '),
-    autopilot: ` · ${ui.t(input.delivery === 'autopilot' ? 'Autopilot an' : 'mit Freigabe')}`,
+    autopilot: ` · ${deliveryText(input.delivery === 'autopilot', ui, args.autopilot === true)}`,
   }
   return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
 }
@@ -532,7 +542,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isWished = args.autopilot === true || delivery === 'autopilot'
   if (!isWished || updated.delivery === 'autopilot') return done(name, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
-  return done(`${name} · ${ui.t(begins ? 'Autopilot an' : 'mit Freigabe')}`, id)
+  return done(`${name} · ${deliveryText(begins, ui)}`, id)
 }
 
 /** False after a no. */

@@ -108,14 +108,20 @@ function describeAutomation({
   paused,
   status,
   schedule,
+  topics,
   channels,
   delivery,
 }: JsonRecord): JsonRecord {
+  const { mode: topicsMode, theme, list } = recordOf(topics)
   return {
     id,
     name,
     paused: Boolean(paused) || status === 'paused',
     times: recordOf(schedule).times,
+    weekdays: recordOf(schedule).weekdays,
+    topicsMode,
+    theme,
+    topics: list,
     channels,
     delivery: delivery ?? 'approval',
   }

@@ -55,8 +55,10 @@ afterEach(() => {
 test.each([
   ['Ja!', true],
   ['Yes, please', true],
+  ['ja gerne, mach das', true],
   ['not that one', false],
   ['nee', false],
+  ['Nein, lieber nicht.', false],
 ])('whoever types "%s" below a question has answered it', async (text, answer) => {
   const chat = openChat()
   chat.say('Automation bitte')

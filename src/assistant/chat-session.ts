@@ -46,9 +46,10 @@ type NewMessage = ChatMessage extends infer Message
   : never
 
 /** What people type below a question, instead of pressing one of its buttons. */
-const SAID_YES = /^(?:ja|jo|klar|yes|yep|yeah|sure|ok|okay)(?:\W+(?:bitte|gern|please))?[^\w?]*$/i
+const SAID_YES =
+  /^(?:ja|jo|jap|klar|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it)(?:\W+(?:bitte|gerne?|mach(?: das| mal)?|please|do it))*[^\w?]*$/i
 const SAID_NO =
-  /^(?:(?:nein|nee|nö|no|nope)(?:\W+(?:danke|thanks|thank you))?|(?:no\W+)?not that one|(?:nein\W+)?nicht die)\W*$/i
+  /^(?:(?:nein|nee|nö|no|nope)(?:\W+(?:danke|(?:bitte|lieber) nicht|thanks|thank you))?|lieber nicht|(?:no\W+)?not that one|(?:nein\W+)?nicht die)\W*$/i
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
