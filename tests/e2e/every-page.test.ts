@@ -85,7 +85,11 @@ const PHONE_PAGES: Record<string, string[][]> = {
     ['Neue Slideshow'],
     ['Things I learned too late öffnen'],
   ],
-  discover: [['Slideshow ansehen'], ['Eigene Version']],
+  discover: [
+    ['Slideshow ansehen'],
+    ['Weitere Aktionen', 'Creator-Übersicht', 'Zurück zu Entdecken'],
+    ['Eigene Version'],
+  ],
   resources: [['Things I learned too late'], ['Bildsammlungen']],
   library: [['Weitere Entwurfsaktionen', 'In den Papierkorb'], ['Papierkorb']],
   plan: [['Beitrag planen'], ['Bearbeiten'], ['Neu planen']],

@@ -13,6 +13,7 @@ import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
 import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../support/phone-door.ts'
+import { aSlidePicture } from '../support/publishing.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -271,12 +272,27 @@ test('a finger that flicks through the slideshows opens the one it taps right af
   await phone.getByRole('button', { name: 'Publish…' }).waitFor()
 })
 
-test('an automation is changed on the phone', async () => {
+test('an automation is changed on the phone, which offers it no photos that only the computer may keep', async () => {
+  const { body: collection } = await service.request('/api/collections', { body: { name: 'My tea' } })
+  const { body: photo } = await service.request('/api/vault', {
+    body: { data: await aSlidePicture(1), name: 'Tea' },
+  })
+  const items = [{ url: photo.url, source: 'upload' }]
+  await service.request(`/api/collections/${collection.id}/add`, { body: { items } })
+  const [automation] = (await service.request('/api/automations')).body.automations
+  const photos = { images: 'collection', collections: { hook: collection.id, body: collection.id } }
+  const look = { look: { templateIds: ['money-habits'], formatIds: [] } }
+  await service.request(`/api/automations/${automation.id}/update`, {
+    body: { ...automation, ...photos, ...look },
+  })
   const { page: phone } = await openPhone()
   await phone.getByRole('button', { name: 'Plan', exact: true }).click()
   const automations = phone.getByRole('region', { name: 'Automations' })
   await automations.getByRole('button', { name: 'Edit', exact: true }).click()
   const editor = phone.getByRole('dialog', { name: 'Edit automation' })
+  await editor.getByRole('button', { name: 'Look' }).click()
+  await editor.getByRole('radio', { name: 'My tea', checked: true }).waitFor()
+  await editor.getByRole('button', { name: 'Continue' }).click()
   await editor.getByRole('textbox', { name: 'Name' }).fill('Every evening')
   await editor.getByRole('button', { name: 'Save' }).click()
   await automations.getByRole('heading', { name: 'Every evening' }).waitFor()

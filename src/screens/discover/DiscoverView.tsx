@@ -126,6 +126,14 @@ export default function DiscoverView(props: DiscoverViewProps): JSX.Element {
 function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: DiscoverPage }): JSX.Element {
   const { t } = useLocale()
   const isCreators = page.state.scope === 'creators'
+  const leave = () => page.change({ scope: 'search' })
+  // There, the menu would hold nothing else.
+  if (isCreators && runsOnPhone())
+    return (
+      <Button icon={ArrowLeft} onClick={leave}>
+        {t('Zurück zu Entdecken')}
+      </Button>
+    )
   const name = t(runsOnPhone() ? 'Weitere Aktionen' : 'Recherche importieren oder exportieren')
   return (
     <MenuButton
@@ -137,7 +145,7 @@ function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: Disc
               id: 'back',
               label: t('Zurück zu Entdecken'),
               icon: ArrowLeft,
-              onSelect: () => page.change({ scope: 'search' }),
+              onSelect: leave,
             }
           : {
               id: 'creators',

@@ -52,7 +52,7 @@ export const BACKGROUND_SOURCE_CARDS: readonly { id: BackgroundSource; label: st
 const NEW = 'new'
 const SHOWN_PHOTOS = 24
 /** What needs no new photos, which only the computer keeps. */
-const READY_SOURCES: readonly BackgroundSource[] = ['starter', 'collections']
+const READY_SOURCES: readonly BackgroundSource[] = ['starter', 'collections', 'ai']
 const hasPhotos = ({ items }: ImageCollection) => items.length > 0
 
 /** No more than the photos: whatever else was edited while they were loading stays. */
@@ -72,7 +72,7 @@ interface LookStepProps {
 export function LookStep({ editor, formats, collections, reloadCollections }: LookStepProps): JSX.Element {
   const { t } = useLocale()
   const { language: brandLanguage } = useBrandContentLanguage()
-  const { value, change, source, setSource, setProblem, topics } = editor
+  const { value, change, setSource, setProblem, topics } = editor
   const { look, images, slideCount, cta } = value
   const creatorOptions = normalizeCreatorOptions(value.creatorOptions)
   /** The collection that pictures are looked for; null while nobody does. */
@@ -83,6 +83,7 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
     ...look.templateIds.map((id) => ({ kind: 'starter', id }) as const),
   ]
   const mayAddPhotos = mayAsk('collections')
+  const source = mayAddPhotos || READY_SOURCES.includes(editor.source) ? editor.source : 'collections'
   const openCollection = collections.find(({ id }) => id === openId)
   const link = (id: string, role: CollectionRole = 'all') => change(linked(value, id, role))
 
@@ -168,8 +169,8 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           <Pills
             label={t('Bilder')}
             value={source}
-            options={BACKGROUND_SOURCE_CARDS.filter(({ id }) =>
-              mayAddPhotos ? id !== 'ai' : READY_SOURCES.includes(id),
+            options={BACKGROUND_SOURCE_CARDS.filter(
+              ({ id }) => id !== 'ai' && (mayAddPhotos || READY_SOURCES.includes(id)),
             ).map(({ id, label }) => ({ value: id, label: t(label) }))}
             onChange={chooseSource}
           />
