@@ -1,8 +1,8 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
-import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { normalizeContentLanguage, writtenLanguage } from '../../src/models/language/content-language.ts'
 import { CHANNEL_CAPABILITIES } from '../../src/models/publishing/channel-capabilities.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { shortDescription, shortTitle, withoutBrackets } from '../../src/models/publishing/short-texts.ts'
@@ -56,13 +56,13 @@ export function youtubeDescription(
 /** What YouTube is told of a Short. The music is that of the rendered video. */
 export function shortMetadata(publication: StoredPublication, music: unknown): JsonRecord {
   const { id, republishOf, republishRequestId } = publication
-  const { language, mediaDisclosure } = publication.manifest
+  const { language, slides, mediaDisclosure } = publication.manifest
   const brand = ownBrandName(publication.manifest.brand)
   return {
     title: shortTitle(publication, brand),
     description: youtubeDescription({ ...publication, youtubeMusic: music ?? publication.youtubeMusic }, id),
     tags: [withoutBrackets(brand), 'Shorts'].filter(Boolean),
-    language: normalizeContentLanguage(language) ?? 'de',
+    language: writtenLanguage(recordsOf(slides), normalizeContentLanguage(language) ?? 'de'),
     containsSyntheticMedia: (mediaDisclosure as JsonRecord | undefined)?.containsSyntheticMedia === true,
     source: 'dividaro',
     ...(republishOf && republishRequestId ? { republishOf, republishRequestId } : {}),

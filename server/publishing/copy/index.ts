@@ -1,7 +1,7 @@
 import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts'
 import { type JsonRecord, recordsOf } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
-import { type ContentLanguage, contentLanguageCheck } from '../../../src/models/language/content-language.ts'
+import { type ContentLanguage, writtenLanguage } from '../../../src/models/language/content-language.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { ServiceCore } from '../../core/service-core.ts'
 import { createCopyRoutes } from './copy-routes.ts'
@@ -22,12 +22,7 @@ export function createPostCopy(options: PostCopyOptions) {
   const { core, workspaceFor, draftContentLanguage, generate, creationBusy } = options
   const { store, data, maintenance, now } = core
   /** Slides that their person or the assistant has translated since are read in their new language. */
-  const languageOf = (draft: Draft): ContentLanguage => {
-    const language = draftContentLanguage(draft)
-    const texts = recordsOf(draft.slides).flatMap(({ title, body }) => [title, body])
-    const { ok, detected } = contentLanguageCheck(texts, language)
-    return ok ? language : (detected ?? language)
-  }
+  const languageOf = (draft: Draft) => writtenLanguage(recordsOf(draft.slides), draftContentLanguage(draft))
   const jobs = createSocialCopyJobs({ store, data, generate, draftLanguage: languageOf, now })
   const copy = createPublishCopyService({
     store,

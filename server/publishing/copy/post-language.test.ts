@@ -15,10 +15,11 @@ test.each([
   ],
   ['Chiedi al libraio', 'Italian', 'Non serve sapere tutto: basta una frase che ti resta nella memoria.'],
   ['Bologna', 'Italian', 'Via Zamboni'],
+  ['Le spiagge più belle', 'Italian', 'El Cotillo, El Jable, Los Lagos, Los Charcos, Las Agujas'],
 ])('a slideshow that was begun in Italian and says "%s" gets %s texts', async (title, language, body) => {
   const slides = [
-    { title, body },
-    { title: `${title} 2`, body },
+    { title, body: '' },
+    { title: '2', body },
   ]
   const { body: draft } = await world.service.request('/api/drafts', {
     body: { title, language: 'it', slides },

@@ -717,6 +717,12 @@ test.each([
   expect(app.get().draft.topic).toBe('Candles that tunnel')
 })
 
+test('more of a slideshow is in its language, not in that of the brand', async () => {
+  service['drafts/d1'] = () => ({ ...aDraft('d1', ['Las mejores olas']), language: 'es' })
+  await app.commands.makeMore({ draftId: 'd1', title: '', look: null, hookKind: null, format: null })
+  expect(app.get().draft.runLanguage).toBe('es')
+})
+
 test('a slideshow with images is planned first; three variants are made at once', async () => {
   await app.commands.createPost('Bird calls')
   await app.commands.startCreation()

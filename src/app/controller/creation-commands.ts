@@ -18,12 +18,14 @@ import { makeMoreDefaults, splitImageSeries } from '../../models/creator/series.
 import { draftIdea } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
+import { normalizeContentLanguage, writtenLanguage } from '../../models/language/content-language.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
 import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
 import { showStudio } from './studio-view.ts'
@@ -207,8 +209,12 @@ export function createCreationCommands(app: AppController): CreationCommands {
       await openBrief(() => ({ topic: idea }))
       const defaults = makeMoreDefaults({ draft, ...origin })
       const template = normalizeTemplateReference(draft?.template)
+      const asked = normalizeContentLanguage(draft?.language)
+      const language = draft && asked && writtenLanguage(draft.slides, asked)
       changeDraft(app, app.get().draft.editor, {
         ...(template && { template }),
+        // Its viewers read that one, whatever the brand writes in otherwise.
+        ...(language && language !== draftBrand(app.get()).brandLanguage && { runLanguage: language }),
         ...(defaults.creatorOptions && { creatorOptions: normalizeCreatorOptions(defaults.creatorOptions) }),
         ...(defaults.format && { format: defaults.format }),
         ...(defaults.slideCount && { ideaSlideCount: wishedSlideCount(defaults.slideCount) }),

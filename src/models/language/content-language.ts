@@ -297,6 +297,22 @@ export function contentLanguageCheck(value: unknown, target: unknown): ContentLa
   return own * 2 < best.score ? { ok: false, detected: best.code } : { ok: true, detected: null }
 }
 
+/**
+ * The language of slides that may have been translated since they were asked for. Whoever translates them begins with
+ * the cover: names of places or quotes that follow one in the first language are no translation.
+ */
+export function writtenLanguage(
+  slides: readonly { title?: unknown; body?: unknown }[],
+  asked: ContentLanguage,
+): ContentLanguage {
+  const texts = slides.flatMap(({ title, body }) => [title, body])
+  const { ok, detected } = contentLanguageCheck(texts, asked)
+  if (ok || !detected) return asked
+  const words = new Map(stopwords)
+  const isOfFirst = (word: string) => words.get(asked)?.has(word) && !words.get(detected)?.has(word)
+  return wordsOf(texts.slice(0, 2).join(' ')).some(isOfFirst) ? asked : detected
+}
+
 /** The language of a text, or nothing when the evidence is weak. Reads its first 6,000 characters. */
 export function detectContentLanguage(value: unknown): ContentLanguage | null {
   const text = String(value ?? '').slice(0, 6000)
