@@ -26,7 +26,7 @@ import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { isSameText } from '../models/assistant/describe-slide.ts'
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, messageOf } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
@@ -206,7 +206,7 @@ interface Run {
 const done = (text = '', id?: string): ActionDone => (id ? { text, id } : { text })
 
 async function runAgentAction(run: Run): Promise<ActionDone> {
-  const { type, args, ui, report, context } = run
+  const { type, args, ui, report } = run
   const { t } = ui
   switch (type) {
     case 'navigate':
@@ -253,11 +253,6 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
         : '„{query}“ eingereiht · startet, sobald der Recherche-Browser frei ist. Links unter Aufträge siehst du, ob sie wartet oder läuft.'
       return done(t(queued, { query }))
     }
-    case 'results.sync':
-      await cursorToPage('results')
-      await appSurface().navigate('results')
-      await jsonRequest('/api/results/sync', { tz: context.timezone })
-      return done()
     case 'publish.open':
       await appSurface().openPublish()
       return done(t('Prüfe und sende selbst.'))
@@ -273,7 +268,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'storyboard.propose':
       return proposeStoryboard(run)
     default: {
-      if (type === 'results.open') await cursorToPage('results')
+      if (type === 'results.open' || type === 'results.sync') await cursorToPage('results')
       if (type === 'discover.fromWinner') await cursorToPage('discover')
       const results = runResultsAction({ type, args, ui, app: appSurface })
       if (!results) throw new AppError('Diese Aktion kenne ich nicht.')
@@ -542,7 +537,9 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isWished = args.autopilot === true || delivery === 'autopilot'
   if (!isWished || updated.delivery === 'autopilot') return done(name, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
-  return done(`${name} · ${deliveryText(begins, ui)}`, id)
+  // Nothing goes out until its owner lets it go on.
+  const state = begins && automation.status === 'paused' ? ` · ${ui.t('Pausiert')}` : ''
+  return done(`${name} · ${deliveryText(begins, ui)}${state}`, id)
 }
 
 /** False after a no. */
@@ -577,7 +574,7 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
   const written: JsonRecord[] = []
-  let failure: { error: unknown } | undefined
+  let failure: unknown
   const rounds = rewriteRounds(slides, meant)
   for (const [round, only] of rounds.entries()) {
     if (written.length > 0 && ui.isStopped()) break
@@ -595,7 +592,7 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
       if (round === 0) throw error
       // What was paid for is kept. Whoever tries again gets the rest.
       args.slides = rounds.slice(round).flat()
-      failure = { error }
+      failure = error
       break
     }
   }
@@ -605,8 +602,11 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   }))
   // The editor that was asked knows its slideshow, wherever the user is by now.
   const applied = recordOf(await editor.apply('editor.setTexts', { changes }, report))
-  if (failure) throw failure.error
-  return done(ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) }))
+  const count = ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) })
+  if (!failure) return done(count)
+  throw new AppError(`${ui.t('Neu geschrieben: {list}.', { list: count })} ${ui.t(messageOf(failure))}`, {
+    details: { recovery: recoveryOf(failure) ?? 'retry' },
+  })
 }
 
 const SLIDES_PER_REWRITE = 12

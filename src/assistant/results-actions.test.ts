@@ -23,9 +23,10 @@ const posts = Array.from({ length: 18 }, (_, index): ResultPost => {
 })
 
 const sent: { path: string; body: JsonRecord }[] = []
-function serve(automation: JsonRecord): void {
+function serve(automation: JsonRecord, sync: JsonRecord = {}): void {
   const answers: Record<string, object> = {
     '/api/results': { posts, attempted: [], breakouts: [], platforms: {} },
+    '/api/results/sync': sync,
     '/api/automations': {
       automations: [{ id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation }],
     },
@@ -46,7 +47,7 @@ afterEach(() => {
 })
 
 const run = (
-  type: 'results.explain' | 'results.makeMore' | 'automation.applyBestTime',
+  type: 'results.explain' | 'results.sync' | 'results.makeMore' | 'automation.applyBestTime',
   args: JsonRecord,
   yes = true,
 ) => {
@@ -58,7 +59,7 @@ const run = (
     consent,
   }
   const makeMore = vi.fn()
-  const app = () => ({ makeMore }) as unknown as AppSurface
+  const app = () => ({ makeMore, navigate() {} }) as unknown as AppSurface
   return { done: runResultsAction({ type, args, ui, app }), consent, makeMore }
 }
 
@@ -70,6 +71,18 @@ test('the assistant tells the numbers of the results page, and makes more of the
   await more.done
   expect(more.makeMore).toHaveBeenCalledWith(expect.objectContaining({ title: 'Post 16' }))
   await expect(run('results.makeMore', { rank: 19 }).done).rejects.toThrow('finde ich unter Ergebnisse nicht')
+})
+
+test('the assistant says of each account whether there are newer numbers', async () => {
+  const sync = (ends: Record<string, string>) => {
+    vi.stubGlobal('window', new EventTarget())
+    serve({}, { results: Object.entries(ends).map(([channel, status]) => ({ channel, status })) })
+    return run('results.sync', {}).done
+  }
+  const text = 'Instagram · aktuell, YouTube · neu verbinden'
+  expect(await sync({ tiktok: 'not-connected', instagram: 'ok', youtube: 'reauth' })).toEqual({ text })
+  await expect(sync({ youtube: 'error' })).rejects.toThrow('YouTube · Fehler')
+  await expect(sync({ tiktok: 'not-connected' })).rejects.toThrow('Verbinde zuerst')
 })
 
 /** Where the best hour is looked for; the computer itself says UTC. */

@@ -1,7 +1,8 @@
 import { readAutomations, updateAutomation, withScheduleTimes } from '../clients/automations-client.ts'
 import { discoverHandoffFor } from '../clients/discover-handoff.ts'
-import { readResults } from '../clients/results-client.ts'
+import { readResults, syncResults } from '../clients/results-client.ts'
 import { readSchedule, saveRhythm } from '../clients/schedule-client.ts'
+import { PUBLICATION_UPDATED } from '../features/publications/publication-events.ts'
 import { analyzeResults } from '../features/results/results-analysis.ts'
 import { formatNumber, formatTimes } from '../features/results/results-format.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
@@ -24,6 +25,7 @@ import {
   SORT_KEYS,
 } from '../models/results/results-model.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
+import { CHANNEL_STATUS, channelStatus } from '../models/results/sync-status.ts'
 import type { ActionDone, ActionUi, Translate } from './action-ui.ts'
 
 // The assistant names only numbers and hours that the results page shows as well.
@@ -123,6 +125,26 @@ export function findResultPost(
   if (postKey) return posts.find(({ stableKey }) => stableKey === textForm(postKey))
   const place = Number(rank)
   return Number.isInteger(place) && place >= 1 ? topPosts(posts, 'score', place)[place - 1] : undefined
+}
+
+/** Fetches the platforms' numbers anew, and says of each account how that went. */
+async function refreshNumbers({ ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+  await app().navigate('results')
+  const { results, state } = await syncResults()
+  // The page shows them at once.
+  window.dispatchEvent(new Event(PUBLICATION_UPDATED))
+  const connected = results.filter(({ status }) => status !== 'not-connected')
+  if (connected.length === 0) {
+    throw new AppError('Verbinde zuerst TikTok, Instagram oder YouTube unter Einstellungen › Kanäle.')
+  }
+  const ends = connected.map((result) => {
+    const { channel } = result
+    const { status } = channelStatus({ channel, platforms: state?.platforms, live: { [channel]: result } })
+    return t(CHANNEL_STATUS[status].label, { platform: PLATFORM_NAMES[channel] })
+  })
+  const text = ends.join(', ')
+  if (connected.every(({ status }) => status !== 'ok')) throw new AppError(text)
+  return { text }
 }
 
 async function openResults({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
@@ -241,6 +263,8 @@ export function runResultsAction(run: ResultsRun): Promise<ActionDone> | undefin
   switch (run.type) {
     case 'results.explain':
       return readResults().then((state) => ({ text: explainResults(state, run.args, run.ui.t) }))
+    case 'results.sync':
+      return refreshNumbers(run)
     case 'results.open':
       return openResults(run)
     case 'results.makeMore':
