@@ -45,7 +45,7 @@ const PAGES: Record<string, string[][]> = {
     ['Image collections', 'Images from Pinterest'],
   ],
   library: [['More draft actions', 'Move to trash'], ['Trash']],
-  plan: [['Schedule a post'], ['Edit'], ['Create automation'], ['Reschedule'], ['18:00 Free slot']],
+  plan: [['Schedule a post'], ['Edit'], ['Create automation'], ['Reschedule'], ['18:00 Schedule']],
   results: [['Why water tastes better']],
   help: [['Your first slideshow']],
   'published-library': [['Reconnect'], ['Details']],

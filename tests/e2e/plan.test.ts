@@ -264,7 +264,7 @@ test('a double click sends one missed post, not the next in its place, too', asy
   await taken.locator('.plan-title').click()
   await service.request('/api/publications/trash', { body: { ids: [id], trashed: true } })
   await taken.waitFor({ state: 'hidden' })
-  await page.locator('.plan-free', { hasText: 'Free slot' }).first().click()
+  await page.locator('.plan-free:enabled').first().click()
   await page.getByText('This preview is no longer ready to send.').waitFor()
 })
 

@@ -197,7 +197,7 @@ const FreeSlot = memo(function FreeSlot({
           if (post) onPlace(at, post)
         }}
       >
-        {clockTime(at)} <span className="plan-free-label">{t('Freier Termin')}</span>
+        {clockTime(at)} <span className="plan-free-label">{hint}</span>
         <PostChannels channels={channels} />
       </button>
     </li>
