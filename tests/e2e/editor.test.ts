@@ -553,6 +553,10 @@ test('hands meet what they aim at', async () => {
   const layerTexts = () =>
     stored(title, ([slide]) => slide?.layers.map((layer) => 'text' in layer && layer.text))
   await layerTexts().toContain('first')
+  await page.keyboard.press('Control+z')
+  await layerTexts().toContain('New text layer')
+  await page.keyboard.press('Control+Shift+z')
+  await layerTexts().toContain('first')
 
   // A copied heading is words to whoever pastes it into a text.
   await page.keyboard.press('Escape')
