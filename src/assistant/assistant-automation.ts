@@ -2,7 +2,6 @@ import { type AutomationInput, automationDefaults } from '../clients/automations
 import { type JsonRecord, listOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
 import { textForm } from '../models/core/text.ts'
-import { normalizeContentLanguage } from '../models/language/content-language.ts'
 import {
   AUTOMATION_CHANNELS,
   type AutomationFields,
@@ -29,8 +28,8 @@ export function assistantAutomationInput(
   args: JsonRecord,
   { workspace, locale, timezone }: Surroundings,
 ): AutomationInput {
-  const defaults = automationDefaults({ workspace, timezone, locale })
-  const language = normalizeContentLanguage(args.language) ?? defaults.language
+  const defaults = automationDefaults({ workspace, timezone, locale, requested: args.language })
+  const { language } = defaults
   const name = (textForm(args.name) || defaults.name).slice(0, 80)
   const theme = (textForm(args.theme) || defaults.topics.theme).slice(0, 300)
   const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))

@@ -91,7 +91,15 @@ interface NewAutomation {
   timezone?: string
   templateId?: string
   locale?: string
+  /** Another language than the brand's. */
+  requested?: unknown
 }
+
+const moreIn = (language: string) => (language === 'de' ? 'Mehr in' : 'More in')
+
+/** What a new automation ends its posts with, after their language was changed. What its owner wrote stays. */
+export const closingIn = (language: string, text: string): string =>
+  text.replace(/^(?:Mehr|More) in(?= \p{Lu})/u, moreIn(language))
 
 /** What a new automation starts with, for this brand. */
 export function automationDefaults({
@@ -99,9 +107,10 @@ export function automationDefaults({
   timezone = 'UTC',
   templateId,
   locale = 'de',
+  requested,
 }: NewAutomation): AutomationFields {
   const language = resolveContentLanguage({
-    requested: null,
+    requested,
     setting: brandContentLanguageSetting(workspace, locale),
     uiLocale: locale,
   })
@@ -120,7 +129,7 @@ export function automationDefaults({
     collections: null,
     slideCount: 6,
     language,
-    cta: { enabled: brand !== '', text: brand && (german ? `Mehr in ${brand}` : `More in ${brand}`) },
+    cta: { enabled: brand !== '', text: brand && `${moreIn(language)} ${brand}` },
     schedule: { source: 'rhythm', times: [], weekdays: [], timezone },
     catchUp: 'skip',
     delivery: 'approval',

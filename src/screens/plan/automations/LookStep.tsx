@@ -1,7 +1,7 @@
 import './LookStep.css'
 import { Minus, Plus, TriangleAlert, Upload } from 'lucide'
 import { type JSX, useRef, useState } from 'react'
-import type { AutomationInput } from '../../../clients/automations-client.ts'
+import { type AutomationInput, closingIn } from '../../../clients/automations-client.ts'
 import { useBrandContentLanguage } from '../../../clients/brand-content-language.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
@@ -217,7 +217,10 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           title="Sprache der Beiträge"
           value={value.language === brandLanguage ? null : value.language}
           brandLanguage={brandLanguage}
-          onChange={(language) => change({ language: language ?? brandLanguage })}
+          onChange={(picked) => {
+            const language = picked ?? brandLanguage
+            change({ language, cta: { ...cta, text: closingIn(language, cta.text) } })
+          }}
         />
       </div>
       <div className="automation-closing">
