@@ -324,6 +324,24 @@ test('of a planned post that was sent to one channel, the history says that it h
   await page.setViewportSize(small)
 })
 
+test('one press plans no stopped post whose slides have been corrected since', async () => {
+  const title = 'What the cheese costs'
+  const sent = { tiktok: 'published', instagram: 'refused' } as const
+  const { draftId, post } = await makePost(service, title, { sent })
+  const { post: other } = await makePost(service, 'What the milk costs')
+  const job = await planPost(service, other)
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  store.put('schedule-job', { ...job, id: 'sj-cheese', title, publicationId: post.id, state: 'failed' })
+  store.close()
+  const buttons = () => page.locator('.plan-row', { hasText: title }).getByRole('button').allInnerTexts()
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  await expect.poll(buttons).toEqual([title, 'Reschedule', 'View details'])
+  await rewrite(draftId, 'What the cheese costs now')
+  await page.reload()
+  await expect.poll(buttons).toEqual([title, 'View details'])
+})
+
 test('where a planned post goes is no choice for the next slideshow', async () => {
   const title = 'What the gulls leave'
   const { post } = await makePost(service, title, { channels: ['tiktok'] })

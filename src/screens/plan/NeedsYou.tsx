@@ -189,7 +189,8 @@ function rowSteps({ job, post }: PostRowProps['item']): PostStep[] {
     (step) =>
       step === 'plan' || (step === 'send' && job.state === 'missed') || (step === 'cancel' && isOfOlderCopy),
   )
-  const isSettledByIt = first === 'renew' || first === 'look'
+  // Its own page says that it shows the slides before their edits.
+  const isSettledByIt = first === 'renew' || first === 'look' || post.isEarlierVersion
   return second && !isSettledByIt ? [second, first] : [first]
 }
 
