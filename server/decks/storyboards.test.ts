@@ -191,10 +191,11 @@ test('a version that waits for approval is found by its post, also once the lang
       kind: 'remix',
       workspaceId: 'main',
       brief: { sourceId, slideCount: 3 },
-      options: { sourceLanguage: true },
+      options: { sourceLanguage: true, uiLanguage: 'de' },
     })
   const [first, other] = [await plan('7300000000000000001'), await plan('7300000000000000002')]
-  const choices = { sourceLanguage: true, language: 'en' }
+  // Their interface may be in another language by then.
+  const choices = { sourceLanguage: true, language: 'en', uiLanguage: 'en' }
   const found = ({ brief: { sourceId } }: Storyboard) =>
     storyboards.latest('main', { kind: 'remix', sourceId: String(sourceId), choices })?.id
   expect([found(first), found(other)]).toEqual([first.id, other.id])

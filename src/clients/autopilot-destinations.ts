@@ -18,6 +18,8 @@ interface ConsentRow {
   /** Where the posts go. */
   account: string | null
   ready: boolean
+  /** The brand has several accounts there, and has chosen none. */
+  isOpen?: boolean
 }
 
 interface ConsentFacts {
@@ -54,6 +56,7 @@ export function autopilotConsentRows({ channels, profiles, brandAccounts, youtub
         name,
         account: expectedHandle ? `@${expectedHandle}` : null,
         ready: expectedHandle !== '',
+        isOpen: !profile && own.length > 1,
       }
     },
   )

@@ -5,6 +5,7 @@ export default {
   'Verbinden': 'Connect',
   'Erneut anmelden': 'Sign in again',
   'Konto auswählen': 'Choose account',
+  'Wähle das Konto unter Einstellungen › Kanäle': 'Choose the account under Settings › Channels',
   'Nicht verbunden': 'Not connected',
   'Verbinde {platform} oder wähle den Kanal ab.': 'Connect {platform} or deselect the channel.',
   'Melde dich bei {platform} an, um fortzufahren.': 'Sign in to {platform} to continue.',

@@ -84,11 +84,15 @@ export function AutopilotConsentDialog({
             </p>
           )}
           <ul className="autopilot-consent-accounts">
-            {destinations?.rows.map(({ channel, name: channelName, account, ready }) => (
+            {destinations?.rows.map(({ channel, name: channelName, account, ready, isOpen }) => (
               <li key={channel}>
                 <ChannelLogo id={channel} />
                 <strong>{channelName}</strong>
-                <span data-missing={!ready || undefined}>{ready ? account : t('Noch nicht verbunden')}</span>
+                <span data-missing={!ready || undefined}>
+                  {ready
+                    ? account
+                    : t(isOpen ? 'Wähle das Konto unter Einstellungen › Kanäle' : 'Noch nicht verbunden')}
+                </span>
                 <Icon icon={ready ? Check : TriangleAlert} />
               </li>
             ))}
