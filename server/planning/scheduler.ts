@@ -575,6 +575,8 @@ export function createScheduler({
 
   /** The time of each post that has yet to go out, or should have. */
   function plannedTimes(): Map<string, PlannedTime> {
+    // What has just gone out elsewhere may leave a post fewer channels.
+    sweep()
     const hasEnded = ({ publicationId }: StoredJob) =>
       ['published', 'blocked', 'uncertain'].includes(publicationOf(publicationId)?.status ?? '')
     const isCalledOff = ({ publicationId }: StoredJob) => {

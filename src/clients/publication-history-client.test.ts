@@ -103,6 +103,35 @@ test('a running publication is asked for every two seconds, a settled one every 
   expect(requests).toHaveLength(3)
 })
 
+/** The service's stream of changes. */
+function followService() {
+  let stream = new EventTarget()
+  class Stream extends EventTarget {
+    constructor() {
+      super()
+      stream = this
+    }
+    close() {}
+  }
+  vi.stubGlobal('EventSource', Stream)
+  return (frame: string, news: object = {}) =>
+    stream.dispatchEvent(
+      new MessageEvent(frame, { data: JSON.stringify({ bootId: 'b', publicationRevision: 1, ...news }) }),
+    )
+}
+
+test('what changed before the service greets a slow page is read then, not half a minute later', async () => {
+  const say = followService()
+  const { subscribePublicationHistory } = await load()
+  subscribePublicationHistory({ listener: () => {} })
+  await settle()
+  await requests[0]?.answer({ id: 'a', status: 'published' })
+  await vi.advanceTimersByTimeAsync(3000)
+  say('hello')
+  await settle()
+  expect(requests).toHaveLength(2)
+})
+
 const changes = [
   { kind: 'draft', status: 'scheduled', asksAgain: true },
   { kind: 'video-project', status: 'ready', asksAgain: true },
@@ -111,22 +140,10 @@ const changes = [
 test.each(changes)(
   '$kind changed elsewhere: a $status post is asked for again: $asksAgain',
   async (change) => {
-    let stream = new EventTarget()
-    class Stream extends EventTarget {
-      constructor() {
-        super()
-        stream = this
-      }
-      close() {}
-    }
-    vi.stubGlobal('EventSource', Stream)
-    const say = (frame: string, news: object) =>
-      stream.dispatchEvent(
-        new MessageEvent(frame, { data: JSON.stringify({ bootId: 'b', publicationRevision: 1, ...news }) }),
-      )
+    const say = followService()
     const { subscribePublicationHistory } = await load()
     subscribePublicationHistory({ listener: () => {} })
-    say('hello', {})
+    say('hello')
     await settle()
     await requests[0]?.answer({ id: 'a', status: change.status })
     for (let save = 0; save < 3; save++) say('change', { kinds: [change.kind] })

@@ -270,9 +270,9 @@ function followChanges(): void {
     const seen = seenPublicationRevision.get(workspaceId)
     if (seen === revision) return
     seenPublicationRevision.set(workspaceId, revision)
-    // The first greeting tells where we are, not that anything changed.
-    if (frame === 'hello' && seen === undefined) return
-    if (schedulers.has(workspaceId)) void refresh(workspaceId, true)?.catch(ignore)
+    // The first greeting tells where we are. Only a list that was read well before it may have missed a change.
+    const isNews = frame !== 'hello' || seen !== undefined
+    if (schedulers.has(workspaceId)) void refresh(workspaceId, isNews)?.catch(ignore)
   })
 }
 

@@ -4,6 +4,8 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import type { AppController } from './app-types.ts'
 
 const REREAD_MS = 15_000
+/** A change that comes so soon after the first read is hardly missed by it. */
+const GREETED_AT_ONCE_MS = 1000
 /** Enough while the service tells of every change itself. */
 const CONNECTED_REREAD_MS = 60_000
 const READ_TIMEOUT_MS = 20_000
@@ -21,6 +23,7 @@ export function followBrandState(app: AppController): () => void {
   let changedMeanwhile = false
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastChange = ''
+  let readAt = Date.now()
 
   function schedule(delayMs: number): void {
     clearTimeout(timer)
@@ -39,6 +42,7 @@ export function followBrandState(app: AppController): () => void {
       await app.commands.refresh(AbortSignal.any([ended.signal, timeout]))
       if (!loadedOnce) app.update({ error: '', ready: true })
       loadedOnce = true
+      readAt = Date.now()
       // It has just answered.
       if (app.get().error === UNREACHABLE) app.commands.clearError()
     } catch (error) {
@@ -61,8 +65,9 @@ export function followBrandState(app: AppController): () => void {
     if (change === lastChange) return
     const isFirstGreeting = lastChange === '' && frame === 'hello'
     lastChange = change
-    // It tells nothing new, unless the first read has failed.
-    if (isFirstGreeting && (reading || loadedOnce)) return
+    // It tells nothing new, unless the first read has failed, or was long before.
+    const hasJustRead = loadedOnce && Date.now() - readAt < GREETED_AT_ONCE_MS
+    if (isFirstGreeting && (reading || hasJustRead)) return
     if (reading) changedMeanwhile = true
     else schedule(0)
   })
