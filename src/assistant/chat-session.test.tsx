@@ -56,6 +56,7 @@ test.each([
   ['Ja!', true],
   ['Yes, please', true],
   ['ja gerne, mach das', true],
+  ['Passt', true],
   ['not that one', false],
   ['nee', false],
   ['Nein, lieber nicht.', false],

@@ -47,7 +47,7 @@ type NewMessage = ChatMessage extends infer Message
 
 /** What people type below a question, instead of pressing one of its buttons. */
 const SAID_YES =
-  /^(?:ja|jo|jap|klar|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
+  /^(?:ja|jo|jap|klar|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
 const SAID_NO =
   /^(?:(?:nein|nee|nö|no|nope)(?:\W+(?:danke|(?:bitte|lieber) nicht|thanks|thank you))?|lieber nicht|(?:no\W+)?not that one|(?:nein\W+)?nicht die)\W*$/i
 
