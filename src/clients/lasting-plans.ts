@@ -58,7 +58,8 @@ export function planUnderWay(workspaceId: string): Plan | undefined {
 
 /**
  * Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. What
- * another window has built or discarded meanwhile is shown as that, unless it was to replace an earlier one.
+ * another window has built or discarded meanwhile is shown as that, unless it was to replace an earlier one. With
+ * `takesUp`, nothing new is asked for.
  */
 export async function joinPlan(
   wish: PlanWish,
@@ -70,7 +71,8 @@ export async function joinPlan(
   // It may have been opened another way since.
   const stored = planned && (await readStoryboard(planned.id, { workspaceId }).catch(notFound))
   const isOpen = stored?.status === 'draft' || stored?.status === 'approved'
-  return stored && (isOpen || !replaces) ? stored : begin(wish, workspaceId, { replaces })
+  if (stored && (isOpen || !replaces)) return stored
+  return takesUp ? null : begin(wish, workspaceId, { replaces })
 }
 
 /** Its storyboard is on the screen, or why there is none. */

@@ -602,7 +602,12 @@ test('an automation whose topics are used up promises no further draft', async (
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
   await page.goto(`${service.url}/#plan`)
   await button('Create automation').click()
-  await page.getByRole('textbox', { name: 'Your topics' }).fill('Five bird calls\nA walk in the rain')
+  const topics = page.getByRole('textbox', { name: 'Your topics' })
+  await topics.fill('Five bird calls\nA walk in the rain')
+  // They are long work, and a window may be closed before it is done.
+  await page.reload()
+  await button('Create automation').click()
+  expect(await topics.inputValue()).toBe('Five bird calls\nA walk in the rain')
   // A double click takes one step alone, and starts nothing: here the next step has its button in the same place.
   const small = page.viewportSize()!
   await page.setViewportSize({ width: 1440, height: 900 })

@@ -20,10 +20,12 @@ async function openAsLeft(app: AppController): Promise<void> {
   const { page, draft, creation, brandState } = app.get()
   const view = readWorkspaceView(app.workspace.id)
   // The brief is back, and its idea with it.
-  if (draft.briefTouched) dropKeptIdea(draft.topic)
+  if (draft.briefTouched) {
+    dropKeptIdea(draft.topic)
+    changeDraft(app, draft.editor, { step: 'brief' })
+  }
   if (page !== 'studio') return
   if (draft.briefTouched) {
-    changeDraft(app, draft.editor, { step: 'brief' })
     // An own version is planned while another idea waits.
     if (view.storyboard?.kind === 'remix') await isStoryboardShown(app, view.storyboard)
     return

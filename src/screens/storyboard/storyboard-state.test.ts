@@ -206,6 +206,32 @@ test('a new plan that is taken back after a look elsewhere is never offered in p
   expect(asked).toEqual(['/api/storyboards', '/api/storyboards/newer/discard'])
 })
 
+test('a new plan that another window has discarded leaves the earlier storyboard, and is not paid for again', async () => {
+  const earlier = { id: 'kept', brief, slides: [card('a', 'Mine')], status: 'draft' } as PublicStoryboard
+  const asked: string[] = []
+  vi.stubGlobal('fetch', async ({ pathname }: URL) => {
+    asked.push(pathname)
+    return Response.json({ storyboard: { ...earlier, id: 'gone', status: 'discarded' } })
+  })
+  const open = () =>
+    createStoryboardSession({
+      kind: 'create',
+      brief,
+      record: earlier,
+      options: {},
+      onBuild: async () => {},
+    })
+  const left = open()
+  left.setBrief({ tone: 'calm' })
+  const planned = left.plan()
+  left.leave()
+  await planned
+  const session = open()
+  await session.plan(session.begunPlan())
+  expect(session.getState()).toMatchObject({ busy: '', error: '', cards: [{ title: 'Mine' }] })
+  expect(asked).toEqual(['/api/storyboards', '/api/storyboards/gone'])
+})
+
 test('a plan that failed is asked for again only by a press, also after a look elsewhere', async () => {
   const ask = vi.fn(async () => Response.json({ error: 'Gerade nicht.' }, { status: 503 }))
   vi.stubGlobal('fetch', ask)

@@ -316,10 +316,12 @@ export function createStoryboardSession({
     const earlier = state.record
     update({ busy: 'plan', error: '' })
     try {
-      const planned = await joinPlan(wish, workspaceId, { replaces: earlier?.id })
+      const takesUp = begun !== undefined
+      const planned = await joinPlan(wish, workspaceId, { replaces: earlier?.id, takesUp })
       // Whoever comes back to it finds it.
-      if (planning !== wish || !planned) return
+      if (planning !== wish) return
       takePlan(wish, workspaceId)
+      if (!planned) return update({ busy: '' })
       const { slides: cards } = planned
       // What was added to the brief meanwhile is for the next plan.
       const added = Object.entries(state.brief).filter(([field, value]) => value !== wish.brief[field])

@@ -7,7 +7,7 @@ import {
   updateAutomation,
 } from '../../../clients/automations-client.ts'
 import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
-import { activeWorkspaceId, requestId } from '../../../clients/workspace-scope.ts'
+import { activeWorkspaceId, requestId, scopedStorage } from '../../../clients/workspace-scope.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { AppError, messageOf } from '../../../models/core/app-error.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
@@ -51,6 +51,24 @@ const LOOKS_TO_WAIT = 150
 const QUICK_LOOKS = 5
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
+const TYPED_KEY = 'radarez:automation-topics:v1'
+
+/** The topics of a new automation. They outlast an end of the program until it is saved or discarded. */
+function useTopics(list: readonly string[], isNew: boolean) {
+  const [storage] = useState(() => scopedStorage(localStorage, activeWorkspaceId()))
+  const [text, setText] = useState(() => (isNew && storage.getItem(TYPED_KEY)) || list.join('\n'))
+  useEffect(() => {
+    if (!isNew) return
+    try {
+      storage.setItem(TYPED_KEY, text)
+    } catch {
+      // Without storage, they last as long as the page.
+    }
+    return () => storage.removeItem(TYPED_KEY)
+  }, [storage, text, isNew])
+  return [text, setText] as const
+}
+
 const withoutAutopilot = { delivery: 'approval', autopilotConsent: false, autopilot: null } as const
 
 const channelsWithoutTimes = (channels: readonly AutomationChannel[], rhythms: readonly PostingRhythm[]) =>
@@ -78,9 +96,9 @@ export function useAutomationEditor({
 }: AutomationEditorProps) {
   const [edited, setValue] = useState(initial)
   const value = withoutDeleted(edited, formats)
-  const [topicsText, setTopicsText] = useState(() => initial.topics.list.join('\n'))
   const [step, setStep] = useState<AutomationStep>(automationId ? 'review' : 'topics')
   const [savedId, setSavedId] = useState(automationId)
+  const [topicsText, setTopicsText] = useTopics(initial.topics.list, savedId === null)
   /** Made for a test run: it pauses until its owner starts it. */
   const [isTrial, setIsTrial] = useState(false)
   const [idempotencyKey] = useState(requestId)
@@ -93,7 +111,9 @@ export function useAutomationEditor({
   /** Why automatic posting went off by itself. */
   const [autopilotNote, setAutopilotNote] = useState('')
   const content = JSON.stringify([edited, topicsText, source])
-  const [savedContent, setSavedContent] = useState(content)
+  const [savedContent, setSavedContent] = useState(() =>
+    JSON.stringify([initial, initial.topics.list.join('\n'), source]),
+  )
   /** A later test run, or the end of the editor, leaves the earlier one to itself. */
   const round = useRef(0)
   useEffect(

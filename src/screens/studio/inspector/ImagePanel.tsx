@@ -6,11 +6,14 @@ import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { RangeRow } from '../../../kit/inspector/SliderNumberField.tsx'
+import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { sourceFileForSlide } from '../../../models/editor/slide-operations.ts'
 import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, imageChoices, sourceFiles } from '../image-choices.ts'
+import { useLastingState } from '../lasting-state.ts'
+import { pictureWishes } from '../slide-pictures.ts'
 import { FOCAL_POSITIONS, ImageCrop } from './ImageCrop.tsx'
 import { ImageRights } from './ImageRights.tsx'
 import { ImageTiles } from './ImageTiles.tsx'
@@ -40,6 +43,7 @@ const OVERLAYS = [
 export function ImagePanel(): JSX.Element {
   const { t } = useLocale()
   const { props, slide, slideKey, state, commands } = useEditor()
+  const isPictureOnItsWay = useLastingState(pictureWishes, props.editor.slideKeys, slideKey)?.problem === null
   const [stickersOpen, setStickersOpen] = useState(false)
   const { design, image } = slide
   const mode = state.imageMode === 'crop' && !(design && image) ? null : state.imageMode
@@ -85,7 +89,7 @@ export function ImagePanel(): JSX.Element {
               disabled={disabled}
               onClick={() => commands.update({ imageMode: mode === id ? null : id, tabCrops: new Map() })}
             >
-              <Icon icon={icon} size={16} />
+              {id === 'create' && isPictureOnItsWay ? <Spinner size={16} /> : <Icon icon={icon} size={16} />}
               {t(label)}
             </button>
           ))}
