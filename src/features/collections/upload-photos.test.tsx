@@ -1,10 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { pageWorks } from '../../clients/page-work.ts'
 import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
-import { collectPhotos, uploadProblem } from './upload-photos.ts'
+import { collectPhotos, type PhotoUpload, uploadPhotos, uploadProblem } from './upload-photos.ts'
 
 const brandOf = (id: string) => ({ id, name: id })
 afterEach(() => {
+  vi.useRealTimers()
   vi.restoreAllMocks()
   setActiveWorkspace(brandOf('main'))
 })
@@ -51,4 +52,27 @@ test('whoever misses photos reads every reason, and how large a photo may be', a
   expect(told).toBe(
     '2 Fotos fehlen: Nur PNG, JPEG und WebP sind erlaubt. Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.',
   )
+})
+
+test('a photo that finds no connection is sent again after the others, and keeps its place', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const sent: string[] = []
+  vi.spyOn(window, 'fetch').mockImplementation(async (_, init) => {
+    const { name } = JSON.parse(String(init?.body))
+    sent.push(name)
+    if (name === 'b' && !sent.includes('c')) throw new TypeError('Failed to fetch')
+    return Response.json({ url: `/media/${name}.png` })
+  })
+  const photos = ['a', 'b', 'c'].map((name) => new File([name], `${name}.png`, { type: 'image/png' }))
+
+  let upload: PhotoUpload | undefined
+  void uploadPhotos(photos).then((done) => {
+    upload = done
+  })
+  while (!upload) {
+    await vi.advanceTimersByTimeAsync(1000)
+    await new Promise(requestAnimationFrame)
+  }
+
+  expect(upload).toEqual({ urls: ['/media/a.png', '/media/b.png', '/media/c.png'], failed: [] })
 })

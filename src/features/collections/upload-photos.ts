@@ -39,22 +39,29 @@ export async function uploadPhotos(
   const [photos, others] = [[...files].filter(isPhoto), [...files].filter((file) => !isPhoto(file))]
   if (photos.length === 0) throw new AppError(refusal)
   const tooMany = 'Es sind zu viele auf einmal. Wähle sie noch einmal aus.'
-  const upload: PhotoUpload = {
-    urls: [],
-    failed: [
-      ...others.map(({ name }) => ({ name, message: refusal })),
-      ...photos.slice(limit).map(({ name }) => ({ name, message: tooMany })),
-    ],
-  }
-  for (const photo of photos.slice(0, limit)) {
-    try {
-      if (photo.size > MOST_SENT_BYTES) throw new AppError('Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.')
-      upload.urls.push((await uploadPicture(photo, road)).url)
-    } catch (error) {
-      upload.failed.push({ name: photo.name, message: messageOf(error) })
+  const failed = [
+    ...others.map(({ name }) => ({ name, message: refusal })),
+    ...photos.slice(limit).map(({ name }) => ({ name, message: tooMany })),
+  ]
+  const stored = new Map<File, string>()
+  /** Those that found no connection, as on a phone that is carried about. */
+  const send = async (some: Iterable<File>, isLast: boolean) => {
+    const unsent: File[] = []
+    for (const photo of some) {
+      const isTooLarge = photo.size > MOST_SENT_BYTES
+      try {
+        if (isTooLarge) throw new AppError('Wähle PNG-, JPEG- oder WebP-Fotos bis 12 MB.')
+        stored.set(photo, (await uploadPicture(photo, road)).url)
+      } catch (error) {
+        const isRefused = isTooLarge || (error instanceof AppError && error.status !== undefined)
+        if (isRefused || isLast) failed.push({ name: photo.name, message: messageOf(error) })
+        else unsent.push(photo)
+      }
     }
+    return unsent
   }
-  return upload
+  await send(await send(photos.slice(0, limit), false), true)
+  return { urls: photos.flatMap((photo) => stored.get(photo) ?? []), failed }
 }
 
 /** Stores photos and adds them to a collection, which is made for them where there is none yet. */
