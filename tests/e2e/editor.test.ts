@@ -538,8 +538,24 @@ test('hands meet what they aim at', async () => {
   title = 'Tea'
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
 
-  // A new text says what is pasted, or typed into it.
+  // What is typed right after adding a slide is its heading, though the letters are shortcuts.
   await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: 'Add new slide' }).first().click()
+  await page.keyboard.type('test it')
+  await stored(title, (slides) => slides[1]?.title).toBe('test it')
+  await page.getByRole('button', { name: 'Edit slide 2' }).click()
+  await page.keyboard.press('Delete')
+
+  // A text that was added after a click on its slide in the strip is deleted alone, without the slide.
+  const added = page.locator('[data-sel-id^="layer-"][data-selected]')
+  await page.getByRole('button', { name: 'Edit slide 1' }).click()
+  await page.keyboard.press('t')
+  await added.waitFor()
+  await page.keyboard.press('Delete')
+  await added.waitFor({ state: 'detached' })
+  expect(await page.getByRole('button', { name: /^Edit slide \d/ }).count()).toBe(2)
+
+  // A new text says what is pasted, or typed into it.
   await page.keyboard.press('t')
   await page.evaluate(() => {
     const clipboardData = new DataTransfer()
@@ -548,14 +564,10 @@ test('hands meet what they aim at', async () => {
   })
   await stored(title, ([slide]) => JSON.stringify(slide?.layers)).toContain('from a mail')
   await page.keyboard.press('Control+z')
-  await page.locator('[data-sel-id^="layer-"][data-selected]').dblclick()
+  await added.dblclick()
   await page.keyboard.type('first')
   const layerTexts = () =>
     stored(title, ([slide]) => slide?.layers.map((layer) => 'text' in layer && layer.text))
-  await layerTexts().toContain('first')
-  await page.keyboard.press('Control+z')
-  await layerTexts().toContain('New text layer')
-  await page.keyboard.press('Control+Shift+z')
   await layerTexts().toContain('first')
 
   // A copied heading is words to whoever pastes it into a text.

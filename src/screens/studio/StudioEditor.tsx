@@ -21,13 +21,12 @@ import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx'
 import { ShortcutSheet } from '../../kit/ShortcutSheet.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { designCheckItems } from '../../models/design-check/design-check.ts'
-import { textOf } from '../../models/editor/slide-elements.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { renewal } from '../../models/publishing/post-steps.ts'
 import { speakLanguage } from '../../models/slide/hyphenation.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
-import { isNewText } from './deck-operations.ts'
+import { awaitsWords } from './deck-operations.ts'
 import { PublishingPanel, usePartsWhenIdle, VideoGeneratorDialog } from './deferred-parts.ts'
 import { EditorCanvas } from './EditorCanvas.tsx'
 import { EditorFilmstrip } from './EditorFilmstrip.tsx'
@@ -89,7 +88,7 @@ function Workbench(props: StudioEditorProps): JSX.Element {
     enabled: !state.previewOpen && !props.videoOpen && !state.cropDraft && !isPanelComing,
     native,
     hasSelection: selectedId !== null || multi.length > 0,
-    awaitsText: selectedId !== null && isNewText(textOf(editor.slide, selectedId)),
+    awaitsText: selectedId !== null && awaitsWords(editor.slide, selectedId),
     onCommand: commands.run,
     onClipboard: commands.useClipboard,
   })

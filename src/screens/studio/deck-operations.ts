@@ -1,7 +1,7 @@
 import { translate } from '../../locales/translate.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import { roundTo } from '../../models/core/numbers.ts'
-import { isBaseId, layerOf, patchLayer } from '../../models/editor/slide-elements.ts'
+import { isBaseId, layerOf, patchLayer, textOf } from '../../models/editor/slide-elements.ts'
 import { repairDesign } from '../../models/slide/design-contract.ts'
 import { keepUnderlined, withoutUnderline } from '../../models/slide/editorial-underline.ts'
 import { createLayerId, MAX_LAYERS, normalizeClientLayers } from '../../models/slide/layers.ts'
@@ -88,6 +88,12 @@ export const NEW_TEXT = 'Neue Textebene'
 
 /** Also when it was added in the other language. */
 export const isNewText = (text: string): boolean => text === NEW_TEXT || text === translate('en', NEW_TEXT)
+
+/** Whether words that are typed or pasted now are meant for this text: it is new, or the empty heading of a new slide. */
+export function awaitsWords(slide: Slide | undefined, id: string): boolean {
+  const text = textOf(slide, id)
+  return isNewText(text) || (isBaseId(id) && text === '')
+}
 
 const VISIBLE = { visible: true, opacity: 1, rotation: 0 }
 

@@ -136,6 +136,12 @@ const CANVAS_TOOLS = '[role="toolbar"], .canvas-tools'
 /** A field for a text of the slide. */
 export const SLIDE_TEXT = '[data-rich-text]'
 
+/** The next key means what has just been selected: "Delete" would take the whole slide, which was clicked before. */
+function leaveStrip(): void {
+  const { activeElement } = document
+  if (activeElement instanceof HTMLElement && activeElement.matches('.film-thumb')) activeElement.blur()
+}
+
 /** The keys of the whole editor. A control that uses a key itself prevents its default. */
 export function useEditorShortcuts(input: ShortcutInput): void {
   const keyPressed = useEffectEvent((event: KeyboardEvent) => {
@@ -151,13 +157,17 @@ export function useEditorShortcuts(input: ShortcutInput): void {
     if (command.command === 'nudge' && isInside(target, 'input[type="radio"]')) return
     const isCycling = command.command === 'next' || command.command === 'previous'
     if (isCycling && (!isInside(target, CANVAS_AREA) || isInside(target, CANVAS_TOOLS))) return
-    if (input.onCommand(command)) event.preventDefault()
+    if (!input.onCommand(command)) return
+    event.preventDefault()
+    if (command.command === 'add-text' || command.command === 'select-all') leaveStrip()
   })
   const clipboardUsed = useEffectEvent((event: ClipboardEvent) => {
     if (!input.enabled || belongsElsewhere(event.target) || isTextEntry(document.activeElement)) return
     const kind = event.type as ClipboardKind
     if (kind !== 'paste' && !document.getSelection()?.isCollapsed) return
-    if (input.onClipboard(kind, event)) event.preventDefault()
+    if (!input.onClipboard(kind, event)) return
+    event.preventDefault()
+    leaveStrip()
   })
   useEffect(() => {
     const kinds: ClipboardKind[] = ['copy', 'cut', 'paste']

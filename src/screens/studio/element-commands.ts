@@ -12,7 +12,6 @@ import {
   patchElementBoxes,
   setElementLocked,
   swapLayerOrder,
-  textOf,
   ungroupElements,
 } from '../../models/editor/slide-elements.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
@@ -24,7 +23,7 @@ import { alignElement, alignElements, distributeElements } from './canvas/snappi
 import {
   addLayer,
   addSticker,
-  isNewText,
+  awaitsWords,
   NEW_TEXT,
   newLineLayer,
   newTextLayer,
@@ -241,8 +240,7 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
         const isFile = [...files].some(({ name }) => !text || text === name || ADDRESS.test(text))
         if (!isFile || host.props().cloud) {
           const id = deck.selectedId()
-          const isForText =
-            id && isNewText(textOf(deck.slide(), id)) && text.trim() && !parseElementsPayload(text)
+          const isForText = id && awaitsWords(deck.slide(), id) && text.trim() && !parseElementsPayload(text)
           if (!isForText) return paste(copiedElements(text))
           replaceSlide((slide) => writeElementText(slide, id, text.trim()))
           return true

@@ -34,12 +34,18 @@ function panelSizes(): PanelSizes {
   if (!sizes) {
     const stored = readStored()
     // In a small window the slide gets the room, unless the user has chosen otherwise.
-    const isSmall = matchMedia(SMALL_WINDOW).matches
+    const small = matchMedia(SMALL_WINDOW)
     const read = (panel: EditorPanel) =>
-      normalizePanelSize(panel, stored[panel] ?? (isSmall ? EDITOR_PANEL_LIMITS[panel].min : undefined))
+      normalizePanelSize(panel, stored[panel] ?? (small.matches ? EDITOR_PANEL_LIMITS[panel].min : undefined))
+    small.addEventListener('change', readAnew, { once: true })
     sizes = { film: read('film'), inspector: read('inspector') }
   }
   return sizes
+}
+
+function readAnew(): void {
+  sizes = null
+  for (const listener of listeners) listener()
 }
 
 /** While a panel is dragged, its width isn't stored yet. */

@@ -238,8 +238,6 @@ export function RichTextField({
       const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? ''
       const isTyped = inputType === 'insertText' && range.start === range.end
       insert(range, text, isTyped ? 'type' : 'edit')
-      // What takes the place of marked words is one step with the letters after its first.
-      if (inputType === 'insertText' && field.last) field.last.kind = 'type'
     } else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
       event.preventDefault()
       insert(range, '\n', 'edit')
