@@ -93,7 +93,9 @@ export function createDeckComposer(options: DeckComposerOptions): ComposeDeck {
       return {
         ...lookOfFormat(format),
         starter: starterTemplateById(kind === 'starter' ? id : madeFrom.id),
-        savedPhotos: recordsOf(saved.slides).map(({ image }) => localImage(image)),
+        savedPhotos: saved.slides
+          ? recordsOf(saved.slides).map(({ image }) => localImage(image))
+          : (format.photos ?? []),
         fields: { format: textFormat, template },
         formatName: format.name,
       }

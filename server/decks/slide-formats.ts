@@ -12,6 +12,7 @@ import {
 } from '../../src/models/decks/slide-format.ts'
 import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { starterLanguage, starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
@@ -46,7 +47,11 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
       .cachedList<SlideFormat>('slide-format')
       .filter((format) => !format.deletedAt && belongsToWorkspace(format, workspaceId))
 
-  function add(workspaceId: string, content: FormatContent, input: JsonRecord): SlideFormat {
+  function add(
+    workspaceId: string,
+    content: FormatContent & Pick<SlideFormat, 'photos'>,
+    input: JsonRecord,
+  ): SlideFormat {
     const id = `sf-${newIdFor(input)}`
     // Asked for once more, because the answer was lost.
     if (store.get('slide-format', id)) return owned(id, workspaceId)
@@ -81,7 +86,8 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
         language: draft.language,
         source: { kind: 'draft', id: draft.id },
       })
-      return add(workspaceId, content, input)
+      const photos = draft.slides.map(({ image }) => localImage(image)).filter(Boolean)
+      return add(workspaceId, { ...content, photos }, input)
     },
 
     fromStarter(workspaceId, input) {

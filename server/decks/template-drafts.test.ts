@@ -5,6 +5,7 @@ import type { SlideDesign } from '../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { createDeckComposer } from './deck-composer.ts'
+import { createSlideFormats } from './slide-formats.ts'
 import { createTemplateDrafts } from './template-drafts.ts'
 
 const workspace = { id: 'main', brand: 'Marke', benefit: 'Nutzen' } as Workspace
@@ -98,12 +99,20 @@ test('a format of a slideshow brings its photos, and room for more words than it
   expect(draft.slides[2]?.design?.imagePlacement).toBe('full')
 })
 
-test('a template of many photos brings all of them before any of another template', async () => {
-  const { store, from } = setUp(Array(8).fill({}))
+test('a template of many photos brings all of them, also once its slideshow is deleted', async () => {
+  const { store, from } = setUp([{}, {}])
   const photos = Array.from({ length: 8 }, (_, index) => `/media/old-${index}.jpg`)
-  store.put('draft', { id: 'd', workspaceId: 'main', slides: photos.map((image) => ({ image })) })
-  const { draft } = await from({ slideCount: 8, images: 'starter' })
-  expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+  const slides = photos.map((image) => ({ title: 'Alt', body: '', image }))
+  store.put('draft', { id: 'd', workspaceId: 'main', slides })
+  const { id } = createSlideFormats({ store, now: () => '1' }).fromDraft('main', {
+    draftId: 'd',
+    name: 'Alt',
+  })
+  for (const isDeleted of [false, true]) {
+    if (isDeleted) store.removeDoc('draft', 'd')
+    const { draft } = await from({ template: { kind: 'format', id }, slideCount: 8, images: 'starter' })
+    expect(draft.slides.map(({ image }) => image)).toEqual(photos)
+  }
 })
 
 test('after the cover, titles that differ take the style of the others', async () => {

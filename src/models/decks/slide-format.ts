@@ -62,6 +62,8 @@ export interface FormatContent {
 export interface SlideFormat extends FormatContent {
   id: string
   workspaceId: string
+  /** All photos of the slideshow that it was saved from, which may be deleted since. */
+  photos?: string[]
   deletedAt?: string
   createdAt: string
   updatedAt: string
