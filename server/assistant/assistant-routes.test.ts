@@ -111,6 +111,7 @@ test.each([
   ['brand.update', { cta: '', benefit: null }, { cta: '' }],
   ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
   ['editor.rewrite', { slides: '3, 4' }, { slides: ['3', '4'] }],
+  ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
 ] as const)(
   '%s changes what was wished for, and nothing that a model filled in',
   async (type, args, read) => {

@@ -132,13 +132,21 @@ function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
   if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
   const said = CHANNELS.includes(name) ? String(value).toLowerCase() : value
+  if (!LISTS.includes(name)) return said
   // Of a single value, nothing would be read.
-  const isList = LISTS.includes(name) && !Array.isArray(said)
-  return isList
-    ? String(said)
+  const list = Array.isArray(said)
+    ? said
+    : String(said)
         .split(/\s*,\s*/)
         .filter(Boolean)
-    : said
+  return name === 'slides' ? list.flatMap(slidesIn) : list
+}
+
+/** "2-5" are four slides. */
+function slidesIn(named: unknown): unknown[] {
+  const [, first, last] = /^(\d{1,2})\s*[-–]\s*(\d{1,2})$/.exec(String(named)) ?? []
+  const count = Number(last) - Number(first) + 1
+  return count > 0 ? Array.from({ length: count }, (_, index) => Number(first) + index) : [named]
 }
 
 function parseArgs(args: unknown): JsonRecord | null {

@@ -177,6 +177,8 @@ export function turnMessages(
         ]
       case 'consent': {
         if (message.answer === null) return []
+        // Whoever loaded the page anew has said neither.
+        if (message.stale) return [{ role: 'assistant', text: t('Nicht beantwortet') }]
         const { yes, no } = ANSWERS[message.details.kind]
         return [{ role: 'user', text: t(message.answer ? yes : no) }]
       }

@@ -84,7 +84,7 @@ test('a stop in the middle of a run says no for the user, and the run tells what
     'Automation bitte',
     'Ich lege sie an.',
     'Ausgeführt: Anlegen ✓ angelegt (id a1); Zahlen ✓ ',
-    'Autopilot: nein, mit Freigabe',
+    'Nicht beantwortet',
   ])
 })
 
@@ -189,6 +189,9 @@ test('whoever goes to another brand instead of an answer finds the question in t
     { role: 'consent', answer: false, stale: true },
     { role: 'error', text: 'Abgebrochen, weil du die Marke gewechselt hast.' },
   ])
+  // The AI hears of no "no" that nobody said.
+  const said = turnMessages(chat.getState().messages, t).filter(({ role }) => role === 'user')
+  expect(said).toEqual([{ role: 'user', text: 'Automation bitte' }])
 })
 
 test('a request that ends with its page is no failure on the way back', async () => {
