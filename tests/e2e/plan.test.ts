@@ -874,4 +874,16 @@ test('whatever takes the place of a post for the second account goes there, too'
     .getByRole('button', { name: 'Review new version' })
     .click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+
+  // The editor's own button means the next one, whatever was planned last.
+  const next = await makePost(service, 'What it brings back', { channels: ['tiktok'], accounts: { tiktok } })
+  await planPost(service, next.post, 2)
+  const last = await makePost(service, 'What it brings back', { ...next, channels: ['instagram'] })
+  await planPost(service, last.post, 4)
+  await rewrite(next.draftId, 'What it keeps')
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button('What it brings back').click()
+  await button('Publish…').click()
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })
