@@ -861,6 +861,7 @@ test('whatever takes the place of a post for the second account goes there, too'
   // The first account may get the same slides at another time.
   await button('Prepare a new post with the current draft').click()
   await account.selectOption('first-tiktok')
+  await page.getByText('Stays scheduled: @second.shop').waitFor()
 
   await rewrite(draftId, 'What it takes')
   // What is planned for the first already doesn't stand in the way.

@@ -554,8 +554,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             sendFurther={sendFurther}
             question={question}
             plannedFor={(channel) =>
-              publications.find((post) => post.draftId === draftId && postState(post, channel) === 'planned')
-                ?.planned?.slotAt ?? null
+              publications.filter(
+                (post) => post.draftId === draftId && postState(post, channel) === 'planned' && post.planned,
+              )
             }
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}
