@@ -861,6 +861,7 @@ test('whatever takes the place of a post for the second account goes there, too'
   // The first account may get the same slides at another time.
   await button('Prepare a new post with the current draft').click()
   await account.selectOption('first-tiktok')
+  await page.getByText('Stays scheduled: @second.shop').waitFor()
 
   await rewrite(draftId, 'What it takes')
   // What is planned for the first already doesn't stand in the way.
@@ -873,5 +874,17 @@ test('whatever takes the place of a post for the second account goes there, too'
     .locator('.plan-row', { hasText: title })
     .getByRole('button', { name: 'Review new version' })
     .click()
+  await expect.poll(() => account.inputValue()).toBe('second-tiktok')
+
+  // The editor's own button means the next one, whatever was planned last.
+  const next = await makePost(service, 'What it brings back', { channels: ['tiktok'], accounts: { tiktok } })
+  await planPost(service, next.post, 2)
+  const last = await makePost(service, 'What it brings back', { ...next, channels: ['instagram'] })
+  await planPost(service, last.post, 4)
+  await rewrite(next.draftId, 'What it keeps')
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button('What it brings back').click()
+  await button('Publish…').click()
   await expect.poll(() => account.inputValue()).toBe('second-tiktok')
 })

@@ -8,12 +8,14 @@ import { InfoTip } from '../../kit/InfoTip.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
+import { accountHandle } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import {
   DESIGN_AUTOFIX_EVENT,
   type DesignAutofix,
   type DesignAutofixDetail,
 } from '../../models/publishing/design-blockers.ts'
+import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.ts'
 import { YouTubeMusicPicker } from '../music/YouTubeMusicPicker.tsx'
 import { ApiChannelSection } from './ApiChannelSection.tsx'
@@ -25,7 +27,7 @@ import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import type { AccountProjection, PublishFix } from './publish-blockers.ts'
 import { renderChannelImages } from './publish-flow.ts'
 import { saveAsSeen } from './save-as-seen.ts'
-import type { Compose } from './use-compose.ts'
+import type { Compose, ComposeAccount } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
 import type { Question } from './use-question.ts'
 import { CaptionEditor } from './views/CaptionEditor.tsx'
@@ -41,8 +43,8 @@ interface ComposeViewProps {
   /** Sends to the further channels that are chosen. */
   sendFurther: RefObject<() => void>
   question: Question
-  /** When an earlier post of this slideshow goes to the channel, even if this one does not. */
-  plannedFor: (channel: string) => string | null
+  /** The earlier posts of this slideshow that go to the channel, even if this one does not. */
+  plannedFor: (channel: string) => readonly ListedPublication[]
   onCheckAccount: (channel: string, profileId: string) => void
   onReload: () => void
   onClose: () => void
@@ -154,12 +156,26 @@ export function ComposeView({
     const handle = profiles.find(({ id }) => id === profileId)?.expectedHandle.replace(/^@/, '')
     accounts[channel] = handle && `@${handle}`
   }
+  /** When an earlier post still goes to a channel that is left out, or to another account there. */
+  function keptTime(
+    { channel, profiles, profileId }: ComposeAccount,
+    isSelected: boolean,
+  ): string | undefined {
+    const others = profiles.filter(({ id }) => id !== profileId)
+    for (const { planned, accountTargets } of plannedFor(channel)) {
+      const when = planned && slotTime(planned.slotAt)
+      if (!isSelected) return when
+      const handle = accountHandle(accountTargets?.[channel]?.expectedHandle)
+      const isOther = others.some(({ expectedHandle }) => accountHandle(expectedHandle) === handle)
+      if (isOther) return `@${handle} · ${when}`
+    }
+  }
   const isFurtherOnly = compose.validation.length === 0
   const rows = compose.accounts.map((account): ChannelPickerRow => {
     const { channel, profiles, profileId } = account
     const projection = native ? accountProjection(account) : undefined
     const isSelected = channels.includes(channel)
-    const kept = isSelected ? null : plannedFor(channel)
+    const kept = keptTime(account, isSelected)
     return {
       channel,
       name: platformName(channel),
@@ -169,7 +185,7 @@ export function ComposeView({
       profileId: profileId ?? '',
       handle: accountLine(projection, accounts[channel]),
       detail: kept
-        ? t('Bleibt geplant: {when}', { when: slotTime(kept) })
+        ? t('Bleibt geplant: {when}', { when: kept })
         : channel === 'tiktok'
           ? t('Foto-Slideshow · 9:16')
           : undefined,

@@ -43,7 +43,7 @@ import {
   takeSettledPrepare,
 } from './publish-inflight.ts'
 import { ReviewView } from './ReviewView.tsx'
-import { panelAbilities, useCompose } from './use-compose.ts'
+import { editedPlans, panelAbilities, useCompose } from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
 import { useQuestion } from './use-question.ts'
@@ -112,8 +112,6 @@ function needsNobody(publication: ListedPublication): boolean {
   return state === 'succeeded' || (state === 'waiting' && publication.status === 'scheduled')
 }
 
-const slotOf = ({ planned }: ListedPublication) => Date.parse(planned?.slotAt ?? '')
-
 /** One look before the post goes out; afterwards, what became of it. */
 export default function PublishingPanel(panel: PublishingPanelProps): JSX.Element | null {
   const { slides, draftId, openRequest, planAt, selectedChannels } = panel
@@ -163,11 +161,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   })
   const planning = usePlanning(open && abilities.native)
 
-  /** The next planned post that waits for its new version: each has a time of its own. */
-  const findEdited = (list: PublicationHistory) =>
-    list
-      .filter((post) => post.draftId === draftId && post.planned && isOutdated(post))
-      .sort((one, other) => slotOf(one) - slotOf(other))[0]
+  const findEdited = (list: PublicationHistory) => editedPlans(list, draftId)[0]
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
     const own = list.find(
@@ -428,12 +422,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     panel.brand.trim() !== ''
   const canPlan = planning && compose.channels.length > 0
   // A planned post that can't go out any more as it is hands its time on.
-  const earlier = publications.find(
-    (post) =>
-      post.draftId === draftId &&
-      post.planned &&
-      isOutdated(post) &&
-      compose.channels.some((channel) => post.channels?.[channel]),
+  const earlier = editedPlans(publications, draftId).find((post) =>
+    compose.channels.some((channel) => post.channels?.[channel]),
   )
   const unplanned = publications.find(
     (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
@@ -564,8 +554,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
             sendFurther={sendFurther}
             question={question}
             plannedFor={(channel) =>
-              publications.find((post) => post.draftId === draftId && postState(post, channel) === 'planned')
-                ?.planned?.slotAt ?? null
+              publications.filter(
+                (post) => post.draftId === draftId && postState(post, channel) === 'planned' && post.planned,
+              )
             }
             onCheckAccount={checkAccount}
             onReload={() => void history.refresh().catch(() => {})}

@@ -120,16 +120,27 @@ export const publishedNames = (channels: readonly string[], youtube: boolean): s
   ...(youtube ? ['YouTube Short'] : []),
 ]
 
+const slotOf = ({ planned }: ListedPublication) => Date.parse(planned?.slotAt ?? '')
+
+/** The planned posts of a slideshow that wait for their new version, the next one first: each has a time of its own. */
+export const editedPlans = (
+  publications: readonly ListedPublication[],
+  draftId: string | null,
+): readonly ListedPublication[] =>
+  publications
+    .filter((post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post))
+    .sort((one, other) => slotOf(one) - slotOf(other))
+
 /** A planned post hands its accounts on to its new version. They need not be those that the brand posts with first. */
 function accountsHandedOn(
   publications: readonly ListedPublication[],
   { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
 ): NonNullable<ListedPublication['accountTargets']> {
-  const outdated = publications.filter(
-    (post) => draftId !== null && post.draftId === draftId && post.planned && isOutdated(post),
-  )
-  const earlier = outdated.find(({ scheduledAt }) => scheduledAt === planAt) ?? outdated[0]
-  return earlier?.accountTargets ?? {}
+  const edited = editedPlans(publications, draftId)
+  const wished = edited.find(({ scheduledAt }) => scheduledAt === planAt)
+  // On each channel, that of the next one.
+  const accounts = [...edited.toReversed(), wished].map((post) => post?.accountTargets)
+  return Object.assign({}, ...accounts)
 }
 
 /** Everything that the user decides before a post goes out, and what still stands in its way. */

@@ -26,7 +26,9 @@ export function useEditedPlan({
   onReview,
 }: EditedPlanOptions): void {
   const { publications, refresh } = usePublicationHistory()
-  const planned = publications.find((post) => post.draftId === draftId && post.planned && !post.trashedAt)
+  const own = publications.filter((post) => post.draftId === draftId && post.planned && !post.trashedAt)
+  // Another one may have its new version already.
+  const planned = own.find(({ slideshow }) => slideshow === 'edited') ?? own[0]
   const isEdited = planned?.slideshow === 'edited'
 
   const wasDirty = useRef(dirty)
