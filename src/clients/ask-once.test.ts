@@ -103,7 +103,7 @@ test('what takes long lets go of its connection in between, and is still one wis
   vi.useFakeTimers()
   try {
     service.mockImplementationOnce(() => new Promise(() => {})).mockImplementation(answer('words'))
-    const asked = askOnce('studio/generate', wish)
+    const asked = askOnce('studio/generate', wish, { timeoutMs: 60_000 })
     await vi.advanceTimersByTimeAsync(30_000)
     expect(await asked).toEqual({ text: 'words' })
     const [first, second, ...others] = names()

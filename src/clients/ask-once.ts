@@ -80,6 +80,8 @@ export async function askOnce<Answer = JsonRecord>(
     wish: same = body,
     mostTries,
     takesUp,
+    timeoutMs,
+    signal: stopped,
     workspaceId = activeWorkspaceId(),
     ...options
   }: AskOnceOptions = {},
@@ -91,13 +93,13 @@ export async function askOnce<Answer = JsonRecord>(
     keepWishes()
     const headers = { 'X-Radarez-Request': name }
     try {
-      const send = (signal?: AbortSignal | null) =>
+      const send = (signal: AbortSignal) =>
         apiRequest<Answer>(path, body, { ...options, signal, workspaceId, headers })
-      const takesTurns = options.timeoutMs === undefined && wish.length <= LONGEST_TURNS
-      return await untilAnswered(
-        () => (takesTurns ? inTurns(send, options.signal) : send(options.signal)),
-        mostTries,
-      )
+      return await untilAnswered(() => {
+        const late = timeoutMs === undefined ? null : AbortSignal.timeout(timeoutMs)
+        const ending = AbortSignal.any([stopped, late].filter((signal) => !!signal))
+        return wish.length <= LONGEST_TURNS ? inTurns(send, ending) : send(ending)
+      }, mostTries)
     } catch (error) {
       if (error instanceof DOMException && error.name === 'AbortError') {
         const stop = { workspaceId, headers, fetchImpl: lastingFetch, keepalive: true }
@@ -129,15 +131,15 @@ export async function askOnce<Answer = JsonRecord>(
 /** Lets go of the connection now and then, and lines up for the answer again. The service works on meanwhile. */
 async function inTurns<Answer>(
   send: (signal: AbortSignal) => Promise<Answer>,
-  ending?: AbortSignal | null,
+  ending: AbortSignal,
 ): Promise<Answer> {
   for (;;) {
     const turn = new AbortController()
     const timer = setTimeout(() => turn.abort(), TURN_MS)
     try {
-      return await send(ending ? AbortSignal.any([ending, turn.signal]) : turn.signal)
+      return await send(AbortSignal.any([ending, turn.signal]))
     } catch (error) {
-      const isOver = error instanceof DOMException && turn.signal.aborted && !ending?.aborted
+      const isOver = error instanceof DOMException && turn.signal.aborted && !ending.aborted
       if (!isOver) throw error
     } finally {
       clearTimeout(timer)

@@ -36,7 +36,7 @@ export default {
   'Denkstufe': 'Reasoning',
   'Nicht verfügbare Modelle werden nie automatisch ersetzt: Du siehst dann eine klare Meldung und wählst hier ein anderes.': 'An unavailable model is never replaced automatically: you see a clear message and choose another one here.',
   // Tempo messages of the service
-  'Das Modell {v0} ist mit deinem ChatGPT-Plan nicht verfügbar. Wähle unter Einstellungen → KI-Anbieter → Tempo ein anderes Modell.': 'The model {v0} is not available on your ChatGPT plan. Choose another model under Settings → AI providers → Tempo.',
+  'Das Modell {v0} ist mit deinem ChatGPT-Plan nicht verfügbar. Wähle unter Einstellungen → KI-Anbieter → Tempo ein anderes Modell.': 'The model {v0} is not available on your ChatGPT plan. Choose another model under Settings → AI providers → Speed.',
   'Unbekanntes Tempo.': 'Unknown speed setting.',
   'Ungültige Tempo-Einstellung.': 'Invalid speed setting.',
   'Dieses Modell ist für dein ChatGPT-Abo in Radarez nicht freigegeben: {v0}': 'This model is not enabled for your ChatGPT plan in Radarez: {v0}',

@@ -125,7 +125,7 @@ export default {
   'Der KI-Anbieter hat den API-Key abgelehnt. Bitte unter Einstellungen → KI-Anbieter aktualisieren.': 'The AI provider rejected the API key. Update it in Settings → AI providers.',
   'Das API-Guthaben oder Ausgabenlimit ist ausgeschöpft. Bitte im Anbieter-Konto prüfen.': 'The API credit or spending limit is used up. Check your provider account.',
   'Der KI-Anbieter begrenzt gerade die Anfragen. Bitte kurz warten und fortsetzen.': 'The AI provider is limiting requests right now. Wait a moment, then continue.',
-  'Das gewählte KI-Modell ist für diesen API-Key nicht verfügbar. Bitte in den Einstellungen ein anderes Modell auswählen.': 'The selected AI model isn’t available for this API key. Choose another model under Settings → Advanced.',
+  'Das gewählte KI-Modell ist für diesen API-Key nicht verfügbar. Bitte in den Einstellungen ein anderes Modell auswählen.': 'The selected AI model isn’t available for this API key. Choose another model in Settings.',
   'Der API-Key hat keine Berechtigung für diese Anfrage. Bitte den Modellzugriff beim Anbieter prüfen.': "The API key doesn't have permission for this request. Check the model access with your provider.",
   'Der KI-Anbieter ist vorübergehend nicht erreichbar. Bitte die Erstellung fortsetzen.': 'The AI provider is temporarily unreachable. Continue creating in a moment.',
   // Connection to ChatGPT through Codex

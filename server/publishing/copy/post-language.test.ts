@@ -15,6 +15,7 @@ test.each([
   ],
   ['Chiedi al libraio', 'Italian', 'Non serve sapere tutto: basta una frase che ti resta nella memoria.'],
   ['Bologna', 'Italian', 'Via Zamboni'],
+  ['Parole inglesi facili', 'Italian', 'The dog: il cane. The cat: il gatto. What is this? How are you?'],
   ['Le spiagge più belle', 'Italian', 'El Cotillo, El Jable, Los Lagos, Los Charcos, Las Agujas'],
 ])('a slideshow that was begun in Italian and says "%s" gets %s texts', async (title, language, body) => {
   const slides = [

@@ -299,7 +299,8 @@ export function contentLanguageCheck(value: unknown, target: unknown): ContentLa
 
 /**
  * The language of slides that may have been translated since they were asked for. Whoever translates them begins with
- * the cover: names of places or quotes that follow one in the first language are no translation.
+ * the cover: names of places or quotes that follow one in the first language are no translation. Where the cover could
+ * be in either, slides that still speak the first one teach the other, as a language school's do.
  */
 export function writtenLanguage(
   slides: readonly { title?: unknown; body?: unknown }[],
@@ -309,8 +310,11 @@ export function writtenLanguage(
   const { ok, detected } = contentLanguageCheck(texts, asked)
   if (ok || !detected) return asked
   const words = new Map(stopwords)
-  const isOfFirst = (word: string) => words.get(asked)?.has(word) && !words.get(detected)?.has(word)
-  return wordsOf(texts.slice(0, 2).join(' ')).some(isOfFirst) ? asked : detected
+  const isOnlyIn = (one: ContentLanguage, other: ContentLanguage) => (word: string) =>
+    words.get(one)?.has(word) && !words.get(other)?.has(word)
+  const cover = wordsOf(texts.slice(0, 2).join(' '))
+  const telling = cover.some(isOnlyIn(detected, asked)) ? cover : wordsOf(texts.join(' '))
+  return telling.some(isOnlyIn(asked, detected)) ? asked : detected
 }
 
 /** The language of a text, or nothing when the evidence is weak. Reads its first 6,000 characters. */
