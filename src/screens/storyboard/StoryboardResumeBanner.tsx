@@ -2,7 +2,7 @@ import './StoryboardResumeBanner.css'
 import { type JSX, useEffect, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { type Plan, planUnderWay, takeWritten } from '../../clients/lasting-plans.ts'
+import { endPlan, type Plan, planUnderWay, takeWritten } from '../../clients/lasting-plans.ts'
 import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
 import { activeWorkspaceId, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -42,6 +42,10 @@ export default function StoryboardResumeBanner({
     return () => ended.abort()
   }, [])
   if (begun) {
+    const end = () => {
+      endPlan(begun.plan.wish, activeWorkspaceId())
+      setBegun(null)
+    }
     return (
       <section className="storyboard-resume" role="status">
         <p>
@@ -51,6 +55,9 @@ export default function StoryboardResumeBanner({
               : 'Das Storyboard wird gerade geschrieben.',
           )}
         </p>
+        <Button look="plain" onClick={end}>
+          {t('Verwerfen')}
+        </Button>
         <Button onClick={() => onTakeUp(begun.plan)}>{t('Ansehen')}</Button>
       </section>
     )
