@@ -288,14 +288,24 @@ test('an automation is changed on the phone, which offers it no photos that only
   const { page: phone } = await openPhone()
   await phone.getByRole('button', { name: 'Plan', exact: true }).click()
   const automations = phone.getByRole('region', { name: 'Automations' })
-  await automations.getByRole('button', { name: 'Edit', exact: true }).click()
+  const edit = automations.getByRole('button', { name: 'Edit', exact: true })
+  await edit.click()
   const editor = phone.getByRole('dialog', { name: 'Edit automation' })
+  await editor.getByRole('button', { name: 'Topic' }).click()
+  const topics = editor.getByRole('textbox', { name: 'Your topics' })
+  await topics.fill('How to tell good tea\nTea in the snow')
+  // Phones load a page anew after a call.
+  await phone.reload()
+  await edit.click()
+  expect(await topics.inputValue()).toBe('How to tell good tea\nTea in the snow')
   await editor.getByRole('button', { name: 'Look' }).click()
   await editor.getByRole('radio', { name: 'My tea', checked: true }).waitFor()
   await editor.getByRole('button', { name: 'Continue' }).click()
   await editor.getByRole('textbox', { name: 'Name' }).fill('Every evening')
   await editor.getByRole('button', { name: 'Save' }).click()
   await automations.getByRole('heading', { name: 'Every evening' }).waitFor()
+  const [saved] = (await service.request('/api/automations')).body.automations
+  expect(saved.topics.list).toContain('Tea in the snow')
 })
 
 test('an idea from the way waits on the computer, with all that was chosen for it', async () => {

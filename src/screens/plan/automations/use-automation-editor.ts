@@ -10,6 +10,7 @@ import { readSchedule, saveRhythm } from '../../../clients/schedule-client.ts'
 import { activeWorkspaceId, requestId, scopedStorage } from '../../../clients/workspace-scope.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
 import { AppError, messageOf } from '../../../models/core/app-error.ts'
+import { listOf } from '../../../models/core/json.ts'
 import { normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { Automation, AutomationChannel } from '../../../models/planning/automation.ts'
@@ -51,21 +52,27 @@ const LOOKS_TO_WAIT = 150
 const QUICK_LOOKS = 5
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-const TYPED_KEY = 'radarez:automation-topics:v1'
+const TYPED_KEY = 'radarez:automation-topics:v2'
 
-/** The topics of a new automation. They outlast an end of the program until it is saved or discarded. */
-function useTopics(list: readonly string[], isNew: boolean) {
+/** An automation's topics. They outlast an end of the program, or of a phone's page, until they are saved or discarded. */
+function useTopics(list: readonly string[], id: string | null) {
   const [storage] = useState(() => scopedStorage(localStorage, activeWorkspaceId()))
-  const [text, setText] = useState(() => (isNew && storage.getItem(TYPED_KEY)) || list.join('\n'))
+  const key = id ? `${TYPED_KEY}:${id}` : TYPED_KEY
+  const [stored] = useState(() => list.join('\n'))
+  const [text, setText] = useState(() => {
+    const [from, typed] = listOf(JSON.parse(storage.getItem(key) ?? '[]'))
+    // Topics that were changed elsewhere since are the newer ones.
+    return from === stored ? String(typed) : stored
+  })
   useEffect(() => {
-    if (!isNew) return
+    if (text === stored) return
     try {
-      storage.setItem(TYPED_KEY, text)
+      storage.setItem(key, JSON.stringify([stored, text]))
     } catch {
       // Without storage, they last as long as the page.
     }
-    return () => storage.removeItem(TYPED_KEY)
-  }, [storage, text, isNew])
+    return () => storage.removeItem(key)
+  }, [storage, key, stored, text])
   return [text, setText] as const
 }
 
@@ -96,9 +103,11 @@ export function useAutomationEditor({
 }: AutomationEditorProps) {
   const [edited, setValue] = useState(initial)
   const value = withoutDeleted(edited, formats)
-  const [step, setStep] = useState<AutomationStep>(automationId ? 'review' : 'topics')
   const [savedId, setSavedId] = useState(automationId)
-  const [topicsText, setTopicsText] = useTopics(initial.topics.list, savedId === null)
+  const [topicsText, setTopicsText] = useTopics(initial.topics.list, savedId)
+  const [step, setStep] = useState<AutomationStep>(() =>
+    automationId && topicsText === initial.topics.list.join('\n') ? 'review' : 'topics',
+  )
   /** Made for a test run: it pauses until its owner starts it. */
   const [isTrial, setIsTrial] = useState(false)
   const [idempotencyKey] = useState(requestId)
@@ -133,7 +142,7 @@ export function useAutomationEditor({
     topics: { ...value.topics, list: topics },
   }
   /** As it was opened or last saved: another window may have changed the rest. */
-  const [basis, setBasis] = useState(submitted)
+  const [basis, setBasis] = useState({ ...submitted, topics: initial.topics })
   const issues = automationIssues(submitted, { topics, collections })
   const [firstIssue] = issues
   const followsTimes = value.schedule.source === 'rhythm'
