@@ -630,7 +630,7 @@ function SelectionTail(): JSX.Element {
         <Tooltip label={t('Kontrast zu niedrig ({ratio}:1)', contrast.values)}>
           <button
             type="button"
-            className="toolbar-button"
+            className="toolbar-button toolbar-contrast"
             onClick={() => commands.applyFix(contrast, contrast.fix!)}
           >
             <Icon icon={Contrast} size={15} />
