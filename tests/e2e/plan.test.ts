@@ -354,6 +354,10 @@ test('where a planned post goes is no choice for the next slideshow', async () =
   await button('Prepare a new post with the current draft').click()
   await instagram.waitFor()
   expect(await instagram.isChecked()).toBe(false)
+  // Nor is it once another channel is switched there.
+  for (const isOn of [false, true]) {
+    await page.getByRole('switch', { name: 'Publish to TikTok' }).setChecked(isOn, { force: true })
+  }
   await page.keyboard.press('Escape')
   await page.goto(`${service.url}/#library`)
   await button('5 quiet habits that fixed my mornings').click()

@@ -38,7 +38,7 @@ import { useAnyLastingState } from './lasting-state.ts'
 import { PanelResizer } from './PanelResizer.tsx'
 import { PreviewDialog } from './PreviewDialog.tsx'
 import { usePanelSizes } from './panel-sizes.ts'
-import { knownChannels, savePublishChannels } from './publish-channels.ts'
+import { knownChannels, saveSwitchedChannels } from './publish-channels.ts'
 import { isStillWanted, leavePictures, orderedPictures } from './slide-pictures.ts'
 import { ToolRail } from './ToolRail.tsx'
 import { useEditorOf } from './use-editor.ts'
@@ -265,7 +265,7 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
         selectedChannels={state.publishChannels}
         onSelectedChannelsChange={(channels, areOfEarlier) => {
           const publishChannels = knownChannels(channels)
-          if (!areOfEarlier) savePublishChannels(publishChannels)
+          if (!areOfEarlier) saveSwitchedChannels(state.publishChannels, publishChannels)
           commands.update({ publishChannels })
         }}
         onVideoMusicChange={setVideoMusicSelection}

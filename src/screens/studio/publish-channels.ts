@@ -27,3 +27,15 @@ export function savePublishChannels(channels: readonly PublishChannel[]): void {
     // The choice then lasts until the editor is closed.
   }
 }
+
+/** Remembers what was switched. The others may be those of an earlier post, which is no choice for the next slideshow. */
+export function saveSwitchedChannels(
+  before: readonly PublishChannel[],
+  after: readonly PublishChannel[],
+): void {
+  const last = readPublishChannels()
+  const isSwitched = (channel: PublishChannel) => before.includes(channel) !== after.includes(channel)
+  savePublishChannels(
+    PUBLISH_CHANNELS.filter((channel) => (isSwitched(channel) ? after : last).includes(channel)),
+  )
+}
