@@ -337,9 +337,12 @@ test('one press plans no stopped post whose slides have been corrected since', a
   await page.goto(`${service.url}/#plan`)
   await page.reload()
   await expect.poll(buttons).toEqual([title, 'Reschedule', 'View details'])
+  const movable = page.locator('.plan-card', { hasText: title }).locator('.plan-carry')
+  expect(await movable.count()).toBe(1)
   await rewrite(draftId, 'What the cheese costs now')
   await page.reload()
   await expect.poll(buttons).toEqual([title, 'View details'])
+  expect(await movable.count()).toBe(0)
 })
 
 test('where a planned post goes is no choice for the next slideshow', async () => {
