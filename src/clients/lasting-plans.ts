@@ -96,7 +96,7 @@ export function endPlan(wish: PlanWish, workspaceId: string): void {
   if (!isPlanned(wish, workspaceId)) return
   const { end, written } = plans.get(placeOf(wish, workspaceId)) ?? {}
   end?.()
-  if (written) discardStoryboard(written).catch(() => {})
+  if (written) discardStoryboard(written, { workspaceId, fetchImpl: lastingFetch }).catch(() => {})
   takePlan(wish, workspaceId)
 }
 

@@ -333,7 +333,8 @@ export function createStoryboardSession({
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
       // What is built belongs to its slideshow.
-      if (!endingOf({ record: earlier })) discardStoryboard(earlier.id).catch(() => {})
+      if (!endingOf({ record: earlier }))
+        discardStoryboard(earlier.id, { workspaceId, fetchImpl: lastingFetch }).catch(() => {})
     } catch (error) {
       if (planning !== wish) return
       // Only an idea is planned by itself.
