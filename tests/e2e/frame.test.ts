@@ -302,7 +302,7 @@ test('keys pressed while the publishing panel still loads leave the slide as it 
   const { promise: loaded, resolve: load } = Promise.withResolvers<void>()
   await page.route('**/PublishingPanel*', (route) => loaded.then(() => route.continue()))
   await page.reload()
-  await page.getByRole('button', { name: 'A walk in the rain' }).click()
+  await page.getByRole('button', { name: 'A walk in the rain' }).first().click()
   const publish = page.getByRole('button', { name: /^Publish(?!ed)/ }).last()
   await publish.click()
   await page.keyboard.type('text')

@@ -7,6 +7,7 @@ import {
   useEffect,
   useEffectEvent,
   useInsertionEffect,
+  useLayoutEffect,
   useMemo,
   useRef,
   useState,
@@ -220,7 +221,8 @@ function VideoPage({ onReview }: { onReview: (planned: ListedPublication) => voi
 
 /** Says that the press was heard, when the panel has to wait for the service. */
 function PanelIsComing({ onComing }: { onComing: (isComing: boolean) => void }): null {
-  useEffect(() => {
+  // The next key may follow at once.
+  useLayoutEffect(() => {
     onComing(true)
     return () => onComing(false)
   }, [onComing])
