@@ -236,7 +236,8 @@ test('posting times that are still being saved reach no other brand that is open
 })
 
 test('a double click sends one missed post, not the next in its place, too', async () => {
-  for (const title of ['What the ebb uncovers', 'What the flood covers']) {
+  const titles = ['What the ebb uncovers', 'What the flood covers']
+  for (const title of titles) {
     const { post } = await makePost(service, title, { channels: ['tiktok'] })
     sleepOver(await planPost(service, post))
   }
@@ -253,6 +254,12 @@ test('a double click sends one missed post, not the next in its place, too', asy
   await press(1)
   await expect.poll(() => rows.count()).toBe(1)
   await press(2)
+  // A reload would interrupt the one that is sent, and nothing else could go out for a while.
+  const posts = async (): Promise<{ title: string; status: string }[]> =>
+    (await service.request('/api/publications')).body.publications
+  const isOut = ({ title, status }: { title: string; status: string }) =>
+    titles.includes(title) && title !== left && status === 'published'
+  await expect.poll(async () => (await posts()).some(isOut)).toBe(true)
   await page.reload()
   await rows.filter({ hasText: left }).getByRole('button', { name: 'Reschedule' }).click()
   await expect.poll(() => rows.count()).toBe(0)
@@ -308,7 +315,7 @@ test('of a planned post that was sent to one channel, the history says that it h
   const small = page.viewportSize()!
   await page.setViewportSize({ width: 1280, height: 800 })
   await page.goto(`${service.url}/#published-library`)
-  const row = page.locator('.sent-row', { hasText: title })
+  const row = page.locator('.sent-row', { hasText: title }).first()
   await row.getByRole('listitem', { name: 'TikTok: Live' }).waitFor()
   await row.getByRole('listitem', { name: 'Instagram: Scheduled' }).waitFor()
 
@@ -318,7 +325,7 @@ test('of a planned post that was sent to one channel, the history says that it h
     sent: { ...sent, instagram: 'unclear' },
   })
   await makePost(service, 'What high tide hides', { ...unclear, channels: ['tiktok'], sent })
-  const other = page.locator('.sent-row', { hasText: 'What high tide hides' })
+  const other = page.locator('.sent-row', { hasText: 'What high tide hides' }).first()
   await other.getByRole('listitem', { name: 'TikTok: Live' }).waitFor()
   await other.getByRole('listitem', { name: 'Instagram: Check on Instagram' }).waitFor()
   await page.setViewportSize(small)
