@@ -563,7 +563,15 @@ test('hands meet what they aim at', async () => {
     document.body.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
   })
   await stored(title, ([slide]) => JSON.stringify(slide?.layers)).toContain('from a mail')
+
+  // An undo leads back to it from another slide, which was clicked in the strip: "Delete" still takes the text alone.
+  await page.getByRole('button', { name: 'Edit slide 2' }).click()
   await page.keyboard.press('Control+z')
+  await added.waitFor()
+  await page.keyboard.press('Delete')
+  await added.waitFor({ state: 'detached' })
+  expect(await page.getByRole('button', { name: /^Edit slide \d/ }).count()).toBe(2)
+  await page.keyboard.press('t')
   await added.dblclick()
   await page.keyboard.type('first')
   const layerTexts = () =>

@@ -48,13 +48,17 @@ test('a storyboard in two windows keeps the words of both, though the service go
       ...['Ohne Dienst', 'Ohne Dienst und Fenster'],
     ])
 
-  // Removed by mistake, a slide comes back with its words.
+  // Removed by mistake, slides come back with their words, one after the other.
   const all = await titles()
-  await one.page.getByRole('button', { name: 'Mehr zu Slide 2' }).click()
-  await one.page.getByRole('menuitem', { name: 'Entfernen' }).click()
-  await expect.poll(titles).toEqual(all.toSpliced(1, 1))
-  await one.page.getByRole('button', { name: 'Rückgängig' }).click()
-  await expect.poll(titles).toEqual(all)
+  for (const left of [all.toSpliced(1, 1), all.toSpliced(1, 2)]) {
+    await one.page.getByRole('button', { name: 'Mehr zu Slide 2' }).click()
+    await one.page.getByRole('menuitem', { name: 'Entfernen' }).click()
+    await expect.poll(titles).toEqual(left)
+  }
+  for (const back of [all.toSpliced(1, 1), all]) {
+    await one.page.getByRole('button', { name: 'Rückgängig' }).click()
+    await expect.poll(titles).toEqual(back)
+  }
 
   await service.request(`${path}/approve`, { body: {} })
   await service.request('/api/public-adapt', {

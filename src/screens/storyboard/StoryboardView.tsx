@@ -32,6 +32,7 @@ import { matchStylePreset } from '../../models/creator/style-presets.ts'
 import { discoveryCardTitle } from '../../models/discover/post-title.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
 import { closeTexts } from '../../models/remix/remix-labels.ts'
+import { plainText } from '../../models/slide/text-spans.ts'
 import { DROPPED_PICTURES } from '../../models/status/status.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import {
@@ -420,21 +421,34 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
   const [drag, setDrag] = useState(NO_DRAG)
   const { cards, busy, busyCard } = state
   const move = (from: number, slot: number) => session.edit((current) => moveItem(current, from, slot))
-  const remove = (card: PublicCard, index: number) => {
-    if (cards.length <= MIN_CARDS) return
-    const others = (current: PublicCard[]) => current.filter(({ id }) => id !== card.id)
-    session.edit(others)
+  const removed = useRef<{ card: PublicCard; index: number }[]>([])
+  const offerRemoved = () => {
+    const last = removed.current.at(-1)
+    if (!last) return
+    const { card, index } = last
+    const takeBack = () => {
+      removed.current.pop()
+      session.edit((current) => current.filter(({ id }) => id !== card.id).toSpliced(index, 0, card))
+      offerRemoved()
+    }
     // Its texts may be paid for, and written on.
     showToast({
       id: REMOVED_TOAST,
       message: 'Slide entfernt',
+      name: clipAtSentence(plainText(card.title), 40),
       // By keyboard, it takes a while to get there.
       duration: 20_000,
-      action: {
-        label: 'Rückgängig',
-        onClick: () => session.edit((current) => others(current).toSpliced(index, 0, card)),
+      action: { label: 'Rückgängig', onClick: takeBack },
+      onDismiss: (reason) => {
+        if (reason === 'timeout' || reason === 'close') removed.current = []
       },
     })
+  }
+  const remove = (card: PublicCard, index: number) => {
+    if (cards.length <= MIN_CARDS) return
+    session.edit((current) => current.filter(({ id }) => id !== card.id))
+    removed.current.push({ card, index })
+    offerRemoved()
   }
   // What is approved is what is built.
   const isOpen = busy !== 'build'

@@ -137,7 +137,7 @@ const CANVAS_TOOLS = '[role="toolbar"], .canvas-tools'
 export const SLIDE_TEXT = '[data-rich-text]'
 
 /** The next key means what has just been selected: "Delete" would take the whole slide, which was clicked before. */
-function leaveStrip(): void {
+export function leaveStrip(): void {
   const { activeElement } = document
   if (activeElement instanceof HTMLElement && activeElement.matches('.film-thumb')) activeElement.blur()
 }

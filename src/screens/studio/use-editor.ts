@@ -20,6 +20,7 @@ import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { undoInField } from './canvas/field-steps.ts'
 import { isCroppable } from './crop-commands.ts'
 import { createEditorCommands } from './editor-commands.ts'
+import { leaveStrip } from './editor-shortcuts.ts'
 import type { Editor, EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 import { knownChannels, readPublishChannels, savePublishChannels } from './publish-channels.ts'
@@ -94,6 +95,8 @@ export function useEditorOf(
     const stays = change?.action === 'text-design' || (change?.action === 'slides' && isSeenHere)
     const shown = stays ? slideIndex : place < 0 ? beside : place
     const index = clamp(change?.slideIndex === undefined ? slideIndex : shown, 0, last)
+    // A slide that comes back may well go again.
+    if (!change?.action.startsWith('slide-')) leaveStrip()
     const isSelectable = isShownElement(restored.slides[index], change?.selection)
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
     else if (index !== slideIndex) deck.goTo(index)
