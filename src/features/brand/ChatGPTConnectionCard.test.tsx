@@ -1,6 +1,8 @@
+import { useEffect, useState } from 'react'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { ChatGPTConnectionCard } from './ChatGPTConnectionCard.tsx'
 
 test('after a sign-out that failed, another try signs out', async () => {
@@ -20,4 +22,34 @@ test('after a sign-out that failed, another try signs out', async () => {
   isBroken = false
   await page.getByRole('button', { name: 'Erneut versuchen' }).click()
   await expect.element(page.getByRole('button', { name: 'Mit ChatGPT anmelden' })).toBeVisible()
+})
+
+/** Appears as in the setup: by itself, some time after the press that led there. */
+function NextStep() {
+  const [isShown, setShown] = useState(false)
+  useEffect(() => {
+    const timer = setTimeout(() => setShown(true), 50)
+    return () => clearTimeout(timer)
+  }, [])
+  return isShown && <ChatGPTConnectionCard />
+}
+
+test('whoever presses at once, before the connection is looked at, signs in with that press', async () => {
+  const actions: string[] = []
+  vi.stubGlobal('fetch', async (url: string, { body }: RequestInit = {}) => {
+    if (String(url).includes('/api/ai/providers')) return Response.json({ chatgpt: { signedIn: false } })
+    if (!String(url).includes('/api/ai/chatgpt')) return Response.json({})
+    if (body) actions.push(JSON.parse(String(body)).action)
+    return Response.json({ available: true, signedIn: false, login: { status: body ? 'starting' : 'idle' } })
+  })
+  await refreshAiSetup()
+  // A slow computer shows the button some time before anything else of the page runs.
+  new MutationObserver((_, observer) => {
+    const button = document.querySelector<HTMLElement>('.chatgpt-card > button')
+    if (!button) return
+    observer.disconnect()
+    button.click()
+  }).observe(document.body, { childList: true, subtree: true })
+  await render(<NextStep />)
+  await expect.poll(() => actions).toEqual(['login'])
 })

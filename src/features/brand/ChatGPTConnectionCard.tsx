@@ -83,22 +83,24 @@ export function ChatGPTConnectionCard(): JSX.Element {
     },
     [accept],
   )
-  const firstLook = useRef<ReturnType<typeof take>>(undefined)
+  const looking = useRef<ReturnType<typeof take>>(undefined)
+  const firstLook = useCallback(() => {
+    looking.current ??= take()
+    return looking.current
+  }, [take])
   const act = async (...actions: Action[]) => {
     setBusy(true)
     for (const action of actions) await take(action)
     setBusy(false)
   }
-  /** Whoever presses it while the connection is still being checked has to press only once. */
+  /** Whoever presses it while the connection is still being checked, or even before that began, has to press only once. */
   const signInSoon = async () => {
     setBusy(true)
-    const found = await firstLook.current
+    const found = await firstLook()
     if (found?.available && !found.signedIn) await take({ action: 'login', mode: 'device' })
     setBusy(false)
   }
-  useEffect(() => {
-    firstLook.current = take()
-  }, [take])
+  useEffect(() => void firstLook(), [firstLook])
   useEffect(
     () =>
       // After a restart of the service, and when the sign-in was lost, gained or ended elsewhere.
