@@ -268,6 +268,7 @@ export function createAutomationRecords({
       return store.transaction(() => {
         if (resumes)
           makeAfterAll(automation, ({ state, reason }) => state === 'skipped' && reason === 'paused')
+        if (status === 'paused') runs.forgetWishes(id)
         return save({
           ...automation,
           status,

@@ -214,6 +214,15 @@ export function createRuns({ store, now }: RunsOptions) {
       move(waiting, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
     },
 
+    /** Its owner pauses it after they had asked for a draft again: one that still waits for its next try waits with it. */
+    forgetWishes(automationId: string): void {
+      for (const run of ofAutomation(automationId)) {
+        if (run.isWanted && (run.state === 'queued' || run.state === 'generating')) {
+          this.note(run, { isWanted: false })
+        }
+      }
+    },
+
     /** A draft that comes later stays an ordinary draft. */
     cancel(id: string, workspaceId: string): AutomationRun {
       const run = owned(id, workspaceId)

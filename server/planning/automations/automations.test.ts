@@ -495,6 +495,23 @@ test('whoever tries again gets a draft to review, after days and while the autom
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ title: 'Über Kaffee kochen' }])
 })
 
+test('whoever pauses an automation while a draft waits for its next try pays for no further one', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValueOnce(new Error('refused'))
+  await server.processPass()
+  compose.mockRejectedValueOnce(new AppError('busy', { code: 'provider-busy' }))
+  await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/retry`)
+  await expect.poll(() => runsOf()[0]).toMatchObject({ state: 'queued', attempts: 1 })
+  await ask('POST', '/au-1/pause')
+  clock += hour / 12
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'skipped', reason: 'paused' }])
+  await ask('POST', '/au-1/resume')
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }])
+})
+
 test('without an AI no draft is lost: once it is back, one try again makes all that are still to come', async () => {
   saveAutomation({ schedule: { times: ['09:00', '14:00', '18:00'] } })
   const works = compose.getMockImplementation()!

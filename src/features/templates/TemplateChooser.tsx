@@ -22,6 +22,8 @@ interface TemplateChooserLook {
   allowCustom?: boolean
   /** What that means here, as a German source text. */
   customHint?: string
+  /** Whether that was chosen; so it is wherever no template is, unless given. */
+  isCustom?: boolean
 }
 
 type TemplateChooserProps = TemplateChooserLook &
@@ -49,6 +51,7 @@ export function TemplateChooser(props: TemplateChooserProps): JSX.Element {
   const { formats, language = 'en', brand = '', allowCustom = true } = props
   const { t } = useLocale()
   const chosen = props.multiple ? props.value : props.value ? [props.value] : []
+  const { isCustom = chosen.length === 0 } = props
   const isChosen = (template: TemplateReference) => chosen.some((other) => isSame(other, template))
 
   const choose = (templates: TemplateReference[]) => {
@@ -65,7 +68,7 @@ export function TemplateChooser(props: TemplateChooserProps): JSX.Element {
         <button
           type="button"
           className="template-chooser-own"
-          aria-pressed={chosen.length === 0}
+          aria-pressed={isCustom}
           onClick={() => choose([])}
         >
           <span>
@@ -74,7 +77,7 @@ export function TemplateChooser(props: TemplateChooserProps): JSX.Element {
               {t(props.customHint || 'Format, Look und Fotos selbst wählen')}
             </small>
           </span>
-          {chosen.length === 0 && <Icon icon={Check} />}
+          {isCustom && <Icon icon={Check} />}
         </button>
       )}
       {chosen.length > 1 && (

@@ -143,7 +143,13 @@ export function LookStep({ editor, formats, collections, reloadCollections }: Lo
           )}
         </p>
       </div>
-      <TemplateRow formats={formats} language={value.language} value={templates} onChange={chooseTemplates} />
+      <TemplateRow
+        formats={formats}
+        language={value.language}
+        value={templates}
+        isCustom={images === 'ai' && templates.length === 0}
+        onChange={chooseTemplates}
+      />
       {images === 'ai' && templates.length === 0 && (
         <>
           <p>{t('Zu jeder Slide entsteht ein passendes Bild. Das dauert länger als Fotos.')}</p>

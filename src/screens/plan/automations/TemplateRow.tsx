@@ -18,11 +18,13 @@ interface TemplateRowProps {
   formats: readonly SlideFormat[]
   language: string
   value: readonly TemplateReference[]
+  /** Goes without a template on purpose. */
+  isCustom: boolean
   onChange: (templates: TemplateReference[]) => void
 }
 
 /** A few templates to take turns, or none; the last tile shows them all. */
-export function TemplateRow({ formats, language, value, onChange }: TemplateRowProps): JSX.Element {
+export function TemplateRow({ formats, language, value, isCustom, onChange }: TemplateRowProps): JSX.Element {
   const { t, locale } = useLocale()
   const [showsAll, setShowsAll] = useState(false)
   const catalog = starterCatalog({ contentLanguage: language, uiLanguage: locale })
@@ -54,6 +56,7 @@ export function TemplateRow({ formats, language, value, onChange }: TemplateRowP
         language={language}
         customHint="Look und KI-Bild pro Slide, ohne Vorlage"
         value={value}
+        isCustom={isCustom}
         onChange={onChange}
       />
     )
@@ -62,7 +65,7 @@ export function TemplateRow({ formats, language, value, onChange }: TemplateRowP
     <div className="template-row" role="group" aria-label={t('Vorlagen')}>
       <button
         type="button"
-        aria-pressed={value.length === 0}
+        aria-pressed={isCustom}
         title={t('Look und KI-Bild pro Slide, ohne Vorlage')}
         onClick={() => onChange([])}
       >

@@ -87,11 +87,9 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     [],
   )
 
-  /** Some of its posts go out whatever becomes of it. */
+  /** Some of its posts go out whatever becomes of it, those that its owner has approved among them. */
   const hasPlannedPosts = ({ runs }: ListedAutomation): boolean =>
-    jobs.some(
-      ({ id, state }) => state === 'scheduled' && runs.some(({ autopilot }) => autopilot?.jobId === id),
-    )
+    jobs.some(({ draftId, state }) => state === 'scheduled' && runs.some((made) => made.draftId === draftId))
 
   async function run(id: string, action: () => Promise<unknown>, notice = ''): Promise<void> {
     setBusy(id)
