@@ -95,11 +95,12 @@ interface NewAutomation {
   requested?: unknown
 }
 
-const moreIn = (language: string) => (language === 'de' ? 'Mehr in' : 'More in')
+/** Elsewhere the brand's name stands alone: it reads well in every language. */
+const moreIn = (language: string) => ({ de: 'Mehr in ', en: 'More in ' })[language] ?? ''
 
 /** What a new automation ends its posts with, after their language was changed. What its owner wrote stays. */
 export const closingIn = (language: string, text: string): string =>
-  text.replace(/^(?:Mehr|More) in(?= \p{Lu})/u, moreIn(language))
+  text.replace(/^(?:Mehr|More) in (?=\p{Lu})/u, moreIn(language))
 
 /** What a new automation starts with, for this brand. */
 export function automationDefaults({
@@ -129,7 +130,7 @@ export function automationDefaults({
     collections: null,
     slideCount: 6,
     language,
-    cta: { enabled: brand !== '', text: brand && `${moreIn(language)} ${brand}` },
+    cta: { enabled: brand !== '', text: brand && `${moreIn(language)}${brand}` },
     schedule: { source: 'rhythm', times: [], weekdays: [], timezone },
     catchUp: 'skip',
     delivery: 'approval',

@@ -121,7 +121,7 @@ function drawStyledText(
   { font, size }: { font: Typography; size: number },
 ): number {
   const style: LegacyTypography = slide.nativeTypography ?? {}
-  const text = applyTextTransform(slide[role], font.transform)
+  const text = applyTextTransform(slide[role], font.transform, ctx)
   const { width, height, smallest } = place
   const leading = font.lineHeight - 1
   const fit = fittedText(ctx, text, width, size, smallest, font.weight, font.family, height, leading)
@@ -164,7 +164,7 @@ async function drawTexts(
   for (const [role, { width }] of Object.entries({ title, body }) as [TextRole, { width: number }][]) {
     const { font, size } = textOf(role)
     ctx.font = fontDescription(font.weight, size, font.family)
-    wrapLines(ctx, applyTextTransform(slide[role], font.transform), width)
+    wrapLines(ctx, applyTextTransform(slide[role], font.transform, ctx), width)
   }
   await hyphenationLoading()
   const bodyTop = top + drawStyledText(ctx, slide, 'title', title, top, textOf('title')) + gap
@@ -186,7 +186,7 @@ export function themeTextAt(
   const heightOf = (role: TextRole, { width, height, smallest }: TextPlace) => {
     const style = slide.nativeTypography ?? {}
     const font = typography(style[`${role}FontStyle`] || 'classic', role, style)
-    const text = applyTextTransform(slide[role], font.transform)
+    const text = applyTextTransform(slide[role], font.transform, ctx)
     const size = nativeTextSize(slide, role, slideIndex, theme)
     const leading = font.lineHeight - 1
     const fit = fittedText(ctx, text, width, size, smallest, font.weight, font.family, height, leading)

@@ -8,7 +8,7 @@ export function hasCallToAction(...texts: unknown[]): boolean {
   return CTA_WORDS.test(texts.map(plainText).join(' '))
 }
 
-/** Becomes part of the slide, so it is written in the slideshow's language, not the interface's. */
-export function callToAction(language: string): string {
-  return language === 'de' ? 'Speicher dir das für später.' : 'Save this for later.'
+/** Becomes part of the slide, so it is written in the slideshow's language. There is none for the others. */
+export function callToAction(language: string): string | undefined {
+  return { de: 'Speicher dir das für später.', en: 'Save this for later.' }[language]
 }

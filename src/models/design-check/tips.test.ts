@@ -21,6 +21,7 @@ describe('the last slide', () => {
       { patch: { text: { body: 'Danke\nSave this for later.' } } },
     ])
     expect(rules(deck('Danke').slice(1))).toEqual(['', ''])
+    expect(rules(deck('Réservez votre table'), 'fr')).toEqual(['', '', ''])
   })
 })
 

@@ -57,8 +57,8 @@ function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
 
 function callToActionTip(slides: readonly CheckedSlide[], language: string): LintTip[] {
   const last = slides.at(-1)
-  if (slides.length < 3 || hasCallToAction(last?.title, last?.body)) return []
   const sentence = callToAction(language)
+  if (!sentence || slides.length < 3 || hasCallToAction(last?.title, last?.body)) return []
   const body = typeof last?.body === 'string' ? last.body.trim() : ''
   const fix: LintFix = {
     label: 'Aufforderung ergänzen',

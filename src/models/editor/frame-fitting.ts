@@ -91,7 +91,7 @@ function longestWord(ctx: MeasureContext | null, slide: Slide, id: string, rende
   if (!ctx) return null
   if (isBaseId(id)) {
     const { textTypography, requestedSize, look, lookAmount } = drawnTextSizing(ctx, slide, id)
-    const words = wordsOf(applyTextTransform(slide[id], textTypography.transform))
+    const words = wordsOf(applyTextTransform(slide[id], textTypography.transform, ctx))
     if (words.length === 0) return null
     const size = Math.max(requestedSize, renderedSize)
     return {

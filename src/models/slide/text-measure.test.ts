@@ -63,6 +63,13 @@ describe('wrapping', () => {
     { name: 'drops soft hyphens inside a line', text: 'Gar\u00adten', gives: ['Garten'] },
     { name: 'keeps "E-Mail" whole', text: 'Eine E-Mail', gives: ['Eine', 'E-Mail'] },
     { name: 'keeps a number with its unit', text: 'nur für 5\u00a0€', gives: ['nur für', '5\u00a0€'] },
+    { name: 'begins no line with a French mark', text: 'où manger ?', gives: ['où', 'manger ?'] },
+    { name: 'keeps French quotes together', text: 'un plat « ou »', gives: ['un plat', '« ou »'] },
+    {
+      name: 'breaks beside German quotes',
+      text: 'sag »ja« oder »nein« an',
+      gives: ['sag »ja«', 'oder', '»nein«', 'an'],
+    },
     { name: 'never tears a number', text: 'ab 1234567890 an', gives: ['ab', '1234567890', 'an'] },
     { name: 'keeps an emoji whole at a break', text: 'abcdefg😀x', gives: ['abcdefg', '😀x'] },
     {

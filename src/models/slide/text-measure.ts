@@ -60,8 +60,12 @@ interface WordPart {
   ending: string
 }
 
-/** Everything but the spaces that hold two words together. */
-const BREAKING_SPACE = /[^\S\u00a0\u2007\u202f]+/
+/**
+ * Everything but the spaces that hold two words together, and those that French writes before a mark and inside quotes:
+ * no line begins with a question mark. German quotes point the other way, and have none.
+ */
+const BREAKING_SPACE =
+  /(?<!(?:^|\s)«|[^\S\u00a0\u2007\u202f])[^\S\u00a0\u2007\u202f]+(?![!?:;]|»(?![\p{L}\p{N}])|[^\S\u00a0\u2007\u202f])/u
 
 const SOFT_HYPHEN = '\u00ad'
 const MAY_BREAK_INSIDE = /[-\u2010\u2013\u2014/\u00ad\u0e00-\u0eff\u1000-\u109f\u1780-\u17ff\u2e80-\uffef]/

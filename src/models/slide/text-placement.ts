@@ -164,7 +164,7 @@ function longestWordWidth(ctx: MeasureContext, slide: PlacedSlide, role: TextRol
   if (!longest) return 0
   const { textTypography, requestedSize, look, lookAmount } = measure(ctx, slide, role, 0.5)
   ctx.font = fontDescription(textTypography.weight, requestedSize, textTypography.family)
-  const { width } = ctx.measureText(applyTextTransform(longest, textTypography.transform))
+  const { width } = ctx.measureText(applyTextTransform(longest, textTypography.transform, ctx))
   return (width * 1.06 + 2 * tiktokFrameInset(look, requestedSize, lookAmount)) / SLIDE_WIDTH
 }
 

@@ -105,7 +105,7 @@ export function referenceTextSizing(
   const style = textFontId(design, role)
   const textTypography = typography(style, role, design)
   const requestedSize = requestedTextSize(design, role)
-  const text = applyTextTransform(textOverride ?? slide[role], textTypography.transform)
+  const text = applyTextTransform(textOverride ?? slide[role], textTypography.transform, ctx)
 
   const look = normalizeTextLook(design[`${role}TextLook`])
   const lookAmount = normalizeLookAmount(design[`${role}LookAmount`]) ?? 1

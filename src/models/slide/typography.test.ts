@@ -31,3 +31,11 @@ test('stored line heights and transforms are kept within reason', () => {
 test('upper case follows German rules and keeps colours', () => {
   expect(applyTextTransform('[[#ff00aa|Größe]] zählt', 'uppercase')).toBe('[[#FF00AA|GRÖSSE]] ZÄHLT')
 })
+
+test.each([
+  ['tr', 'Kahvaltı için beş ipucu', 'KAHVALTI İÇİN BEŞ İPUCU'],
+  ['tr', 'Which one is for you', 'WHICH ONE IS FOR YOU'],
+  ['fr', 'Cinq idées', 'CINQ IDÉES'],
+])('on slides in "%s", "%s" is drawn as "%s"', (textLanguage, text, drawn) => {
+  expect(applyTextTransform(text, 'uppercase', { textLanguage })).toBe(drawn)
+})

@@ -1,6 +1,9 @@
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
+import { likeliestLanguage } from '../language/content-language.ts'
 import { fontFamilyForId, getFontInfo } from './fonts.ts'
+import { spokenLanguage } from './hyphenation.ts'
 import type { SlideDesign, TextRole, TextTransform } from './slide-types.ts'
+import type { MeasureContext } from './text-measure.ts'
 
 export interface Typography {
   id: string
@@ -57,10 +60,17 @@ export function typography(
   }
 }
 
-/** Upper case as German writes it: the sharp s becomes a double S. Colour markup survives. */
-export function applyTextTransform(text: unknown, transform: TextTransform = 'none'): string {
+/** Upper case as German writes it: the sharp s becomes a double S. Turkish keeps the dot of its i. Colour markup survives. */
+export function applyTextTransform(
+  text: unknown,
+  transform: TextTransform = 'none',
+  ctx: Partial<MeasureContext> = {},
+): string {
   const given = typeof text === 'string' || typeof text === 'number' ? String(text) : ''
-  return transform === 'uppercase' ? given.toLocaleUpperCase('de') : given
+  if (transform !== 'uppercase') return given
+  // A template's texts are English until they are translated.
+  const isTurkish = spokenLanguage(ctx) === 'tr' && likeliestLanguage(given) !== 'en'
+  return given.toLocaleUpperCase(isTurkish ? 'tr' : 'de')
 }
 
 export function fontFamily(id?: string): string {

@@ -1,3 +1,4 @@
+import { applyTextTransform } from '../../models/slide/typography.ts'
 import { keywordIndex } from '../../models/video/captions/caption-text.ts'
 import { presetState } from '../../models/video/text-animation.ts'
 import type { TextStyle } from '../../models/video/text-styles.ts'
@@ -83,7 +84,9 @@ export function drawCaptionBlock(
 ): void {
   ctx.save()
   const size = style.size * scale
-  const texts = style.uppercase ? state.words.map((word) => word.toLocaleUpperCase()) : state.words
+  const texts = style.uppercase
+    ? state.words.map((word) => applyTextTransform(word, 'uppercase', ctx))
+    : state.words
   ctx.font = `${style.italic ? 'italic ' : ''}${style.weight} ${size}px ${style.font}`
   ctx.textBaseline = 'middle'
   ctx.textAlign = 'left'

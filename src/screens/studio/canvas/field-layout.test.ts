@@ -33,4 +33,6 @@ for (const [name, markup, lines] of cases) {
 test('capitals that are longer than their letters break at the right place', () => {
   const pieces = brokenPieces(modelFromMarkup('Straße nass'), ['STRASSE', 'NASS'])
   expect(pieces.map((piece) => ('text' in piece ? piece.text : ''))).toEqual(['Straße', ' ', 'nass'])
+  const turkish = brokenPieces(modelFromMarkup('iyi çay'), ['İYİ', 'ÇAY'])
+  expect(turkish.map((piece) => ('text' in piece ? piece.text : ''))).toEqual(['iyi', ' ', 'çay'])
 })

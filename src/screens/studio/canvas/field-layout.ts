@@ -51,8 +51,8 @@ export function flowingPieces(model: RichText): FieldPiece[] {
 /** How many characters of the text a stretch of a drawn line stands for: capitals can be longer. */
 function drawnAs(character: string, line: string, at: number): number {
   if (line.startsWith(character, at)) return character.length
-  const capital = character.toLocaleUpperCase('de')
-  return line.startsWith(capital, at) ? capital.length : 0
+  const capitals = ['de', 'tr'].map((language) => character.toLocaleUpperCase(language))
+  return capitals.find((capital) => line.startsWith(capital, at))?.length ?? 0
 }
 
 /** Breaks the text where the drawn lines do. */
