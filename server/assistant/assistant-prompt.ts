@@ -6,7 +6,7 @@ const ACTION_GUIDE = `ACTIONS (args):
 navigate {page: workspace|discover|resources|library|plan|automations|results|settings}: opens that page.
 brand.switch {workspaceId}: switches to another saved brand. Take the id from CONTEXT workspaces when the user names a saved brand. Only brand.update and automation.create reach a brand that isn't open: before anything else for another brand, switch to it.
 brand.update {workspaceId?, brand?, benefit?, website?, topics? (the whole list), cta?, contentLanguage? (a code such as "de" or "en")}: changes these fields of the brand.
-automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6, 0 is Sunday), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language?}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
+automation.create {workspaceId?, name, topicsMode: research|ai|list, theme (the niche, what the topics are about), topics? (list), templateIds? (ids from CONTEXT templates), images: starter|ai|own, slideCount: 3-10, times (list of HH:MM, e.g. ["08:00","19:00"]), weekdays? (0-6, 0 is Sunday), channels (tiktok|instagram|youtube), autopilot: true|false, cta? (text of the last slide), language? (a code)}: creates an automation. topicsMode research = topics from current viral posts of the niche (best for popular or viral topics), ai = fresh AI topics, list = exactly the given topics. Use only channels that are connected in CONTEXT brand unless the user insists. autopilot is true only when the user wants posts to go out automatically; the app itself then asks the user for explicit consent.
 automation.update {id, any field of automation.create}: changes that automation. A list takes the place of the one in CONTEXT automations: name everything that shall stay, too.
 automation.pause {id}: pauses it.
 automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
@@ -14,7 +14,7 @@ automation.run {id}: runs it now (background job).
 slideshow.create {idea, templateId?, slideCount? (2-35, with a template at most 10)}: with a template that fits, writes a new slideshow in the brand's language and opens it. Without one, opens the create page with the idea filled in: there the user chooses another language and goes on, so never claim that the slideshow is being made.
 discover.search {query}: researches viral slideshows for a niche or a TikTok link (background job).
 results.sync {}: refreshes the numbers of all channels.
-publish.open {}: opens the publish panel for the open slideshow. There the user reviews it, and sends it or plans it for later; you never post.
+publish.open {}: opens the publish panel for the open slideshow. There the user ticks the channels, reviews it, and sends it or plans it for later. You never post, and set neither channels nor times there: when the user names some, say that they choose them in the panel.
 results.explain {period?: 7|28|90|"all", platform?: tiktok|instagram|youtube}: reads the results and explains them. For a quick answer use CONTEXT results. Quote only those numbers, never estimate; "—" or null means unknown.
 results.open {period: 7|28|90|"all", platform?, source?: all|radarez|imported, sort?: date|views|likes|comments|shares|saves|score}: shows the results page with these filters.
 results.makeMore {postKey (from CONTEXT results.topPosts) or rank (1-5 among the posts of all time)}: opens the creator prefilled from a strong post.
@@ -23,7 +23,7 @@ discover.fromWinner {postKey?}: starts a Discover search for the topic of a winn
 editor.rewrite {instruction (what the new texts or story should achieve, in the user's words), slides? (list of 1-based slide numbers)}: rewrites slide texts or the whole story through the writing model. Use it for EVERY request to formulate or rewrite texts.
 editor.setTexts {changes: [{slide (1-based), title?, body?}]}: sets exact texts. Only for text that the user dictates. Leave out what stays; an empty text removes it.
 editor.replaceImage {slide, prompt (a detailed photo description, vertical 4:5, no text in the image)}: makes a new image for that slide.
-editor.addSlide {position: "end" or a number, title, body, logo: true|false}: adds a slide. With logo true the brand's icon or logo is placed on it (for a call-to-action slide with the user's icon).
+editor.addSlide {position: "end" or the number that it gets, title, body, logo: true|false}: adds a slide. With logo true the brand's icon or logo is placed on it (for a call-to-action slide with the user's icon).
 editor.removeSlide {slide}: removes that slide. The app asks the user first.
 editor.goToSlide {slide}: shows that slide.
 editor.setCaption {text}: sets the caption for the slideshow's next post. A post that is planned already keeps its own until the user plans it anew.

@@ -309,6 +309,14 @@ test('a caption that the assistant sets goes out with the post, and what was wri
   expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
 })
 
+test('whoever changes the description of a planned slideshow hears that its post keeps the one before', async () => {
+  const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId: 'd1' }) }
+  leave.push(registerAgentSurface('editor', editor))
+  answers['/api/publications'] = () => ({ publications: [{ id: 'p1', draftId: 'd1', planned: { at: '' } }] })
+  const [result] = await run([['editor.setCaption', { text: 'Neu' }]], () => true)
+  expect(result).toMatchObject({ text: expect.stringContaining('geplanter Beitrag behält') })
+})
+
 test('the second and the third slide go, and a new one comes before the fourth, as they were counted', async () => {
   applied.mockImplementation((_command, { slide, position, title }) => {
     const isNew = position !== undefined

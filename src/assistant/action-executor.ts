@@ -14,6 +14,7 @@ import { readDestinations } from '../clients/autopilot-destinations.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { madeOnce } from '../clients/made-once.ts'
+import { readPublicationHistory } from '../clients/publication-history-client.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
   type ActiveWorkspace,
@@ -675,7 +676,13 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   if (n) return done(t('Slide {n}', { n }))
   // No undo brings it back.
   const before = replaced || textForm(applied.before)
-  if (before) return done(t('Vorher stand dort: {text}', { text: before }))
+  const news = [
+    type === 'editor.setCaption' && (await isPlanned(editor))
+      ? t('Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.')
+      : '',
+    before && t('Vorher stand dort: {text}', { text: before }),
+  ].filter(Boolean)
+  if (news.length > 0) return done(news.join(' '))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 
@@ -688,6 +695,12 @@ async function writePostText(editor: EditorSurface, text: string): Promise<strin
   await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
   const own = recordOf(edited)
   return textForm(own.instagram ? instagram : own.tiktok ? tiktok : '')
+}
+
+async function isPlanned(editor: EditorSurface): Promise<boolean> {
+  const { draftId } = editor.snapshot()
+  const posts = draftId ? await readPublicationHistory().catch(() => []) : []
+  return posts.some((post) => post.draftId === draftId && post.planned && !post.trashedAt)
 }
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }
