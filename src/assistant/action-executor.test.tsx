@@ -65,7 +65,7 @@ function run(
       slideKeys,
       ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
-        workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
+        workspaces: ['main', 'other'].map((id) => ({ id, name: id, website: 'https://old.example' })),
         selectWorkspace: async () => false,
         locale: 'de',
         timezone: 'UTC',
@@ -347,9 +347,12 @@ test('what is meant for another brand is not done in the open one', async () => 
   expect(await run([wish], () => true)).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
 })
 
-test('a website keeps its place in a brand, however its person names it', async () => {
+test('a website keeps its place in a brand, however its person names it, and the one before is told', async () => {
+  const t: ActionUi['t'] = (text, values) => text.replace('{text}', String(values?.text))
   for (const website of ['loma.example', 'http://loma.example']) {
-    await run([['brand.update', { website }]], () => true)
+    const wish: [AssistantAction['type'], JsonRecord] = ['brand.update', { website }]
+    const [result] = await run([wish], () => true, undefined, undefined, undefined, t)
+    expect(result).toMatchObject({ text: 'Website · Vorher stand dort: Website: https://old.example' })
     expect(bodies.at(-1)).toMatchObject({ website: 'https://loma.example' })
   }
 })

@@ -322,11 +322,11 @@ function opens(isThere: () => boolean): Promise<void> {
 
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
-async function updateBrand({ args, context }: Run): Promise<ActionDone> {
+async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const id = textForm(args.workspaceId) || activeWorkspaceId()
   // The service takes an unknown one for a new brand.
-  const isKnown = id === activeWorkspaceId() || context.workspaces.some((brand) => brand.id === id)
-  if (!isKnown) throw new AppError('Diese Marke finde ich nicht.')
+  const known = context.workspaces.find((brand) => brand.id === id)
+  if (!known && id !== activeWorkspaceId()) throw new AppError('Diese Marke finde ich nicht.')
   // The service would take the name of a language for none.
   const isLanguage = args.contentLanguage === 'auto' || isSupportedContentLanguage(args.contentLanguage)
   const fields = BRAND_FIELDS.filter((field) => field in args && (isLanguage || field !== 'contentLanguage'))
@@ -336,7 +336,15 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
   // People name it without, and a brand keeps no other.
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
-  return done(fields.join(', '))
+  const shown = (values: JsonRecord) => shownValues(values, { t: ui.t, locale: context.locale, emptied: '—' })
+  const present = shown(changes)
+  // No undo brings it back.
+  const replaced = shown(Object.fromEntries(fields.map((field) => [field, recordOf(known)[field]])))
+    .filter(({ text }, index) => text !== '—' && text !== present[index]?.text)
+    .map(({ label, text }) => `${ui.t(label)}: ${text}`)
+    .join(' · ')
+  const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
+  return done(present.map(({ label }) => ui.t(label)).join(', ') + before)
 }
 
 const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
