@@ -11,7 +11,7 @@ automation.update {id, any field of automation.create}: changes that automation.
 automation.pause {id}: pauses it.
 automation.resume {id}: resumes it. When it posts automatically, the app asks the user first.
 automation.run {id}: runs it now (background job).
-slideshow.create {idea, templateId?, slideCount? (2-35, with a template at most 10)}: with a template that fits, writes a new slideshow in the brand's language and opens it. Without one, opens the create page with the idea filled in: there the user chooses another language and goes on, so never claim that the slideshow is being made.
+slideshow.create {idea, templateId?, slideCount? (2-35, with a template at most 10)}: with a template that fits, writes a new slideshow in the brand's language and opens it. Without one, opens the create page with the idea filled in: there the user chooses another language and goes on, so never claim that the slideshow is being made. CONTEXT idea is what is filled in there now: to change only its slideCount, name it again word for word, and to add to it, name it whole.
 discover.search {query}: researches viral slideshows for a niche or a TikTok link (background job).
 results.sync {}: refreshes the numbers of all channels.
 publish.open {}: opens the publish panel for the open slideshow. There the user ticks the channels, reviews it, and sends it or plans it for later. You never post, and set neither channels nor times there: when the user names some, say that they choose them in the panel.

@@ -244,7 +244,9 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
         return { text, slideshow: created.savedId }
       }
       if ('draftId' in created) await opens(() => openSlideshow() === created.draftId)
-      return done(t('opened' in created ? 'Idee im Creator eingetragen.' : 'Slideshow ist offen.'))
+      if (!('opened' in created)) return done(t('Slideshow ist offen.'))
+      const before = created.before && ` ${t('Vorher stand dort: {text}', { text: created.before })}`
+      return done(t('Idee im Creator eingetragen.') + before)
     }
     case 'discover.search': {
       await cursorToPage('discover')
