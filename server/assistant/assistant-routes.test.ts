@@ -110,6 +110,11 @@ test.each([
   ],
   ['brand.update', { cta: '', benefit: null }, { cta: '' }],
   ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
+  [
+    'automation.update',
+    { times: ['8.00', '19 Uhr'], weekdays: ['Montag', 'Mi', 7, '4-5'], language: 'Englisch' },
+    { times: ['08:00', '19:00'], weekdays: [1, 3, 0, 4, 5], language: 'en' },
+  ],
   ['editor.rewrite', { slides: '3, 4' }, { slides: ['3', '4'] }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
 ] as const)(

@@ -12,6 +12,7 @@ import {
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
 import {
   AGENT_TASK,
   type AssistantRequest,
@@ -126,11 +127,22 @@ const SWITCHES = ['autopilot', 'logo']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
+const LANGUAGES = ['language', 'contentLanguage']
+const WEEKDAYS = [
+  ['sonntag', 'sunday'],
+  ['montag', 'monday'],
+  ['dienstag', 'tuesday'],
+  ['mittwoch', 'wednesday'],
+  ['donnerstag', 'thursday'],
+  ['freitag', 'friday'],
+  ['samstag', 'saturday'],
+]
 
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
   if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
+  if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
   const said = CHANNELS.includes(name) ? String(value).toLowerCase() : value
   if (!LISTS.includes(name)) return said
   // Of a single value, nothing would be read.
@@ -139,11 +151,28 @@ function readArg(name: string, value: unknown): unknown {
     : String(said)
         .split(/\s*,\s*/)
         .filter(Boolean)
-  return name === 'slides' ? list.flatMap(slidesIn) : list
+  if (name === 'times') return list.map(timeOfDay)
+  if (name === 'weekdays') return list.flatMap(numbersIn).map(weekdayOf)
+  return name === 'slides' ? list.flatMap(numbersIn) : list
 }
 
-/** "2-5" are four slides. */
-function slidesIn(named: unknown): unknown[] {
+/** "19 Uhr" is 19:00. */
+function timeOfDay(named: unknown): unknown {
+  const [, hour, minute = '00'] = /^(\d{1,2})(?:[:.](\d\d))?(?:\s*Uhr)?$/i.exec(textForm(named).trim()) ?? []
+  return hour ? `${hour.padStart(2, '0')}:${minute}` : named
+}
+
+/** Sunday is 0, and for some the seventh. */
+function weekdayOf(named: unknown): unknown {
+  const said = textForm(named).trim().toLowerCase()
+  const day =
+    said.length > 1 ? WEEKDAYS.findIndex((names) => names.some((name) => name.startsWith(said))) : -1
+  if (day >= 0) return day
+  return Number.isInteger(Number(named)) ? Number(named) % 7 : named
+}
+
+/** "2-5" are four slides, or days. */
+function numbersIn(named: unknown): unknown[] {
   const [, first, last] = /^(\d{1,2})\s*[-–]\s*(\d{1,2})$/.exec(String(named)) ?? []
   const count = Number(last) - Number(first) + 1
   return count > 0 ? Array.from({ length: count }, (_, index) => Number(first) + index) : [named]

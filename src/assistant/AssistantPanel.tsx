@@ -298,6 +298,7 @@ function Message({ message, isLatest, session, onAnswered }: MessageProps): JSX.
 
 function Suggestions({ session, onAnswered }: Omit<MessagesProps, 'chat'>): JSX.Element {
   const { t } = useLocale()
+  useSyncExternalStore(subscribeAgentSurfaces, hasOpenSlides)
   return (
     <div className="assistant-start">
       <p>{t('Sag mir, was du brauchst – ich erstelle, plane und stelle es direkt in der App ein.')}</p>

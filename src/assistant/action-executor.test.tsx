@@ -65,7 +65,7 @@ function run(
       slideKeys,
       ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
-        workspaces: ['main', 'other'].map((id) => ({ id, name: id })),
+        workspaces: ['main', 'other'].map((id) => ({ id, name: id, website: 'https://old.example' })),
         selectWorkspace: async () => false,
         locale: 'de',
         timezone: 'UTC',
@@ -309,6 +309,14 @@ test('a caption that the assistant sets goes out with the post, and what was wri
   expect(bodies).toEqual([{ edit: { instagram: 'Neu', tiktok: 'Neu' } }])
 })
 
+test('whoever changes the description of a planned slideshow hears that its post keeps the one before', async () => {
+  const editor = { ...agentSurface('editor')!, snapshot: () => ({ draftId: 'd1' }) }
+  leave.push(registerAgentSurface('editor', editor))
+  answers['/api/publications'] = () => ({ publications: [{ id: 'p1', draftId: 'd1', planned: { at: '' } }] })
+  const [result] = await run([['editor.setCaption', { text: 'Neu' }]], () => true)
+  expect(result).toMatchObject({ text: expect.stringContaining('geplanter Beitrag behält') })
+})
+
 test('the second and the third slide go, and a new one comes before the fourth, as they were counted', async () => {
   applied.mockImplementation((_command, { slide, position, title }) => {
     const isNew = position !== undefined
@@ -339,9 +347,12 @@ test('what is meant for another brand is not done in the open one', async () => 
   expect(await run([wish], () => true)).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
 })
 
-test('a website keeps its place in a brand, however its person names it', async () => {
+test('a website keeps its place in a brand, however its person names it, and the one before is told', async () => {
+  const t: ActionUi['t'] = (text, values) => text.replace('{text}', String(values?.text))
   for (const website of ['loma.example', 'http://loma.example']) {
-    await run([['brand.update', { website }]], () => true)
+    const wish: [AssistantAction['type'], JsonRecord] = ['brand.update', { website }]
+    const [result] = await run([wish], () => true, undefined, undefined, undefined, t)
+    expect(result).toMatchObject({ text: 'Website · Vorher stand dort: Website: https://old.example' })
     expect(bodies.at(-1)).toMatchObject({ website: 'https://loma.example' })
   }
 })

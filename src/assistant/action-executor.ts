@@ -14,6 +14,7 @@ import { readDestinations } from '../clients/autopilot-destinations.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { madeOnce } from '../clients/made-once.ts'
+import { readPublicationHistory } from '../clients/publication-history-client.ts'
 import { readSchedule } from '../clients/schedule-client.ts'
 import {
   type ActiveWorkspace,
@@ -243,7 +244,9 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
         return { text, slideshow: created.savedId }
       }
       if ('draftId' in created) await opens(() => openSlideshow() === created.draftId)
-      return done(t('opened' in created ? 'Idee im Creator eingetragen.' : 'Slideshow ist offen.'))
+      if (!('opened' in created)) return done(t('Slideshow ist offen.'))
+      const before = created.before && ` ${t('Vorher stand dort: {text}', { text: created.before })}`
+      return done(t('Idee im Creator eingetragen.') + before)
     }
     case 'discover.search': {
       await cursorToPage('discover')
@@ -321,11 +324,11 @@ function opens(isThere: () => boolean): Promise<void> {
 
 const BRAND_FIELDS = ['brand', 'benefit', 'website', 'topics', 'cta', 'contentLanguage']
 
-async function updateBrand({ args, context }: Run): Promise<ActionDone> {
+async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const id = textForm(args.workspaceId) || activeWorkspaceId()
   // The service takes an unknown one for a new brand.
-  const isKnown = id === activeWorkspaceId() || context.workspaces.some((brand) => brand.id === id)
-  if (!isKnown) throw new AppError('Diese Marke finde ich nicht.')
+  const known = context.workspaces.find((brand) => brand.id === id)
+  if (!known && id !== activeWorkspaceId()) throw new AppError('Diese Marke finde ich nicht.')
   // The service would take the name of a language for none.
   const isLanguage = args.contentLanguage === 'auto' || isSupportedContentLanguage(args.contentLanguage)
   const fields = BRAND_FIELDS.filter((field) => field in args && (isLanguage || field !== 'contentLanguage'))
@@ -335,7 +338,15 @@ async function updateBrand({ args, context }: Run): Promise<ActionDone> {
   // People name it without, and a brand keeps no other.
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
-  return done(fields.join(', '))
+  const shown = (values: JsonRecord) => shownValues(values, { t: ui.t, locale: context.locale, emptied: '—' })
+  const present = shown(changes)
+  // No undo brings it back.
+  const replaced = shown(Object.fromEntries(fields.map((field) => [field, recordOf(known)[field]])))
+    .filter(({ text }, index) => text !== '—' && text !== present[index]?.text)
+    .map(({ label, text }) => `${ui.t(label)}: ${text}`)
+    .join(' · ')
+  const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
+  return done(present.map(({ label }) => ui.t(label)).join(', ') + before)
 }
 
 const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
@@ -675,7 +686,13 @@ async function editSlides({ type, args: given, ui, report }: Run): Promise<Actio
   if (n) return done(t('Slide {n}', { n }))
   // No undo brings it back.
   const before = replaced || textForm(applied.before)
-  if (before) return done(t('Vorher stand dort: {text}', { text: before }))
+  const news = [
+    type === 'editor.setCaption' && (await isPlanned(editor))
+      ? t('Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.')
+      : '',
+    before && t('Vorher stand dort: {text}', { text: before }),
+  ].filter(Boolean)
+  if (news.length > 0) return done(news.join(' '))
   return done(applied.changed ? t('{n} Slides', { n: Number(applied.changed) }) : '')
 }
 
@@ -688,6 +705,12 @@ async function writePostText(editor: EditorSurface, text: string): Promise<strin
   await jsonRequest(path, { edit: { instagram: text, tiktok: text } })
   const own = recordOf(edited)
   return textForm(own.instagram ? instagram : own.tiktok ? tiktok : '')
+}
+
+async function isPlanned(editor: EditorSurface): Promise<boolean> {
+  const { draftId } = editor.snapshot()
+  const posts = draftId ? await readPublicationHistory().catch(() => []) : []
+  return posts.some((post) => post.draftId === draftId && post.planned && !post.trashedAt)
 }
 
 const CARD_LIMITS = { title: 150, body: 600, imageIdea: 600 }

@@ -111,6 +111,8 @@ function describeAutomation({
   topics,
   channels,
   delivery,
+  slideCount,
+  images,
 }: JsonRecord): JsonRecord {
   const { mode: topicsMode, theme, list } = recordOf(topics)
   return {
@@ -124,5 +126,7 @@ function describeAutomation({
     topics: list,
     channels,
     delivery: delivery ?? 'approval',
+    slideCount,
+    images,
   }
 }

@@ -57,26 +57,46 @@ test.each([
   ['Yes, please', true],
   ['ja gerne, mach das', true],
   ['Passt', true],
+  ['ja genau', true],
   ['not that one', false],
-  ['nee', false],
+  ['nee, doch nicht', false],
+  ['Stopp!', false],
   ['Nein, lieber nicht.', false],
 ])('whoever types "%s" below a question has answered it', async (text, answer) => {
   const chat = openChat()
   chat.say('Automation bitte')
   await vi.waitUntil(() => chat.getState().messages.some(asks))
-  expect(chat.say('ja, aber später')).toBe(false)
-  expect(chat.say('Ok?')).toBe(false)
   expect(chat.say(text)).toBe(true)
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([answer])
 })
 
+test.each(['nee, das andere', 'ja, aber später', 'Ok?'])(
+  'whoever says "%s" instead of an answer is heard once what it stopped has ended',
+  async (text) => {
+    const chat = openChat()
+    chat.say('Automation bitte')
+    await vi.waitUntil(() => chat.getState().messages.some(asks))
+    ask = async () => ({ ...pausing, reply: 'Gut.', actions: [] })
+    chat.type(text)
+    expect(chat.say(text)).toBe(false)
+    await vi.waitUntil(() => chat.getState().messages.at(-1)?.role === 'assistant')
+    expect(answers).toEqual([false])
+    expect(chat.getState()).toMatchObject({ busy: null, typed: '' })
+    expect(turnMessages(chat.getState().messages, t).slice(-3)).toEqual([
+      { role: 'assistant', text: 'Nicht beantwortet' },
+      { role: 'user', text },
+      { role: 'assistant', text: 'Gut.' },
+    ])
+  },
+)
+
 test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {
   const chat = openChat()
   chat.say('Automation bitte')
   await vi.waitUntil(() => chat.getState().messages.some(asks))
-  expect(chat.say('Noch etwas')).toBe(false)
   chat.stop()
+  expect(chat.say('Noch etwas')).toBe(false)
   expect(chat.getState().status).toBe('Gestoppt. Was schon läuft, wird noch fertig.')
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([false])

@@ -47,9 +47,10 @@ type NewMessage = ChatMessage extends infer Message
 
 /** What people type below a question, instead of pressing one of its buttons. */
 const SAID_YES =
-  /^(?:ja|jo|jap|klar|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
+  /^(?:ja|jo|jau|jap|jawohl|klar|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|genau|klar|passt(?: so)?|okay|ok|übernehmen|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
 const SAID_NO =
-  /^(?:(?:nein|nee|nö|no|nope)(?:\W+(?:danke|(?:bitte|lieber) nicht|thanks|thank you))?|lieber nicht|(?:no\W+)?not that one|(?:nein\W+)?nicht die)\W*$/i
+  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|so lassen|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
+const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
@@ -76,6 +77,8 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
   /** Actions that wait for a yes or no, by the message that asks. */
   const questions = new Map<string, (answer: boolean) => void>()
   let turn: AbortController | null = null
+  /** Said instead of an answer: it is asked once the run has ended that it stopped. */
+  let next = ''
   let moodEnds: ReturnType<typeof setTimeout> | undefined
 
   function update(change: Partial<ChatState>): void {
@@ -127,6 +130,17 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     }
   }
 
+  function endTurn(own: AbortController): void {
+    if (turn === own) turn = null
+    update({ busy: null, status: '' })
+    const text = next
+    next = ''
+    if (!text) return
+    if (state.typed.trim() === text) update({ typed: '' })
+    add({ role: 'user', text })
+    void takeTurn()
+  }
+
   async function takeTurn(): Promise<void> {
     const own = new AbortController()
     turn = own
@@ -170,8 +184,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
         update({ mood: 'sad' })
       }
     } finally {
-      if (turn === own) turn = null
-      update({ busy: null, status: '' })
+      endTurn(own)
     }
   }
 
@@ -187,8 +200,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       const [result] = await runActions([action], { ...ui, step }, meant)
       update({ mood: result?.ok ? 'happy' : 'sad' })
     } finally {
-      if (turn === own) turn = null
-      update({ busy: null, status: '' })
+      endTurn(own)
     }
   }
 
@@ -205,22 +217,41 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     update({ status: t('Arbeite …') })
   }
 
+  /** Actions that already run go to their end; whatever waits for an answer gets a no. */
+  function stop(): void {
+    turn?.abort()
+    leaveQuestions()
+    if (state.busy === 'working') update({ status: t('Gestoppt. Was schon läuft, wird noch fertig.') })
+  }
+
   return {
     getState: () => state,
     subscribe(listener: () => void): () => void {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
-    /** False while a turn runs, or for a blank text. A plain yes or no is for the question that waits. */
+    /**
+     * False while the words stay in the field: a turn runs, or they are blank. A plain yes or no is for the question that
+     * waits. Whoever says something else instead no longer wants what it was about.
+     */
     say(text: string): boolean {
+      const said = text.trim()
+      if (state.busy && SAID_STOP.test(said)) {
+        stop()
+        return true
+      }
       const [question] = questions.keys()
-      if (question && (SAID_YES.test(text.trim()) || SAID_NO.test(text.trim()))) {
-        settle(question, SAID_YES.test(text.trim()))
+      if (question && (SAID_YES.test(said) || SAID_NO.test(said))) {
+        settle(question, SAID_YES.test(said))
         update({ status: t('Arbeite …') })
         return true
       }
-      if (state.busy || !text.trim()) return false
-      add({ role: 'user', text: text.trim() })
+      if (question && said) {
+        next = said
+        stop()
+      }
+      if (state.busy || !said) return false
+      add({ role: 'user', text: said })
       void takeTurn()
       return true
     },
@@ -250,17 +281,13 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       settle(id, answer)
       update({ status: t('Arbeite …') })
     },
-    /** Actions that already run go to their end; whatever waits for an answer gets a no. */
-    stop(): void {
-      turn?.abort()
-      leaveQuestions()
-      if (state.busy === 'working') update({ status: t('Gestoppt. Was schon läuft, wird noch fertig.') })
-    },
+    stop,
     /**
      * Another brand is open, which has a chat of its own. Actions that run go along, since one of them may have
      * opened that brand; whatever else was said stays.
      */
     changeBrand(): void {
+      next = ''
       const isAsking = state.busy === 'thinking'
       const question = isAsking ? state.messages.findLast((message) => message.role === 'user') : undefined
       // No action opens a brand while one waits for its answer: its person has left.

@@ -33,6 +33,7 @@ export default {
   'Zeiten': 'Times',
   'Bild': 'Image',
   'Eigene Bilder': 'Own images',
+  'Dein geplanter Beitrag behält seine Beschreibung, bis du ihn neu planst.': 'Your planned post keeps its description until you plan it anew.',
   'Vorher stand dort: {text}': 'It said before: {text}',
   'Unbekannte Textaktion.': 'Unknown text action.',
 }

@@ -21,7 +21,7 @@ import type { TemplateReference } from '../../models/drafts/template-reference.t
 import { plainText } from '../../models/slide/text-spans.ts'
 import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
 import { requestLinkResearch } from '../../screens/discover/link-research.ts'
-import { changeDraft } from '../open-draft/open-draft.ts'
+import { changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
@@ -89,12 +89,15 @@ export function createAssistantTools(app: AppController): AppSurface {
       // From a phone, the idea is sent to the computer with all that was chosen for it.
       if (!template || !mayAsk('templates/apply')) {
         await leaveDialogs()
-        await commands.createPost(topic)
+        const idea = begunIdea(app)
+        // A word on the same idea keeps all that was chosen for it.
+        const isSame = clipLine(idea, IDEA_MAX_LENGTH) === topic
+        await commands.createPost(isSame ? undefined : topic)
         changeDraft(app, app.get().draft.editor, {
           ...(template && { template, briefTouched: true }),
           ...(Number(slideCount) && { ideaSlideCount: wishedSlideCount(slideCount) }),
         })
-        return { opened: 'creator' }
+        return { opened: 'creator', before: isSame ? '' : idea }
       }
       const before = app.get()
       const draft = await draftFromTemplate(template, topic, slideCount)
@@ -146,6 +149,12 @@ function templateOf(id: string): TemplateReference | null {
   return isStarterTemplate(id) ? { kind: 'starter', id } : null
 }
 
+/** What was typed for a new slideshow that is not begun yet. */
+function begunIdea(app: AppController): string {
+  const { draft } = app.get()
+  return isBriefStarted(draft) ? draft.topic.trim() : ''
+}
+
 function snapshot(app: AppController): JsonRecord {
   const state = app.get()
   const { brandState, page, draft } = state
@@ -178,6 +187,7 @@ function snapshot(app: AppController): JsonRecord {
             slides: draft.slides.map(describeSlide),
           }
         : null,
+    ...(page === 'studio' && begunIdea(app) && { idea: begunIdea(app) }),
     recentDrafts: (brandState?.drafts ?? [])
       .filter(({ trashedAt }) => !trashedAt)
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))

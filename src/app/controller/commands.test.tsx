@@ -1159,15 +1159,18 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   })
   expect(titles()).toEqual(['Made'])
   const ofFour = { idea, templateId: 'made-up', slideCount: 4 }
-  expect(await tools.createSlideshow(ofFour)).toEqual({ opened: 'creator' })
+  expect(await tools.createSlideshow(ofFour)).toEqual({ opened: 'creator', before: '' })
   expect(app.get().draft).toMatchObject({ topic: idea, step: 'brief', ideaSlideCount: 4 })
-  expect(tools.snapshot()).toMatchObject({ draft: null })
+  expect(tools.snapshot()).toMatchObject({ draft: null, idea })
+  app.update(({ draft }) => ({ draft: { ...draft, runLanguage: 'fr' } }))
+  await tools.createSlideshow({ idea, slideCount: 5 })
+  expect(app.get().draft).toMatchObject({ topic: idea, runLanguage: 'fr', ideaSlideCount: 5 })
 
   // A phone sends its idea to the computer, with the template.
   window.vazuvedDesktop = { __mobileAccessShim: true } as typeof window.vazuvedDesktop
   try {
     const wish = { idea: 'Slow evenings', templateId: 'slow-mornings' }
-    expect(await tools.createSlideshow(wish)).toEqual({ opened: 'creator' })
+    expect(await tools.createSlideshow(wish)).toEqual({ opened: 'creator', before: idea })
   } finally {
     delete window.vazuvedDesktop
   }

@@ -16,7 +16,7 @@ export interface AppSurface extends AssistantSurface {
     idea?: unknown
     templateId?: unknown
     slideCount?: unknown
-  }): Promise<{ opened: 'creator' } | { draftId: string } | { savedId: string }>
+  }): Promise<{ opened: 'creator'; before: string } | { draftId: string } | { savedId: string }>
   /** Opens the publishing panel of the open slideshow. */
   openPublish(): Promise<{ draftId: string }>
   discover(query: unknown): Promise<{ keyword: string }>
