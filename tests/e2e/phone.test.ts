@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { Page } from 'playwright'
+import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { sendRequest } from '../../src/clients/publication-recovery.ts'
@@ -270,6 +270,27 @@ test('a finger that flicks through the slideshows opens the one it taps right af
   await touch(200, 'touchEnd')
   await Promise.all([touch(260, 'touchStart', 600), touch(300, 'touchEnd')])
   await phone.getByRole('button', { name: 'Publish…' }).waitFor()
+})
+
+test('what a press opens in the tools of a slide is in sight, below the tips for it as well', async () => {
+  await service.request('/api/starter-templates/use', { body: { id: 'skin-check-promo', language: 'en' } })
+  const { page: phone } = await openPhone()
+  // As much as the browser's own bars leave.
+  await phone.setViewportSize({ width: 375, height: 667 })
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: 'What does your skin need?' }).first().click()
+  const isInSight = (part: Locator) =>
+    part.evaluate((element) => {
+      const { left, top, width, height } = element.getBoundingClientRect()
+      return element.contains(document.elementFromPoint(left + width / 2, top + height / 2))
+    })
+  await phone.getByRole('button', { name: 'Replace image' }).click()
+  await phone.getByText('Shorten the hook').waitFor({ state: 'attached' })
+  await expect.poll(() => isInSight(phone.getByRole('button', { name: 'Upload' }))).toBe(true)
+
+  await phone.getByRole('button', { name: 'Edit text' }).click()
+  await phone.getByRole('button', { name: /^I own six creams.*Heading$/ }).click()
+  await expect.poll(() => isInSight(phone.getByRole('textbox', { name: 'Heading' }))).toBe(true)
 })
 
 test('an automation is changed on the phone, which offers it no photos that only the computer may keep', async () => {

@@ -9,6 +9,7 @@ import type { DesignPatch } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { CropStage } from './CropStage.tsx'
 import type { FocalPreset } from './crop-presets.ts'
+import { useInSight } from './use-in-sight.ts'
 
 export const FOCAL_POSITIONS: Readonly<Record<FocalPreset, string>> = {
   left: '0% 50%',
@@ -38,6 +39,7 @@ const PLACEMENTS = [
 /** Which part of the photo shows, and where on the slide it lies. */
 export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
   const { t } = useLocale()
+  const part = useInSight<HTMLElement>()
   const { slide, slideKey, state, commands } = useEditor()
   const { imageFocal = 'center', imagePlacement = 'full', imageCrop } = slide.design ?? {}
   const [start] = useState(() => state.tabCrops.get(slideKey) ?? commands.cropStart(slide))
@@ -57,7 +59,7 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
   }
   const isUntouched = imageFocal === 'center' && imagePlacement === 'full' && !imageCrop
   return (
-    <section className="image-panel-mode" aria-label={t('Bildausschnitt')}>
+    <section ref={part} className="image-panel-mode" aria-label={t('Bildausschnitt')}>
       <CropStage
         image={slide.image}
         placement={imagePlacement}

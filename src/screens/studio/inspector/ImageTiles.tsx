@@ -7,6 +7,7 @@ import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { useEditor } from '../editor-state.ts'
 import type { ImageChoice } from '../image-choices.ts'
+import { useInSight } from './use-in-sight.ts'
 
 const SHOWN = 11
 
@@ -24,13 +25,14 @@ export function ImageTiles({
   onUpload: (event: ChangeEvent<HTMLInputElement>) => Promise<void>
 }): JSX.Element {
   const { t } = useLocale()
+  const part = useInSight<HTMLElement>()
   const { props } = useEditor()
   const name = useId()
   const chooser = useRef<HTMLInputElement>(null)
   const [showsAll, setShowsAll] = useState(false)
   const shown = showsAll ? choices : choices.slice(0, SHOWN)
   return (
-    <section className="image-panel-mode" aria-label={t('Bild ersetzen')}>
+    <section ref={part} className="image-panel-mode" aria-label={t('Bild ersetzen')}>
       <div className="image-tiles" role="radiogroup" aria-label={t('Bild auswählen')}>
         <button
           type="button"

@@ -36,6 +36,7 @@ import { StickerOutlineControl } from './StickerOutlineControl.tsx'
 import { StickerPanel } from './StickerTab.tsx'
 import { ALIGNMENTS } from './TextInspector.tsx'
 import { TextLayerStyleGroup } from './TextLayerStyleGroup.tsx'
+import { useInSight } from './use-in-sight.ts'
 
 const TEXT_LENGTH = 500
 
@@ -143,6 +144,7 @@ function ColorRow({
 
 function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
   const { t } = useLocale()
+  const part = useInSight<HTMLDivElement>()
   const { slide, colors, commands } = useEditor()
   const { change, steps } = useLayerChange(layer)
   const { id, font, weight } = layer
@@ -150,7 +152,7 @@ function TextTools({ layer }: { layer: TextLayer }): JSX.Element {
   const drawn = drawnElementSize(slide, id)
   return (
     <>
-      <div className="inspector-text">
+      <div ref={part} className="inspector-text">
         <RichTextField
           label={t('Text')}
           owner={owner}

@@ -12,6 +12,7 @@ import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
 import { pictureWishes, tellWithoutPicture } from '../slide-pictures.ts'
+import { useInSight } from './use-in-sight.ts'
 
 const IMAGE_STYLE_CHOICES = [
   { value: 'reference', label: 'Wie diese Vorlage' },
@@ -26,6 +27,7 @@ type ImageStyleChoice = (typeof IMAGE_STYLE_CHOICES)[number]['value']
 /** Makes a new picture for the slide, in a style and after an idea that can be changed first. */
 export function NewImage(): JSX.Element {
   const { t } = useLocale()
+  const part = useInSight<HTMLElement>()
   const { props, slide, slideKey, commands } = useEditor()
   const [style, setStyle] = useState<ImageStyleChoice>('reference')
   const [news, setNews] = useState('')
@@ -67,7 +69,7 @@ export function NewImage(): JSX.Element {
     setNews(isCopied ? 'Bildidee kopiert.' : 'Markiere den Bildtext und kopiere ihn.')
   }
   return (
-    <section className="image-panel-mode" aria-label={t('Neues Bild')}>
+    <section ref={part} className="image-panel-mode" aria-label={t('Neues Bild')}>
       <h3>{t('Bildstil')}</h3>
       <Pills
         label={t('Bildstil')}

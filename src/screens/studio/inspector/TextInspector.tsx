@@ -42,6 +42,7 @@ import { FontPicker } from './FontPicker.tsx'
 import { GeometryControls } from './GeometryControls.tsx'
 import { StopAiButton } from './StopAiButton.tsx'
 import { activeTextPreset, TEXT_PRESETS, textPresetChanges } from './text-presets.ts'
+import { useInSight } from './use-in-sight.ts'
 
 /** Visible characters of the fields. */
 const LENGTHS = { title: 150, body: 500 }
@@ -145,10 +146,11 @@ export function TextInspector({ role }: { role: TextRole }): JSX.Element {
 
 function TextEntry({ role }: { role: TextRole }): JSX.Element {
   const { t } = useLocale()
+  const part = useInSight<HTMLDivElement>()
   const { slide, colors, commands } = useEditor()
   const owner = `inspector:${role}`
   return (
-    <div className="inspector-text">
+    <div ref={part} className="inspector-text">
       <RichTextField
         label={t(ROLE_LABELS[role])}
         owner={owner}
