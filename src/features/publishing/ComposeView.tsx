@@ -52,10 +52,15 @@ interface ComposeViewProps {
 
 const ADJUSTING = { text: 'Slides werden angepasst …' }
 const ADJUSTING_MS = 2500
+const RING_MS = 2500
 
 function bringIntoView(element: HTMLElement | null | undefined): void {
   element?.scrollIntoView({ block: 'center', behavior: 'smooth' })
   element?.focus({ preventScroll: true })
+  // After a press with the mouse, browsers show the focus in text fields alone: elsewhere nothing would seem to happen.
+  if (!element || element.matches(':focus-visible')) return
+  const ring = { outline: '2px solid var(--accent-text)', outlineOffset: '4px' }
+  ;(element.closest('label') ?? element).animate([ring, ring], RING_MS)
 }
 
 /** Asks the open editor to repair findings; false when it can't. */
