@@ -196,7 +196,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
         timezone: schedule.timezone,
       },
       todayCount: records.countOnDay(automation, dayKey(now(), schedule.timezone)),
-      topicsLeft: isList ? topics.list.filter((topic) => !isRepeat(topic, used)).length : null,
+      topicsLeft: isList ? topics.list.filter((topic) => !isRepeat(topic, used, topics.list)).length : null,
       runs: own.slice(0, LISTED_RUNS),
       counts: {
         queued: count('queued'),

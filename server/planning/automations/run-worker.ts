@@ -39,7 +39,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     const { topics, history } = automation
     const list = byLastUse(topics.list, history.topics)
     const used = usedBy(automation)
-    return pickTopic(list, [...used, ...stoppedTopics(automation)]) ?? pickTopic(list, used)
+    return pickTopic(list, [...used, ...stoppedTopics(automation)], list) ?? pickTopic(list, used, list)
   }
 
   async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
@@ -93,7 +93,9 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     try {
       const workspace = workspaceFor(automation.workspaceId)
       // While it lay there as failed, another draft may have taken its topic.
-      const isFree = run.topic && !isRepeat(run.topic, automation.history.topics)
+      const { topics, history } = automation
+      const list = topics.mode === 'list' ? topics.list : []
+      const isFree = run.topic && !isRepeat(run.topic, history.topics, list)
       const topic = isFree ? run.topic : await chooseTopic(automation, workspace)
       if (!topic) {
         throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })

@@ -9,7 +9,9 @@ const SIMILAR = 0.6
 const STOP_WORDS = new Set(
   (
     'the a an and or of to in for on with your you my i is are be this that these those wie die der das und oder ' +
-    'ein eine einen mit für von zu im ist sind dein deine mein meine ich du was wir'
+    'ein eine einen mit für von zu im ist sind dein deine mein meine ich du was wir ' +
+    'le la les l un une des du de d au aux en et ou est dans sur avec qui que ce cette votre vos ' +
+    'el los las una del al con y o es que tu tus il lo gli di da e os um uma do em het een van je w z na i'
   )
     .split(' ')
     .map(normalizeTopic),
@@ -36,20 +38,33 @@ export function topicWords(topic: string): Set<string> {
   )
 }
 
-export function isRepeat(candidate: string, used: readonly string[]): boolean {
-  const words = topicWords(candidate)
+/** From 0 to 1: how many of their words two topics share. */
+function similarity(one: string, other: string): number {
+  const [words, others] = [topicWords(one), topicWords(other)]
+  if (words.size === 0 || others.size === 0) return normalizeTopic(one) === normalizeTopic(other) ? 1 : 0
+  const shared = [...words].filter((word) => others.has(word)).length
+  return shared / (words.size + others.size - shared)
+}
+
+/**
+ * Whether something like it was there already. Where somebody wrote a list, "Where to eat in Girona" was none of
+ * "Where to eat in Figueras" if both are on it.
+ */
+export function isRepeat(candidate: string, used: readonly string[], list: readonly string[] = []): boolean {
   return used.some((each) => {
-    const others = topicWords(each)
-    if (words.size === 0 || others.size === 0) return normalizeTopic(candidate) === normalizeTopic(each)
-    const shared = [...words].filter((word) => others.has(word)).length
-    return shared / (words.size + others.size - shared) >= SIMILAR
+    const likeness = similarity(candidate, each)
+    return likeness >= SIMILAR && !list.some((other) => similarity(other, each) > likeness)
   })
 }
 
 /** The first topic that wasn't there yet. */
-export function pickTopic(candidates: readonly string[], used: readonly string[]): string | null {
+export function pickTopic(
+  candidates: readonly string[],
+  used: readonly string[],
+  list: readonly string[] = [],
+): string | null {
   const topics = candidates.map((topic) => clipText(oneLine(topic), 160))
-  return topics.find((topic) => topic && !isRepeat(topic, used)) ?? null
+  return topics.find((topic) => topic && !isRepeat(topic, used, list)) ?? null
 }
 
 /** Topics never used first, then those used longest ago. */

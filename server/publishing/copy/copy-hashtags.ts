@@ -16,7 +16,17 @@ const STOP_WORDS = new Set(
   hier dort diese dieser dieses jetzt immer alle alles viel viele wird werden kann können musst muss soll sollte
   the and or but not no is are was were a an of to in on at for with from by as be this that these those your you my
   our we they it its how why what when who which than then into about just more most very can will dont do does did
-  have has had been being here there all every much many now always should must`.split(/\s+/),
+  have has had been being here there all every much many now always should must
+  avec dans pour sans sous vers chez mais donc nous vous elle elles leur leurs notre votre cette cela tous tout toute
+  toutes plus très bien aussi comme quand sont être avoir fait faire avez avons peut même encore toujours jamais
+  para como pero porque cuando donde dónde está están este esta estos estas esto todo todos toda todas nuestro nuestra
+  nuestros nuestras también siempre nunca entre desde hasta sobre tiene tienen tenemos puede puedes hacer algo nadie
+  come quando dove perché anche sono questo questa questi queste nostro nostra della delle degli nella nelle sempre
+  tutto tutti tutte molto puoi essere você vocês nosso nossa também isso muito mais pode estão onde
+  voor niet maar want onze jouw deze heel veel meer altijd geen zijn hebben kunt naar door
+  przy jest jako kiedy gdzie tylko nasz nasza nasze jeśli możesz jeszcze więcej zawsze bardzo ponieważ żeby który która
+  które każdy każdego tego için daha gibi kadar çünkü veya nasıl neden bizim sizin olan olarak
+  inte från eller till ikke være fordi altid alltid mere`.split(/\s+/),
 )
 
 const isBait = (tag: string) => BAIT.has(tag.toLowerCase())

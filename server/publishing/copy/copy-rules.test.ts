@@ -40,6 +40,7 @@ test('hashtags are mixed from all lists, with two broad ones at most', () => {
     '#Suppen',
     '#CaféBar24',
   ])
+  expect(keywordHashtags(['Où manger avec nous', 'Pour les enfants aussi'])).toEqual(['#manger', '#enfants'])
   expect(youtubeTagsFor({ hashtags: ['#SelfCareTips'], topic: 'a, b', brand: 'Q' })).toEqual([
     'Self Care Tips',
     'a b',

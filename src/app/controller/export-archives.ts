@@ -94,14 +94,18 @@ function sourceNote({ url, observedAt }: ReferencePost, errors: StoredOriginals[
   return JSON.stringify({ url, observedAt, errors }, null, 2)
 }
 
-const SPELLED_OUT: Readonly<Record<string, string>> = { ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' }
+/** What isn't a plain letter with an accent. */
+const SPELLED_OUT: Readonly<Record<string, string>> = {
+  ...{ ä: 'ae', ö: 'oe', ü: 'ue', ß: 'ss' },
+  ...{ œ: 'oe', æ: 'ae', ø: 'o', ł: 'l', ı: 'i' },
+}
 
 /** For a file's name. */
 export function slugOf(topic: string): string {
   return plainText(topic)
     .normalize('NFC')
     .toLowerCase()
-    .replace(/[äöüß]/g, (letter) => SPELLED_OUT[letter]!)
+    .replace(/[äöüßœæøłı]/g, (letter) => SPELLED_OUT[letter]!)
     .normalize('NFD')
     .replace(/\p{M}/gu, '')
     .replace(/[^a-z0-9]+/g, '-')

@@ -29,7 +29,7 @@ const SAVED_ELSEWHERE = 'Deine neue Version ist fertig und unter Entwürfe gespe
 const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
 
 /** In the language of the slideshow, not of the interface. */
-const MORE_WITH = { de: 'Mehr mit', en: 'More from' }
+const MORE_WITH: Readonly<Record<string, string>> = { de: 'Mehr mit', en: 'More from' }
 
 interface GeneratedTexts {
   slides?: unknown
@@ -248,7 +248,7 @@ function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
 function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
   const { brand, benefit = '', ...facts } = draftBrand(app.get())
   const language = answer.language ?? facts.language
-  const more = `${MORE_WITH[language === 'de' ? 'de' : 'en']} ${brand}.`
+  const more = MORE_WITH[language] && !isPlaceholderBrandName(brand) && `${MORE_WITH[language]} ${brand}.`
   const promise = promiseOf(draft, answer)
   return {
     topic: draft.topic,
@@ -261,9 +261,7 @@ function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
     slideIndex: 0,
-    caption:
-      draft.caption ||
-      [promise, publicBenefit(benefit), !isPlaceholderBrandName(brand) && more].filter(Boolean).join('\n\n'),
+    caption: draft.caption || [promise, publicBenefit(benefit), more].filter(Boolean).join('\n\n'),
   }
 }
 

@@ -52,6 +52,7 @@ describe('every look', () => {
 const notes = [
   { language: 'de-AT', header: '‹ Notizen' },
   { language: 'fr', header: '‹ Notes' },
+  { language: 'pl', header: '‹ Notatki' },
   { language: '', header: '‹ Notes' },
 ]
 for (const { language, header } of notes) {

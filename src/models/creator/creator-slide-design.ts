@@ -1,3 +1,4 @@
+import { normalizeContentLanguage } from '../language/content-language.ts'
 import { inLanguage } from '../slide/hyphenation.ts'
 import { notesHeader } from '../slide/notes-header.ts'
 import type { IconLayer, SlideDesign, SlideLayer } from '../slide/slide-types.ts'
@@ -184,7 +185,7 @@ function notesSlideLook(
   const header = notesHeader({
     maker: 'creator',
     number: index + 1,
-    language: language.toLowerCase().startsWith('de') ? 'de' : 'en',
+    language: normalizeContentLanguage(language.slice(0, 2)) ?? 'en',
     color: '#a36f00',
   })
   return { visual, design, layers: header, anchor: 'upper' }

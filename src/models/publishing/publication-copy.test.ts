@@ -23,6 +23,7 @@ describe('hashtags', () => {
       ['#Sommer', '#Strand'],
     ],
     ["über-cool A++ x_y 12 don't", ['#über', '#cool', '#x_y', '#12', '#don']],
+    ['#crème'.normalize('NFD'), ['#crème']],
     ['x'.repeat(65), [`#${'x'.repeat(60)}`, '#xxxxx']],
   ]
   for (const [given, hashtags] of typed) {

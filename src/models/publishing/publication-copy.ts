@@ -48,7 +48,8 @@ export function uniqueCaptionHashtags(value: unknown): string {
 /** Distinct hashtags from what a person typed; plain words become hashtags too. */
 export function parseHashtags(value: unknown): string[] {
   const text = Array.isArray(value) ? value.map(textForm).join(' ') : textForm(value)
-  const words = text.match(/[\p{L}\p{N}_]{2,60}/gu) ?? []
+  // Names of files, and texts from PDFs, come with accents as letters of their own.
+  const words = text.normalize('NFC').match(/[\p{L}\p{N}_]{2,60}/gu) ?? []
   return distinctHashtags(words.map((word) => `#${word}`)).slice(0, HASHTAG_LIMIT)
 }
 

@@ -1,13 +1,19 @@
+import type { ContentLanguage } from '../language/content-language.ts'
 import type { LineLayer, TextLayer } from './slide-types.ts'
 
-export const NOTES_HEADER = Object.freeze({ de: '‹ Notizen', en: '‹ Notes' })
+/** As phones call it in each language. */
+const NOTES_HEADER: Readonly<Record<ContentLanguage, string>> = {
+  ...{ de: '‹ Notizen', en: '‹ Notes', fr: '‹ Notes', es: '‹ Notas', it: '‹ Note', pt: '‹ Notas' },
+  ...{ nl: '‹ Notities', pl: '‹ Notatki', tr: '‹ Notlar', sv: '‹ Anteckningar', da: '‹ Noter' },
+  ...{ no: '‹ Notater', ja: '‹ メモ', ko: '‹ 메모' },
+}
 
 interface NotesHeaderOptions {
   /** Begins the ids of the layers. */
   maker: 'creator' | 'starter'
   /** Of the slide, from 1. */
   number: number
-  language: keyof typeof NOTES_HEADER
+  language: ContentLanguage
   color: string
 }
 
