@@ -58,6 +58,7 @@ test.each([
   ['ja gerne, mach das', true],
   ['Passt', true],
   ['ja genau', true],
+  ['Ja, automatisch posten', true],
   ['not that one', false],
   ['nee, doch nicht', false],
   ['Stopp!', false],
@@ -90,6 +91,22 @@ test.each(['nee, das andere', 'ja, aber später', 'Ok?'])(
     ])
   },
 )
+
+test('"Stopp" below the question whether an automation shall pause is a yes', async () => {
+  const chat = createChatSession({
+    ask: async () => pausing,
+    async runActions(_, ui) {
+      answers.push(await ui.consent({ kind: 'change', title: '', name: 'Tipps', changes: [], ends: true }))
+      return []
+    },
+    t,
+  })
+  chat.say('Halt die Automation an')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  expect(chat.say('Stopp!')).toBe(true)
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(answers).toEqual([true])
+})
 
 test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {
   const chat = openChat()

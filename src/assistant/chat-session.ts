@@ -45,11 +45,11 @@ type NewMessage = ChatMessage extends infer Message
     : never
   : never
 
-/** What people type below a question, instead of pressing one of its buttons. */
+/** What people type below a question, instead of pressing one of its buttons. Some repeat what stands on them. */
 const SAID_YES =
-  /^(?:ja|jo|jau|jap|jawohl|klar|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|genau|klar|passt(?: so)?|okay|ok|übernehmen|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
+  /^(?:ja|jo|jau|jap|jawohl|klar|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|automatisch posten|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
 const SAID_NO =
-  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|so lassen|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
+  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
 const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
 
 const MOOD_MS = 2600
@@ -210,6 +210,11 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     questions.delete(id)
   }
 
+  function endsPosting(question: string | undefined): boolean {
+    const asked = state.messages.find(({ id }) => id === question)
+    return asked?.role === 'consent' && asked.details.kind === 'change' && asked.details.ends === true
+  }
+
   /** Nobody answers any more: whatever waits gets a no. */
   function leaveQuestions(): void {
     if (questions.size === 0) return
@@ -236,13 +241,15 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
      */
     say(text: string): boolean {
       const said = text.trim()
-      if (state.busy && SAID_STOP.test(said)) {
+      const [question] = questions.keys()
+      const isStop = SAID_STOP.test(said)
+      const isYes = isStop ? endsPosting(question) : SAID_YES.test(said)
+      if (state.busy && isStop && !isYes) {
         stop()
         return true
       }
-      const [question] = questions.keys()
-      if (question && (SAID_YES.test(said) || SAID_NO.test(said))) {
-        settle(question, SAID_YES.test(said))
+      if (question && (isYes || SAID_NO.test(said))) {
+        settle(question, isYes)
         update({ status: t('Arbeite …') })
         return true
       }
