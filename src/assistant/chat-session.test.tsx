@@ -92,6 +92,32 @@ test.each(['nee, das andere', 'ja, aber später', 'Ok?'])(
   },
 )
 
+test('whoever objects while actions run stops them, and is heard next', async () => {
+  const { promise, resolve: finish } = Promise.withResolvers<void>()
+  let isStopped = () => false
+  const chat = createChatSession({
+    ask: async (messages) => ({ ...pausing, actions: messages.length > 1 ? [] : pausing.actions }),
+    async runActions(_, ui) {
+      isStopped = ui.isStopped
+      await promise
+      return []
+    },
+    t,
+  })
+  chat.say('Neue Bilder für 3 und 4')
+  await vi.waitUntil(() => chat.getState().busy === 'working')
+  expect(chat.say('und noch eins')).toBe(false)
+  expect(isStopped()).toBe(false)
+  expect(chat.say('halt, die 4 nicht')).toBe(false)
+  expect(isStopped()).toBe(true)
+  finish()
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(chat.getState().messages.flatMap((each) => (each.role === 'user' ? each.text : []))).toEqual([
+    'Neue Bilder für 3 und 4',
+    'halt, die 4 nicht',
+  ])
+})
+
 test('"Stopp" below the question whether an automation shall pause is a yes', async () => {
   const chat = createChatSession({
     ask: async () => pausing,
