@@ -508,6 +508,14 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies.at(-1)).toMatchObject({ schedule: own })
   await run([['automation.update', { id: 'a1', weekdays: [0] }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [0] } })
+
+  // Another time brings no posts on other days, and a day that is added to the brand's own gets some.
+  const everyDay = { ...stored.schedule, weekdays: [0, 1, 2, 3, 4, 5, 6] }
+  Object.assign(stored, { schedule: everyDay, slots: { times: ['10:00'], weekdays: [1, 2] } })
+  await run([['automation.update', { id: 'a1', times: ['10:00', '12:00'] }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00', '12:00'], weekdays: [1, 2] } })
+  await run([['automation.update', { id: 'a1', weekdays: [1, 2, 6] }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [1, 2, 6] } })
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {

@@ -363,23 +363,25 @@ async function postingTimes(channels: readonly AutomationChannel[], brandId: str
   }
 }
 
-/** Times or days at which the brand never posts would leave the automation without a single post. */
+/**
+ * At times or on days at which the brand never posts, an automation that follows it would have no post. It then gets its
+ * own, on the days that it has so far where no others are named.
+ */
 async function scheduleFor(
   { schedule, channels }: AutomationInput,
   brandId: string,
+  daysSoFar: readonly number[] = [],
 ): Promise<AutomationInput['schedule']> {
   const { source, times, weekdays } = schedule
   if (source !== 'rhythm') return schedule
   const known = await postingTimes(channels, brandId)
   const isKnown = known.times.length > 0 && times.every((time) => known.times.includes(time))
-  if (isKnown && (weekdays.length === 0 || weekdays.some((day) => known.weekdays.includes(day)))) {
-    return schedule
-  }
+  if (isKnown && weekdays.every((day) => known.weekdays.includes(day))) return schedule
   const usual = known.times.length > 0 ? known.times.slice(0, MAX_PER_DAY) : [...DEFAULT_TIMES]
   return {
     ...schedule,
     times: times.length > 0 ? times : usual,
-    weekdays: weekdays.length > 0 ? weekdays : [0, 1, 2, 3, 4, 5, 6],
+    weekdays: [weekdays, [...daysSoFar]].find((days) => days.length > 0) ?? [0, 1, 2, 3, 4, 5, 6],
     source: 'own',
   }
 }
@@ -516,7 +518,12 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     args.times === undefined &&
     deepEqual([wished.channels.toSorted(), kept.weekdays], [stored.channels.toSorted(), schedule.weekdays])
   const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
-  const { workspaceId } = automation
+  const { workspaceId, slots } = automation
+  const weekdays = args.weekdays === undefined ? [] : kept.weekdays
+  const daysSoFar = slots?.weekdays?.length > 0 ? slots.weekdays : schedule.weekdays
+  const timed = keepsTimes
+    ? kept
+    : await scheduleFor({ ...wished, schedule: { ...kept, weekdays } }, workspaceId, daysSoFar)
   const input = {
     ...changed,
     topics: {
@@ -531,7 +538,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     cta: textForm(args.cta).trim() ? wished.cta : stored.cta,
     images: args.images === undefined ? stored.images : wished.images,
     language: args.language === undefined ? stored.language : wished.language,
-    schedule: keepsTimes ? kept : await scheduleFor({ ...wished, schedule: kept }, workspaceId),
+    schedule: timed.weekdays.length > 0 ? timed : { ...timed, weekdays: schedule.weekdays },
   }
   const { id, channels, delivery } = automation
   const isEnded = args.autopilot === false && delivery === 'autopilot'

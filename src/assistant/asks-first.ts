@@ -95,15 +95,15 @@ export function createAsksFirst(
       if (!automation || (automation.delivery !== 'autopilot' && !isPaid)) return null
       const { name, delivery } = automation
       const changes = changesIn(args)
-      if (args.autopilot === false && delivery === 'autopilot') {
-        changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
-      }
-      return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes }
+      const ends = args.autopilot === false && delivery === 'autopilot'
+      if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
+      return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes, ends }
     },
     async 'automation.pause'(args) {
       const automation = await automationOf(args)
       if (automation?.delivery !== 'autopilot') return null
-      return { kind: 'change', title: 'Automation „{name}“ pausieren?', name: automation.name, changes: [] }
+      const { name } = automation
+      return { kind: 'change', title: 'Automation „{name}“ pausieren?', name, changes: [], ends: true }
     },
     async 'automation.resume'(args) {
       const automation = await automationOf(args)

@@ -35,6 +35,8 @@ export interface ChangeQuestion {
   title: string
   name: string
   changes: ShownValue[]
+  /** Whether something shall no longer post: "stop" then means yes. */
+  ends?: boolean
 }
 
 export interface CardTexts {

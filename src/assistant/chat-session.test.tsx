@@ -58,6 +58,7 @@ test.each([
   ['ja gerne, mach das', true],
   ['Passt', true],
   ['ja genau', true],
+  ['Ja, automatisch posten', true],
   ['not that one', false],
   ['nee, doch nicht', false],
   ['Stopp!', false],
@@ -90,6 +91,48 @@ test.each(['nee, das andere', 'ja, aber später', 'Ok?'])(
     ])
   },
 )
+
+test('whoever objects while actions run stops them, and is heard next', async () => {
+  const { promise, resolve: finish } = Promise.withResolvers<void>()
+  let isStopped = () => false
+  const chat = createChatSession({
+    ask: async (messages) => ({ ...pausing, actions: messages.length > 1 ? [] : pausing.actions }),
+    async runActions(_, ui) {
+      isStopped = ui.isStopped
+      await promise
+      return []
+    },
+    t,
+  })
+  chat.say('Neue Bilder für 3 und 4')
+  await vi.waitUntil(() => chat.getState().busy === 'working')
+  expect(chat.say('und noch eins')).toBe(false)
+  expect(isStopped()).toBe(false)
+  expect(chat.say('halt, die 4 nicht')).toBe(false)
+  expect(isStopped()).toBe(true)
+  finish()
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(chat.getState().messages.flatMap((each) => (each.role === 'user' ? each.text : []))).toEqual([
+    'Neue Bilder für 3 und 4',
+    'halt, die 4 nicht',
+  ])
+})
+
+test('"Stopp" below the question whether an automation shall pause is a yes', async () => {
+  const chat = createChatSession({
+    ask: async () => pausing,
+    async runActions(_, ui) {
+      answers.push(await ui.consent({ kind: 'change', title: '', name: 'Tipps', changes: [], ends: true }))
+      return []
+    },
+    t,
+  })
+  chat.say('Halt die Automation an')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  expect(chat.say('Stopp!')).toBe(true)
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(answers).toEqual([true])
+})
 
 test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {
   const chat = openChat()

@@ -45,12 +45,14 @@ type NewMessage = ChatMessage extends infer Message
     : never
   : never
 
-/** What people type below a question, instead of pressing one of its buttons. */
+/** What people type below a question, instead of pressing one of its buttons. Some repeat what stands on them. */
 const SAID_YES =
-  /^(?:ja|jo|jau|jap|jawohl|klar|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|genau|klar|passt(?: so)?|okay|ok|übernehmen|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
+  /^(?:ja|jo|jau|jap|jawohl|klar|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|automatisch posten|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
 const SAID_NO =
-  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|so lassen|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
+  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
 const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
+const OBJECTS =
+  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no|nicht|not|doch nicht|lass)(?![\wäöüß])/i
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
@@ -77,7 +79,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
   /** Actions that wait for a yes or no, by the message that asks. */
   const questions = new Map<string, (answer: boolean) => void>()
   let turn: AbortController | null = null
-  /** Said instead of an answer: it is asked once the run has ended that it stopped. */
+  /** It is asked once the turn has ended that it stopped. */
   let next = ''
   let moodEnds: ReturnType<typeof setTimeout> | undefined
 
@@ -210,6 +212,11 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     questions.delete(id)
   }
 
+  function endsPosting(question: string | undefined): boolean {
+    const asked = state.messages.find(({ id }) => id === question)
+    return asked?.role === 'consent' && asked.details.kind === 'change' && asked.details.ends === true
+  }
+
   /** Nobody answers any more: whatever waits gets a no. */
   function leaveQuestions(): void {
     if (questions.size === 0) return
@@ -224,33 +231,38 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     if (state.busy === 'working') update({ status: t('Gestoppt. Was schon läuft, wird noch fertig.') })
   }
 
+  /**
+   * Words while a turn runs. A plain yes or no is for the question that waits; whoever says something else instead, or
+   * "wait, not that one", no longer wants the rest.
+   */
+  function interrupt(said: string): boolean {
+    const [question] = questions.keys()
+    const isStop = SAID_STOP.test(said)
+    const isNo = SAID_NO.test(said)
+    const isYes = isStop ? endsPosting(question) : SAID_YES.test(said)
+    if (question && (isYes || isNo)) {
+      settle(question, isYes)
+      update({ status: t('Arbeite …') })
+      return true
+    }
+    if (!question && !OBJECTS.test(said)) return false
+    const isAll = isStop || isNo
+    next = isAll ? '' : said
+    stop()
+    return isAll
+  }
+
   return {
     getState: () => state,
     subscribe(listener: () => void): () => void {
       listeners.add(listener)
       return () => listeners.delete(listener)
     },
-    /**
-     * False while the words stay in the field: a turn runs, or they are blank. A plain yes or no is for the question that
-     * waits. Whoever says something else instead no longer wants what it was about.
-     */
+    /** False while the words stay in the field. */
     say(text: string): boolean {
       const said = text.trim()
-      if (state.busy && SAID_STOP.test(said)) {
-        stop()
-        return true
-      }
-      const [question] = questions.keys()
-      if (question && (SAID_YES.test(said) || SAID_NO.test(said))) {
-        settle(question, SAID_YES.test(said))
-        update({ status: t('Arbeite …') })
-        return true
-      }
-      if (question && said) {
-        next = said
-        stop()
-      }
-      if (state.busy || !said) return false
+      if (state.busy && said) return interrupt(said)
+      if (!said) return false
       add({ role: 'user', text: said })
       void takeTurn()
       return true
