@@ -32,6 +32,7 @@ const nothingMissing: PublishBlockersInput = {
   videoRequired: false,
   videoTimingError: '',
   musicMissing: '',
+  isFilmReordered: false,
   musicReady: false,
   confirmed: true,
   accountsConfirmed: false,

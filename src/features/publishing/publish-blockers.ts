@@ -32,6 +32,7 @@ export type PublishFix =
         | 'focus-confirm'
         | 'reload-status'
         | 'open-music'
+        | 'open-film'
         | 'edit'
         | 'leave-picture'
         | 'write-copy'
@@ -212,6 +213,8 @@ export interface PublishBlockersInput extends CopyFields {
   /** Why there is none; the video is made without. */
   musicMissing: string
   musicReady: boolean
+  /** The draft's own video shows the slides in another order than the slideshow. */
+  isFilmReordered: boolean
   confirmed: boolean
   accountsConfirmed: boolean
   retryReady: boolean
@@ -311,6 +314,12 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     )
   if (input.videoRequired) {
     if (input.videoTimingError) add('video', input.videoTimingError)
+    if (input.isFilmReordered) {
+      add('film-order', 'Dein Video zeigt die Slides in anderer Reihenfolge', {
+        tone: 'warning',
+        fix: { kind: 'open-film' },
+      })
+    }
     if (input.musicMissing) {
       add('music', 'Dein Video wird ohne Musik gesendet', { tone: 'warning', fix: { kind: 'open-music' } })
     } else if (!input.musicReady) add('music', 'Musik wird geladen …', { tone: 'waiting' })

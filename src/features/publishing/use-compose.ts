@@ -337,6 +337,7 @@ export function useCompose(options: ComposeOptions): Compose {
       videoTimingError: video.timingError,
       musicMissing: video.musicMissing,
       musicReady: video.isMusicReady,
+      isFilmReordered: video.film?.shown.some((place, at, shown) => place < (shown[at - 1] ?? 0)) ?? false,
       confirmed: rightsGiven && contentGiven,
       accountsConfirmed,
       retryReady,
