@@ -30,6 +30,7 @@ const nothingMissing: PublishBlockersInput = {
   withSlides: [],
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
+  hasVideoStudio: true,
   videoTimingError: '',
   musicMissing: '',
   isFilmReordered: false,

@@ -209,6 +209,8 @@ export interface PublishBlockersInput extends CopyFields {
   /** Channels that have these very slides, or may have them. */
   withSlides: readonly string[]
   videoRequired: boolean
+  /** Phones have none. */
+  hasVideoStudio: boolean
   videoTimingError: string
   /** Why there is none; the video is made without. */
   musicMissing: string
@@ -313,11 +315,12 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
       },
     )
   if (input.videoRequired) {
-    if (input.videoTimingError) add('video', input.videoTimingError)
+    const openFilm = input.hasVideoStudio ? { fix: { kind: 'open-film' } as const } : {}
+    if (input.videoTimingError) add('video', input.videoTimingError, openFilm)
     if (input.isFilmReordered) {
       add('film-order', 'Dein Video zeigt die Slides in anderer Reihenfolge', {
         tone: 'warning',
-        fix: { kind: 'open-film' },
+        ...openFilm,
       })
     }
     if (input.musicMissing) {

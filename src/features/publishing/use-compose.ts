@@ -334,6 +334,7 @@ export function useCompose(options: ComposeOptions): Compose {
       // A post whose answer got lost may be out already, and stands in its own way otherwise.
       withSlides: busy ? [] : withSlides,
       videoRequired: video.isRequired && !video.isChecking,
+      hasVideoStudio: !runsOnPhone(),
       videoTimingError: video.timingError,
       musicMissing: video.musicMissing,
       musicReady: video.isMusicReady,
