@@ -1,9 +1,11 @@
 import { AppError } from '../models/core/app-error.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
+import { outdatedCaptionSlides } from '../models/video/captions/followed-captions.ts'
 import { resolveCaptions } from '../models/video/captions/resolved-captions.ts'
 import { toSrt } from '../models/video/captions/srt.ts'
-import { exportPlan, type OverlayRun, publicationProject } from '../models/video/export-plan.ts'
+import { exportPlan, type OverlayRun, preflight, publicationProject } from '../models/video/export-plan.ts'
 import { normalizeProject } from '../models/video/project-normalizer.ts'
+import { slideRuns } from '../models/video/text-animation.ts'
 import { animatedLayers, createFrameReader, overlayRuns } from '../models/video/video-frame.ts'
 import { EXPORT_PRESETS, projectDurationMs, type VideoProject } from '../models/video/video-project.ts'
 import { releaseCanvas, sizedContext } from '../render/canvas.ts'
@@ -174,6 +176,10 @@ export interface OwnVideo {
   durationMs: number
   music: PublicationVideo['music']
   hasVoice: boolean
+  /** What an export would warn of. German. */
+  warnings: readonly string[]
+  /** Places of the slides, in the order in which it shows them. */
+  shown: readonly number[]
 }
 
 /** Null when the draft has none. */
@@ -187,13 +193,16 @@ export async function findOwnVideo({
   load?: LoadProject
 }): Promise<OwnVideo | null> {
   const project = await projectForPublication(draftId, slides, load)
-  return (
-    project && {
-      durationMs: projectDurationMs(project),
-      music: musicOf(project),
-      hasVoice: project.audio.voiceOver !== null,
-    }
-  )
+  if (!project) return null
+  const outdatedCaptions = project.captions.enabled ? outdatedCaptionSlides(project, slides) : []
+  const warnings = preflight(project, slides, { outdatedCaptions }).filter(({ level }) => level === 'warn')
+  return {
+    durationMs: projectDurationMs(project),
+    music: musicOf(project),
+    hasVoice: project.audio.voiceOver !== null,
+    warnings: [...new Set(warnings.map(({ message }) => message))],
+    shown: slideRuns(project).map(({ slideIndex }) => slideIndex),
+  }
 }
 
 const musicOf = ({ audio: { music } }: VideoProject): PublicationVideo['music'] =>

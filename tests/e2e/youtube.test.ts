@@ -307,10 +307,22 @@ test('each time, the film that was last seen in the studio is posted', async () 
   const seen = join(service.data, 'seen.mp4')
   await (await download).saveAs(seen)
 
-  const post = async () => {
+  // The film keeps its order when slides change places in the slideshow: whoever reviews it reads so, and sees it.
+  const { slides: order, ...last } = await readDraft()
+  await service.request('/api/drafts', { body: { ...last, slides: order.toReversed() } })
+  const reopen = async () => {
     await page.goto(`${service.url}/#library`)
     await page.reload()
     await openDraft(/Slow evenings/)
+  }
+  await reopen()
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByText('Your video shows the slides in another order').waitFor()
+
+  const post = async () => {
+    await reopen()
     await postShort(
       'Slow evenings at home',
       'Five small things that make an evening longer, without a screen.',

@@ -144,6 +144,10 @@ export function ComposeView({
       if (musicSection.current) musicSection.current.open = true
       bringIntoView(musicSection.current)
     },
+    'open-film': () => {
+      onClose()
+      panel.onOpenVideo()
+    },
     'design-autofix': repair,
   }
   // The table's own key says which kind of wish it takes.
@@ -325,6 +329,7 @@ export function ComposeView({
       <PublishChannelPreview
         validation={compose.validation}
         slides={panel.slides}
+        film={video.film?.shown}
         theme={panel.theme}
         brand={panel.brand}
         image={panel.image}

@@ -7,7 +7,7 @@ import { Button } from '../../kit/Button.tsx'
 /** What is heard in the draft's own video. It is changed where the video is made. */
 export function FilmMusic({
   draftId,
-  film: { music, hasVoice },
+  film: { music, hasVoice, warnings },
   onOpenVideo,
 }: {
   draftId: string
@@ -24,6 +24,9 @@ export function FilmMusic({
       <p>
         {music ? t('Musik deines Videos') : t(withoutMusic)}
         {title && <b> · {title}</b>}
+        {warnings.map((warning) => (
+          <small key={warning}>{t(warning)}</small>
+        ))}
       </p>
       <Button size="compact" onClick={onOpenVideo}>
         {t('Im Video-Studio ändern')}

@@ -19,6 +19,8 @@ import { drawInstagramSlide, drawPublishSlide } from '../../render/slide-rendere
 
 export interface PreviewContent {
   slides: readonly Slide[]
+  /** Places of those that the draft's own video shows, in its order. */
+  film?: readonly number[]
   theme: string
   brand: string
   /** Of slides without a picture of their own. */
@@ -40,7 +42,9 @@ export function PlatformPreview({ channel, ...content }: PreviewContent & { chan
   const [chosen, setChosen] = useState(0)
   const [zones, setZones] = useState(true)
   const target = previewTarget(channel, content.instagramMediaType)
-  const count = content.slides.length
+  const isVideo = target.platform === 'youtube' || target.id === 'instagram-reel'
+  const film = isVideo ? content.film : undefined
+  const count = (film ?? content.slides).length
   const index = Math.min(chosen, Math.max(0, count - 1))
   const isPortrait = target.height > target.width * 1.5
   const caption = captionPreview(
@@ -64,7 +68,7 @@ export function PlatformPreview({ channel, ...content }: PreviewContent & { chan
         className="platform-frame on-picture"
         style={{ aspectRatio: `${target.width} / ${target.height}` }}
       >
-        <SlidePicture content={content} index={index} target={target} />
+        <SlidePicture content={content} index={film?.[index] ?? index} target={target} />
         <span className="platform-count">
           {index + 1} / {count}
         </span>

@@ -32,6 +32,7 @@ export type PublishFix =
         | 'focus-confirm'
         | 'reload-status'
         | 'open-music'
+        | 'open-film'
         | 'edit'
         | 'leave-picture'
         | 'write-copy'
@@ -208,10 +209,14 @@ export interface PublishBlockersInput extends CopyFields {
   /** Channels that have these very slides, or may have them. */
   withSlides: readonly string[]
   videoRequired: boolean
+  /** Phones have none. */
+  hasVideoStudio: boolean
   videoTimingError: string
   /** Why there is none; the video is made without. */
   musicMissing: string
   musicReady: boolean
+  /** The draft's own video shows the slides in another order than the slideshow. */
+  isFilmReordered: boolean
   confirmed: boolean
   accountsConfirmed: boolean
   retryReady: boolean
@@ -310,7 +315,14 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
       },
     )
   if (input.videoRequired) {
-    if (input.videoTimingError) add('video', input.videoTimingError)
+    const openFilm = input.hasVideoStudio ? { fix: { kind: 'open-film' } as const } : {}
+    if (input.videoTimingError) add('video', input.videoTimingError, openFilm)
+    if (input.isFilmReordered) {
+      add('film-order', 'Dein Video zeigt die Slides in anderer Reihenfolge', {
+        tone: 'warning',
+        ...openFilm,
+      })
+    }
     if (input.musicMissing) {
       add('music', 'Dein Video wird ohne Musik gesendet', { tone: 'warning', fix: { kind: 'open-music' } })
     } else if (!input.musicReady) add('music', 'Musik wird geladen …', { tone: 'waiting' })

@@ -334,9 +334,11 @@ export function useCompose(options: ComposeOptions): Compose {
       // A post whose answer got lost may be out already, and stands in its own way otherwise.
       withSlides: busy ? [] : withSlides,
       videoRequired: video.isRequired && !video.isChecking,
+      hasVideoStudio: !runsOnPhone(),
       videoTimingError: video.timingError,
       musicMissing: video.musicMissing,
       musicReady: video.isMusicReady,
+      isFilmReordered: video.film?.shown.some((place, at, shown) => place < (shown[at - 1] ?? 0)) ?? false,
       confirmed: rightsGiven && contentGiven,
       accountsConfirmed,
       retryReady,

@@ -67,7 +67,7 @@ function timingOf(slides: readonly Slide[], ownMs: number | null): { seconds: nu
     return {
       seconds,
       timingError: isTooLong
-        ? `Dein Video dauert ${seconds} Sekunden. Kürze es unter Video-Timing auf höchstens ${VIDEO_MAX_TOTAL_SECONDS} Sekunden.`
+        ? `Dein Video dauert ${seconds} Sekunden. Kürze es im Video-Studio auf höchstens ${VIDEO_MAX_TOTAL_SECONDS} Sekunden.`
         : '',
     }
   } catch (error) {

@@ -29,7 +29,7 @@ export default {
   'Ergänze unter „Beschreibung & Titel“ die Beschreibung für TikTok und YouTube.': 'Under “Description & title,” add the description for TikTok and YouTube.',
   'Passende Texte und Hashtags werden erstellt …': 'Creating matching text and hashtags…',
   'Passende Musik wird geladen …': 'Loading matching music…',
-  'Dein Video dauert {v0} Sekunden. Kürze es unter Video-Timing auf höchstens {v1} Sekunden.': 'Your video is {v0} seconds long. Shorten it to {v1} seconds or less in Video timing.',
+  'Dein Video dauert {v0} Sekunden. Kürze es im Video-Studio auf höchstens {v1} Sekunden.': 'Your video is {v0} seconds long. Shorten it to {v1} seconds or less in the video studio.',
   'Texte konnten nicht erstellt werden. Ergänze sie selbst oder wähle „Text mit KI schreiben“.': "Couldn't write the copy. Add it yourself or choose “Write copy with AI”.",
   'Verbindung unterbrochen. Der Status wird neu geprüft – sende nicht noch einmal.': "Connection lost. Checking the status again — don't send it twice.",
   'Starte Radarez nach dem Update neu. Diese Version kann Beiträge nur vorbereiten.': 'Restart Radarez after the update. This version can only prepare posts.',

@@ -19,6 +19,7 @@ const fixLabels: Partial<Record<PublishFix['kind'], string>> = {
   'reload-status': 'Neu laden',
   deselect: 'Abwählen',
   'open-music': 'Ansehen',
+  'open-film': 'Im Video-Studio ändern',
   edit: 'Bearbeiten',
   'leave-picture': 'Ohne neues Bild weiter',
   'open-slide': 'Zur Slide',
