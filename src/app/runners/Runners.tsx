@@ -5,6 +5,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { creationRuns } from '../controller/brand-state-loop.ts'
+import { isTranslated } from '../open-draft/open-draft.ts'
 import { useAutopilotRunner } from './autopilot-runner.ts'
 import { useLostPosts } from './lost-posts.ts'
 import { pasteWords } from './paste-words.ts'
@@ -19,6 +20,7 @@ export default function Runners({ app }: { app: AppController }): null {
   useScheduleRunner({
     enabled,
     workspaceId: workspace.id,
+    saveEdits: async () => !isTranslated(app.get()) && app.autosaver.flush(),
     onChange: ({ started }) => started && commands.notify('Geplanter Beitrag wird veröffentlicht.'),
   })
   useAutopilotRunner({

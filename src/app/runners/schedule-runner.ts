@@ -140,12 +140,20 @@ let isRunning = false
 interface ScheduleRunnerOptions {
   enabled: boolean
   workspaceId: string
+  /** A post whose slides are being corrected waits for its owner: the service must know of it. */
+  saveEdits: () => Promise<unknown>
   onChange: (run: DueJobRun) => void
 }
 
 /** Looks for due posts of every brand while the program is open. */
-export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRunnerOptions): void {
+export function useScheduleRunner({
+  enabled,
+  workspaceId,
+  saveEdits,
+  onChange,
+}: ScheduleRunnerOptions): void {
   const tell = useEffectEvent(onChange)
+  const save = useEffectEvent(saveEdits)
   useEffect(() => {
     if (!enabled || !runsInDesktop() || !desktopBridge()?.publishPublication) return
     let live = true
@@ -164,6 +172,7 @@ export function useScheduleRunner({ enabled, workspaceId, onChange }: ScheduleRu
       isRunning = true
       const asked = signedInAt
       try {
+        await save()
         const result = await runDueJob({ desktop: desktopBridge(), workspaceId, signedInAt })
         if (live && result.ran) tell(result)
         if (signedInAt === asked && result.reason !== 'busy') signedInAt = undefined

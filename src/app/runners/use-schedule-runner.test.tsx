@@ -6,7 +6,7 @@ import { useScheduleRunner } from './schedule-runner.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-test('as soon as an account is signed in, wherever that happened, posts and automations that waited for it are asked for', async () => {
+test('as soon as an account is signed in, wherever that happened, posts and automations that waited for it are asked for, once open edits are saved', async () => {
   let tell = (_news: AccountPreflight) => {}
   vi.stubGlobal('vazuvedDesktop', {
     publishPublication: async () => ({}),
@@ -17,11 +17,14 @@ test('as soon as an account is signed in, wherever that happened, posts and auto
     },
   })
   const claims: { signedInAt?: string }[] = []
+  const saveEdits = vi.fn(async () => expect(claims).toEqual([]))
   vi.stubGlobal('fetch', async (_address: string, { body }: RequestInit = {}) => {
     claims.push(JSON.parse(String(body)))
     return Response.json({ job: null, reason: 'none' })
   })
-  await renderHook(() => useScheduleRunner({ enabled: true, workspaceId: 'main', onChange: () => {} }))
+  await renderHook(() =>
+    useScheduleRunner({ enabled: true, workspaceId: 'main', saveEdits, onChange: () => {} }),
+  )
   const news = (status: string) =>
     ({ profiles: [{ profileId: 't1', platform: 'tiktok', status }] }) as unknown as AccountPreflight
   const askAutomations = vi.fn()
@@ -30,6 +33,7 @@ test('as soon as an account is signed in, wherever that happened, posts and auto
   expect(claims).toEqual([])
   tell(news('connected'))
   await expect.poll(() => claims.length).toBe(1)
+  expect(saveEdits).toHaveBeenCalled()
   expect(Date.parse(claims[0]?.signedInAt ?? '')).toBeLessThanOrEqual(Date.now())
   // What everybody knows already asks for nothing.
   tell(news('connected'))

@@ -58,6 +58,8 @@ for (const { name, box, limits, gives } of growths) {
 const splits: [string, [string, string] | null][] = [
   ['Eins. Zwei.  Drei.', ['Eins. Zwei.', 'Drei.']],
   ['Nur ein Satz', null],
+  ['Mehl wiegen.\nKneten.\nFalten.\nBacken.', ['Mehl wiegen.\nKneten.', 'Falten.\nBacken.']],
+  ['1. Wiegen\n2. Kneten\n3. Falten\n4. Backen', ['1. Wiegen\n2. Kneten', '3. Falten\n4. Backen']],
   ['Eins. [[#ff0000|Zwei. Drei]] und vier.', ['Eins. [[#ff0000|Zwei. ]]', '[[#ff0000|Drei]] und vier.']],
   ['Ja. Ja. [[#ff0000|Ja.]] Nein.', ['Ja. Ja.', '[[#ff0000|Ja.]] Nein.']],
 ]

@@ -132,17 +132,23 @@ export function splitSentences(text: unknown): string[] {
   return (plainText(text).match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean)
 }
 
-/** Cuts a body between two sentences; colours go on in both parts. */
+/** The number of a list's line ends no sentence. */
+const LIST_NUMBER = /(^|\n)\s*\d+\.\s*$/
+
+/** Cuts a body between two sentences; colours and lines go on in both parts. */
 export function splitBodyInTwo(body: unknown): [kept: string, moved: string] | null {
   const visible = plainText(body)
   const sentences = splitSentences(visible)
   if (sentences.length < 2) return null
   const half = Math.ceil(sentences.length / 2)
-  if (!hasTextSpans(body)) return [sentences.slice(0, half).join(' '), sentences.slice(half).join(' ')]
-
   let cut = 0
   for (const sentence of sentences.slice(0, half + 1)) cut = visible.indexOf(sentence, cut) + sentence.length
   cut -= sentences[half]!.length
+  cut = LIST_NUMBER.exec(visible.slice(0, cut))?.index || cut
+  if (!hasTextSpans(body)) {
+    const part = (text: string) => text.trim().replace(/[^\S\n]+/g, ' ')
+    return [part(visible.slice(0, cut)), part(visible.slice(cut))]
+  }
   const model = modelFromMarkup(body)
   const part = (start: number, end: number) => markupFromModel(sliceModel(model, start, end)).trim()
   return [part(0, cut), part(cut, visible.length)]
