@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../src/models/core/json.ts'
+import { foldText } from '../../src/models/core/text.ts'
 import { draftSearchText } from '../../src/models/drafts/draft-presentation.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from './document-store.ts'
@@ -19,13 +20,13 @@ export function createDraftReadRoutes({ store, projection }: DraftReadOptions): 
   function searchTextOf(draft: JsonRecord): string {
     const known = searchTexts.get(draft)
     if (known !== undefined) return known
-    const text = draftSearchText(draft)
+    const text = foldText(draftSearchText(draft))
     searchTexts.set(draft, text)
     return text
   }
 
   function find(words: string, workspaceId: string): unknown[] {
-    const wanted = words.trim().toLocaleLowerCase('de')
+    const wanted = foldText(words.trim())
     return projection
       .refresh(['draft'])
       .drafts.filter(

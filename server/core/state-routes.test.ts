@@ -70,7 +70,7 @@ test('the notes of another brand stay closed', async () => {
 })
 
 test('a page is told only what changed since it last asked', async () => {
-  const slides = [{ title: 'Ebbe' }, { title: 'Flut', body: 'Der Mond zieht am Meer.' }]
+  const slides = [{ title: 'İstanbul’da Işık' }, { title: 'Flut', body: 'Der Mond zieht am Meer.' }]
   const aDraft = (id: string) => ({ id, workspaceId: 'sea', title: id, updatedAt: '2026-01-01', slides })
   insert('workspace', { id: 'sea', name: 'Sea', ...dates })
   for (let index = 10; index < 50; index++) insert('draft', aDraft(`d${index}`))
@@ -111,6 +111,9 @@ test('what the cards of slideshows leave out is read when it is wanted', async (
   expect((await get('/tides')).body).toMatchObject({ id: 'tides', slides })
   expect((await get('/tides/slide?index=1')).body).toMatchObject({ slide: slides[1], theme: 'blue' })
   expect((await get('?search=der%20MOND%20')).body).toEqual({ ids: ['tides'] })
+  for (const typed of ['istanbul', 'ışık']) {
+    expect((await get(`?search=${encodeURIComponent(typed)}`)).body).toEqual({ ids: ['tides'] })
+  }
   expect((await get('?search=mond', 'main')).body).toEqual({ ids: [] })
   expect((await get('/tides', 'main')).status).toBe(404)
 })

@@ -16,10 +16,12 @@ export function oneLine(value: unknown): string {
   return textForm(value).replace(/\s+/g, ' ').trim()
 }
 
-/** Small letters without accents, so that "Müsli" and "musli" are the same. */
+/** Small letters without accents, so that "Müsli" and "musli" are the same, and "Łódź" and "lodz". */
 export function foldText(text: string): string {
   return text
     .toLowerCase()
     .normalize('NFKD')
     .replace(/[\u0300-\u036f]/g, '')
+    .replaceAll('ł', 'l')
+    .replaceAll('ı', 'i')
 }

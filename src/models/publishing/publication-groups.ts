@@ -1,3 +1,4 @@
+import { foldText } from '../core/text.ts'
 import { isSettledSince } from './post-steps.ts'
 import {
   type HistoryGroup,
@@ -74,13 +75,8 @@ export function publicationGroupMatchesQuery<Item extends PublicationRecord>(
   query: unknown,
   titleOf: (publication: Item) => string = () => '',
 ): boolean {
-  const needle = String(query ?? '')
-    .trim()
-    .toLocaleLowerCase('de-DE')
-  return (
-    needle === '' ||
-    group.occurrences.some((item) => titleOf(item).toLocaleLowerCase('de-DE').includes(needle))
-  )
+  const needle = foldText(String(query ?? '').trim())
+  return needle === '' || group.occurrences.some((item) => foldText(titleOf(item)).includes(needle))
 }
 
 export function publicationGroupTimestamp(group: PublicationGroup): number {
