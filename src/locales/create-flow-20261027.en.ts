@@ -69,6 +69,8 @@ export default {
   'Bildidee von Slide {n} bearbeiten': 'Edit the image idea of slide {n}',
   'Brief geändert': 'Brief changed',
   'Storyboard neu planen': 'Plan the storyboard again',
+  'Storyboard ersetzt': 'Storyboard replaced',
+  'Slide neu geschrieben': 'Slide rewritten',
   'Brief anpassen': 'Adjust brief',
   'Das Storyboard wird gerade geschrieben.': 'The storyboard is being written.',
   'Das Storyboard konnte nicht geschrieben werden.': 'The storyboard couldn’t be written.',

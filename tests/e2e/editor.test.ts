@@ -543,8 +543,12 @@ test('hands meet what they aim at', async () => {
   await page.getByRole('button', { name: 'Add new slide' }).first().click()
   await page.keyboard.type('test it')
   await stored(title, (slides) => slides[1]?.title).toBe('test it')
-  await page.getByRole('button', { name: 'Edit slide 2' }).click()
+
+  // After another slide was dragged past it, "Delete" still takes the one that shows.
+  await drag(page, page.getByRole('button', { name: 'Edit slide 3' }), { x: 0, y: -140 })
+  await stored(title, (slides) => slides[2]?.title).toBe('test it')
   await page.keyboard.press('Delete')
+  await stored(title, (slides) => slides.map((slide) => slide.title)).toEqual(['Tea', 'Coffee second'])
 
   // A text that was added after a click on its slide in the strip is deleted alone, without the slide.
   const added = page.locator('[data-sel-id^="layer-"][data-selected]')

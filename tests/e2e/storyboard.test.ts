@@ -60,6 +60,20 @@ test('a storyboard in two windows keeps the words of both, though the service go
     await expect.poll(titles).toEqual(back)
   }
 
+  // So do own words that the AI replaced: those of a slide, and a whole storyboard that was planned anew.
+  await one.page.getByRole('button', { name: 'Slide 2 neu schreiben' }).click({ force: true })
+  await expect.poll(titles).not.toEqual(all)
+  await one.page.getByRole('button', { name: 'Rückgängig' }).click()
+  await expect.poll(titles).toEqual(all)
+  await one.page.getByRole('button', { name: 'Anpassen' }).click()
+  await one.page.getByRole('textbox', { name: 'Für wen?' }).fill('Menschen mit alten Kannen')
+  await one.page.keyboard.press('Escape')
+  await one.page.getByRole('button', { name: 'Storyboard neu planen' }).click()
+  await expect.poll(() => one.title(3).inputValue()).not.toBe('Ohne Dienst')
+  await one.page.getByRole('button', { name: 'Rückgängig' }).click()
+  await expect.poll(() => one.title(3).inputValue()).toBe('Ohne Dienst')
+  expect((await service.request(path)).body.storyboard.status).toBe('draft')
+
   await service.request(`${path}/approve`, { body: {} })
   await service.request('/api/public-adapt', {
     body: { storyboardId: body.storyboard.id, idea: 'Gebaut', generateImages: true, language: 'de' },

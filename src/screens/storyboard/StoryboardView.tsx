@@ -65,6 +65,13 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
       options,
       onBuild: props.onBuild,
       onLeave: props.onLeave,
+      onReplaced: (takeBack) =>
+        showToast({
+          id: REPLACED_TOAST,
+          message: 'Storyboard ersetzt',
+          duration: 20_000,
+          action: { label: 'Rückgängig', onClick: takeBack },
+        }),
       onOriginalsMissing: () => source && props.onCapture(source),
     }),
   )
@@ -414,6 +421,8 @@ interface CardListProps {
 }
 
 const REMOVED_TOAST = 'storyboard-slide-removed'
+const REPLACED_TOAST = 'storyboard-replaced'
+const REWRITTEN_TOAST = 'storyboard-slide-rewritten'
 const NO_DRAG = { from: -1, slot: -1 }
 
 function CardList({ session, state, onSelect, children }: CardListProps): JSX.Element {
@@ -450,9 +459,32 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
     removed.current.push({ card, index })
     offerRemoved()
   }
+  const rewrite = async (card: PublicCard) => {
+    await session.rewriteCard(card.id)
+    const written = session.getState().cards.find(({ id }) => id === card.id)
+    const isNew =
+      written && (['title', 'body', 'imageIdea'] as const).some((key) => written[key] !== card[key])
+    // Whoever has left goes on with the new words.
+    if (!isNew || !list.current) return
+    showToast({
+      id: REWRITTEN_TOAST,
+      message: 'Slide neu geschrieben',
+      duration: 20_000,
+      action: {
+        label: 'Rückgängig',
+        onClick: () =>
+          session.edit((current) => current.map((other) => (other.id === card.id ? card : other))),
+      },
+    })
+  }
   // What is approved is what is built.
   const isOpen = busy !== 'build'
-  useEffect(() => (isOpen ? () => closeToast(REMOVED_TOAST) : undefined), [isOpen])
+  useEffect(() => {
+    if (!isOpen) return
+    return () => {
+      for (const id of [REMOVED_TOAST, REPLACED_TOAST, REWRITTEN_TOAST]) closeToast(id)
+    }
+  }, [isOpen])
 
   const draggedOver = (event: DragEvent) => {
     if (drag.from < 0 || !list.current) return
@@ -493,7 +525,7 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
               current.map((other) => (other.id === card.id ? { ...other, ...change } : other)),
             )
           }
-          onRewrite={() => void session.rewriteCard(card.id)}
+          onRewrite={() => void rewrite(card)}
           onMove={(slot) => move(index, slot)}
           onRemove={() => remove(card, index)}
           onSelect={() => onSelect(card.id)}

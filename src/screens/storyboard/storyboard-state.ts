@@ -17,6 +17,7 @@ import {
   readStoryboard,
   regenerateStoryboardCard,
   saveStoryboard,
+  takeBackDiscard,
 } from '../../clients/storyboard-client.ts'
 import { dropUnplanned, keepUnplanned, planOrigin, unplannedBrief } from '../../clients/unplanned-versions.ts'
 import {
@@ -87,6 +88,8 @@ interface SessionOptions {
   options: JsonRecord
   onBuild: (storyboard: PublicStoryboard) => Promise<void>
   onLeave?: (storyboard: PublicStoryboard) => void
+  /** Another one stands in the place of what may be written by hand. */
+  onReplaced?: (takeBack: () => void) => void
   /** The pictures of the post can't be had from its addresses any more. */
   onOriginalsMissing?: () => void
 }
@@ -126,6 +129,7 @@ export function createStoryboardSession({
   options,
   onBuild,
   onLeave,
+  onReplaced,
   onOriginalsMissing,
 }: SessionOptions): StoryboardSession {
   const listeners = new Set<() => void>()
@@ -308,6 +312,29 @@ export function createStoryboardSession({
     return { kind, brief: state.brief, options: wishes, opened }
   }
 
+  /** Of two storyboards for one idea, the other one goes, and comes back with all its words when it is wanted. */
+  function putAside({ record, cards }: Pick<StoryboardState, 'record' | 'cards'>): void {
+    // What is built belongs to its slideshow.
+    if (!record || endingOf({ record })) return
+    const road = { workspaceId, fetchImpl: lastingFetch }
+    const discarded = discardStoryboard(record.id, road).catch(() => {})
+    const offer = () => onReplaced?.(() => void whileBusy('plan', takeBack))
+    const takeBack = async () => {
+      await discarded
+      const stored = await takeBackDiscard(record.id, road).catch((error) => {
+        offer()
+        throw error
+      })
+      if (!stored) return
+      const replaced = state
+      const saving = areSameCards(stored.slides, cards) ? 'saved' : 'pending'
+      update({ record: stored, cards, brief: stored.brief, saving })
+      showStoryboard(stored.id)
+      putAside(replaced)
+    }
+    offer()
+  }
+
   async function plan(begun?: PlanWish): Promise<void> {
     const wish = begun ?? planWish()
     if (!begun) dropFailure(wish, workspaceId)
@@ -327,14 +354,13 @@ export function createStoryboardSession({
       const added = Object.entries(state.brief).filter(([field, value]) => value !== wish.brief[field])
       const brief = { ...planned.brief, ...Object.fromEntries(added) }
       const error = endingOf({ record: planned })
+      const replaced = state
       update({ record: planned, cards, brief, saving: 'saved', busy: '', error })
       showStoryboard(planned.id)
       dropUnplanned(origin)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
-      // What is built belongs to its slideshow.
-      if (!endingOf({ record: earlier }))
-        discardStoryboard(earlier.id, { workspaceId, fetchImpl: lastingFetch }).catch(() => {})
+      putAside(replaced)
     } catch (error) {
       if (planning !== wish) return
       // Only an idea is planned by itself.

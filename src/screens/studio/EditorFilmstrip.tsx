@@ -377,7 +377,8 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       const slot = placed.slot ?? from
       if (from < 0 || slot === from || slot === from + 1) return
       commands.reorderSlide(from, slot)
-      focusThumbnail(slot > from ? slot - 1 : slot)
+      // Another slide may have been dragged: "Delete" takes the marked one.
+      requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus())
     }
     const escaped = (key: globalThis.KeyboardEvent) => {
       if (key.key !== 'Escape' || !current) return
