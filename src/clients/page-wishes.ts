@@ -37,6 +37,8 @@ export interface PageWishes {
         /** Shows the stickers beside that slideshow; null for whichever is open. */
         stickersFor: string | null
       }
+  /** Chooses channels that the service itself posts to, in the publishing panel of that slideshow. */
+  'further-channels': { draftId: string; channels: readonly string[] }
   /** Brings one of the posts into view that the service itself has sent. */
   'published-library': { channelPost: string }
   /** The studio in which the open slideshow becomes a video. */

@@ -9,9 +9,16 @@ export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, is
   // biome-ignore lint/correctness/useExhaustiveDependencies: another dialog lies below them
   useLayoutEffect(() => {
     if (!host || !isShown) return
+    const watched = new Set<Element>()
     const place = () => {
       host.style.removeProperty('inset-block')
       const surface = [...document.querySelectorAll(SURFACES)].at(-1)
+      // One dialog may take the place of another, and get its buttons later.
+      for (const part of [surface, surface?.querySelector('.modal-actions')]) {
+        if (!part || watched.has(part)) continue
+        watched.add(part)
+        observer.observe(part)
+      }
       const head = surface?.querySelector('.modal-head, .sheet-head')
       if (!surface || !head) return
       const own = host.getBoundingClientRect()
@@ -26,10 +33,9 @@ export function useClearOfButtons(host: HTMLElement | null, isShown: boolean, is
       if (!buttons.some(covers)) return
       host.style.insetBlock = `${head.getBoundingClientRect().bottom + GAP_PX}px auto`
     }
-    place()
     const observer = new ResizeObserver(place)
+    place()
     observer.observe(host)
-    for (const surface of document.querySelectorAll(SURFACES)) observer.observe(surface)
     // A sheet has its place once it has slid there.
     document.addEventListener('transitionend', place)
     return () => {

@@ -1,4 +1,5 @@
 import './tokens.css'
+import type { JSX } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
@@ -138,6 +139,30 @@ for (const [name, overPage] of Object.entries(overPages)) {
     await page.viewport(innerWidth, innerHeight)
   })
 }
+
+test('a notice makes room for the buttons of a dialog that takes the place of another', async () => {
+  const { innerWidth, innerHeight } = window
+  await page.viewport(1440, 900)
+  const show = (dialog: JSX.Element) => (
+    <>
+      {dialog}
+      <ToastHost />
+    </>
+  )
+  const before = (
+    <Modal key="before" title="Your post" onClose={() => {}}>
+      Live
+    </Modal>
+  )
+  const { rerender } = await render(show(before))
+  const message = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
+  showToast({ id: 'a', message, duration: Number.POSITIVE_INFINITY })
+  const topOf = (selector: string) => document.querySelector(selector)?.getBoundingClientRect().top ?? 0
+  await expect.poll(() => topOf('.toast')).toBeGreaterThan(800)
+  await rerender(show(overPages.dialog))
+  await expect.poll(() => topOf('.toast')).toBeLessThan(topOf('.modal-actions') - 100)
+  await page.viewport(innerWidth, innerHeight)
+})
 
 test('nothing to say shows nothing, and longer texts stay longer', () => {
   expect(showToast('')).toBeUndefined()

@@ -4,7 +4,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
-import { makePost } from '../support/make-post.ts'
+import { makePost, planPost } from '../support/make-post.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -703,6 +703,47 @@ test('further channels are part of what “Send now” means, and none of them i
   await page.goto(`${service.url}/#published-library`)
   await page.reload()
   await page.getByRole('heading', { name: 'More channels 1' }).waitFor()
+})
+
+test('another try for a further channel leads to that one alone, whatever is planned elsewhere', async () => {
+  await connectFurther()
+  const title = 'How to tell good salt'
+  const { post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 3)
+  let asked = Promise.withResolvers<void>()
+  await page.route('**/api/channel-posts', (route) =>
+    route.request().method() === 'POST' ? asked.resolve() : route.fallback(),
+  )
+  const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  const open = async () => {
+    await page.goto(`${service.url}/#library`)
+    // The running work beside it has a button of that name, too.
+    await page.getByRole('main').getByRole('button', { name: title }).first().click()
+    await button('Publish…').click()
+    await button('Prepare a new post with the current draft').click()
+    await choice('LinkedIn').waitFor()
+  }
+  for (const isOpenAlready of [true, false]) {
+    await open()
+    for (const name of ['Bluesky', 'LinkedIn']) await choice(name).setChecked(true, { force: true })
+    await confirmed.check()
+    await button('Send to 2 more channels').click()
+    await asked.promise
+    asked = Promise.withResolvers()
+    await page.reload()
+    const notice = page.locator('.toast', {
+      hasText: 'Not sent, because you closed the window before: LinkedIn',
+    })
+    await notice.waitFor()
+    if (isOpenAlready) await open()
+    await notice.getByText('Try again').click()
+    await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
+    expect(await choice('Bluesky').isChecked()).toBe(false)
+    expect(await choice('TikTok').isChecked()).toBe(false)
+    await button('Close').click()
+  }
+  await page.unroute('**/api/channel-posts')
 })
 
 test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {

@@ -12,6 +12,7 @@ import {
 } from '../../clients/api-channels-client.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../clients/may-ask.ts'
+import { usePageWish } from '../../clients/page-wishes.ts'
 import { whileUnsent } from '../../clients/unsent-posts.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
@@ -169,6 +170,11 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     }
   }, [isOffered, read])
   useChangesOf(['api-channel-connection'], read, isOffered)
+  usePageWish('further-channels', (wish) => {
+    if (wish.draftId !== draftId) return false
+    setSelected(API_CHANNELS.filter((id) => wish.channels.includes(id)))
+    return true
+  })
 
   const rows = API_CHANNELS.map((id): Row => {
     const { label, defaultFormat } = CHANNEL_CAPABILITIES[id]
@@ -226,7 +232,13 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       if (missingId) await reportChannelPostMissing(missingId)
       const post = { draftId: draftId ?? '', title: title || caption, planAt: null }
       const untilDone = <Result,>(work: () => Promise<Result>) =>
-        unsent.length > 0 ? whileUnsent(workspaceId, { ...post, names: namesOf(unsent) }, work) : work()
+        unsent.length > 0
+          ? whileUnsent(
+              workspaceId,
+              { ...post, names: namesOf(unsent), chosen: unsent.map(({ id }) => id) },
+              work,
+            )
+          : work()
       const images = await untilDone(renderImages)
       for (const row of rows) {
         await untilDone(question.answered)

@@ -2,6 +2,7 @@ import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { hasWish } from '../../clients/page-wishes.ts'
 import {
   invalidatePublicationHistory,
   type PublicationHistory,
@@ -126,6 +127,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [shown, setShown] = useState<ListedPublication | null>(null)
   /** Attempts that the user has left behind for a new one. */
   const [aside, setAside] = useState<readonly string[]>([])
+  /** Opened for channels that the service itself posts to, however the others stand. */
+  const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)
   const consent = useRef<HTMLDivElement>(null)
   const sendFurther = useRef(() => {})
@@ -164,6 +167,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const findEdited = (list: PublicationHistory) => editedPlans(list, draftId)[0]
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
+    if (isForFurther) return null
     const own = list.find(
       (post) =>
         draftId !== null &&
@@ -193,9 +197,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const openNow = useEffectEvent(() => {
     setOpen(true)
     setError('')
-    setChosenTime(planAt ?? undefined)
+    // Who has it open already keeps the time that stands on its button.
+    setChosenTime((last) => planAt ?? (open ? last : undefined))
     // On a phone it would cover the post that is to be looked at first.
     if (planAt && !isPhone) setPlanOpen(true)
+    const goesFurther = hasWish('further-channels')
+    setForFurther(goesFurther)
+    if (goesFurther) return setShown(null)
     // What is known already decides what the dialog opens with.
     const known = peekPublicationHistory(workspaceId)
     if (known) setShown((last) => last ?? findOwn(known))

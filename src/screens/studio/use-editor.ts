@@ -2,7 +2,7 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useMemo, us
 import { registerAgentSurface } from '../../clients/agent-surfaces.ts'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { usePageWish } from '../../clients/page-wishes.ts'
+import { usePageWish, wishFor } from '../../clients/page-wishes.ts'
 import { useEditorHistory } from '../../clients/use-editor-history.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
@@ -11,6 +11,7 @@ import type { ChangeDescription } from '../../models/editor/change-descriptions.
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox, isShownElement, layerOf } from '../../models/editor/slide-elements.ts'
 import { recordSlideVersion } from '../../models/editor/slide-versions.ts'
+import { API_CHANNELS } from '../../models/publishing/channel-capabilities.ts'
 import { lowerCaseColor } from '../../models/slide/colors.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { spanSwatches } from '../../models/slide/rich-text.ts'
@@ -208,8 +209,11 @@ export function useEditorOf(
     if (wanted !== null && wanted !== draftId) return false
     if ('publishDraft' in wish) {
       commands.keepCrop()
-      const { planAt, channels } = wish
+      const { publishDraft, planAt, channels } = wish
       const wished = channels && { publishChannels: knownChannels(channels), areChannelsWished: true }
+      if (channels?.some((channel) => API_CHANNELS.some((id) => id === channel))) {
+        wishFor('further-channels', { draftId: publishDraft, channels })
+      }
       update({ publishRequest: state.publishRequest + 1, planAt, ...wished })
     } else commands.openTab('stickers')
     return true
