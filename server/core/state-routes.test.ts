@@ -70,7 +70,7 @@ test('the notes of another brand stay closed', async () => {
 })
 
 test('a page is told only what changed since it last asked', async () => {
-  const slides = [{ title: 'İstanbul’da Işık' }, { title: 'Flut', body: 'Der Mond zieht am Meer.' }]
+  const slides = [{ title: 'Ebbe' }, { title: 'Flut', body: 'Der Mond zieht am Meer.' }]
   const aDraft = (id: string) => ({ id, workspaceId: 'sea', title: id, updatedAt: '2026-01-01', slides })
   insert('workspace', { id: 'sea', name: 'Sea', ...dates })
   for (let index = 10; index < 50; index++) insert('draft', aDraft(`d${index}`))
@@ -105,7 +105,10 @@ test('a page is told only what changed since it last asked', async () => {
 })
 
 test('what the cards of slideshows leave out is read when it is wanted', async () => {
-  const slides = [{ title: 'Ebbe' }, { title: 'Flut', body: 'Der [[#ff0000|Mond]] zieht am Meer.' }]
+  const slides = [
+    { title: 'İstanbul’da Işık' },
+    { title: 'Flut', body: 'Der [[#ff0000|Mond]] zieht am Meer.' },
+  ]
   insert('draft', { id: 'tides', workspaceId: 'acme', title: 'Gezeiten', theme: 'blue', slides })
   const get = (path: string, workspace = 'acme') => service.request(`/api/drafts${path}`, { workspace })
   expect((await get('/tides')).body).toMatchObject({ id: 'tides', slides })

@@ -10,6 +10,7 @@ import {
   normalizeContentLanguage,
   resolveContentLanguage,
   templateLanguage,
+  writtenLanguage,
 } from './content-language.ts'
 
 test('only known codes and their listed regional forms are languages', () => {
@@ -110,4 +111,14 @@ test('a template speaks the language of most of its slides, else of its caption,
     'fr',
   )
   expect(templateLanguage()).toBeNull()
+})
+
+test.each([
+  ['fr', 'Carte de saison, soupe de poisson, filet de rouget, tarte de Céret', 'fr'],
+  ['es', 'Tapas de Girona, crema de almendras, arroz de montaña, tortilla de patatas', 'es'],
+  ['it', 'La torta di mele, la crema di zucca, la pasta fatta a mano', 'it'],
+  ['tr', 'En iyi kahvaltı, en güzel simit, en sıcak çay, en tatlı reçel', 'tr'],
+  ['fr', 'Why we close early: this is how it works for your table and for the kitchen', 'en'],
+] as const)('slides asked for in "%s" that say "%s" are in "%s"', (asked, title, written) => {
+  expect(writtenLanguage([{ title }], asked)).toBe(written)
 })

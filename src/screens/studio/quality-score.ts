@@ -3,7 +3,7 @@ import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { LintIssue } from '../../models/design-check/issues.ts'
 import type { LintFix } from '../../models/design-check/repairs.ts'
 import type { LintTip } from '../../models/design-check/tips.ts'
-import { detectContentLanguage } from '../../models/language/content-language.ts'
+import { normalizeContentLanguage, writtenLanguage } from '../../models/language/content-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { countWords, READABLE_HOOK_WORDS } from '../../models/slide/text-budget.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -167,8 +167,12 @@ function brandScore({ slides, lint, language, format }: QualityInput): Rated {
   const drifts = tips.filter(({ rule }) => rule === 'style-drift').slice(0, 1)
   const findings = [...unasked, ...drifts].map(pointOf)
   const text = slides.map(textOf).join(' ')
-  const written = text.length > 40 ? detectContentLanguage(text) : null
-  const isForeign = Boolean(language && written && written !== language)
+  const asked = normalizeContentLanguage(language)
+  const isForeign =
+    asked !== null &&
+    text.length > 40 &&
+    // Without an AI, only the cover may be in the language of the idea.
+    [slides, slides.slice(1)].some((part) => writtenLanguage(part, asked) !== asked)
   if (isForeign) findings.push(onSlide(0, 'Die Texte sind nicht in der Sprache deiner Marke.'))
   return { score: whole(10 - 2 * unasked.length - 1.5 * drifts.length - (isForeign ? 3 : 0)), findings }
 }
