@@ -220,6 +220,19 @@ test('a long rewrite that fails on its way keeps what is written, and another tr
   expect(written()).toEqual([all.slice(0, 12), all.slice(12)])
 })
 
+test('new texts reach their slides, though one before them went while they were written', async () => {
+  answers['/api/agent/rewrite'] = () => {
+    keys = [1, 3]
+    return { slides: slides.map(({ slide }) => ({ slide, title: `Neu ${slide}`, body: '' })) }
+  }
+  await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
+  const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
+  expect(changes.filter(({ slide }) => slide)).toMatchObject([
+    { slide: 1, title: 'Neu 1' },
+    { slide: 2, title: 'Neu 3', before: { title: 'Drei' } },
+  ])
+})
+
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
   const asked = {

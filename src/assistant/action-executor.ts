@@ -588,6 +588,7 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   if (named.length > 0 && meant.length === 0) {
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
   }
+  const keys = openSlideKeys()
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
@@ -618,8 +619,10 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
     ...change,
     before: slides[Number(change.slide) - 1],
   }))
-  // The editor that was asked knows its slideshow, wherever the user is by now.
-  const applied = recordOf(await editor.apply('editor.setTexts', { changes }, report))
+  // The editor that was asked knows its slideshow, wherever the user is by now, and which slides went meanwhile.
+  const present = openSlideshow() === editor.slideshow() ? openSlideKeys() : editor.slideKeys()
+  const texts = withPresentNumbers({ type: 'editor.setTexts', args: { changes }, label: '' }, keys, present)
+  const applied = recordOf(await editor.apply('editor.setTexts', texts.args, report))
   const count = ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) })
   if (!failure) return done(count)
   throw new AppError(`${ui.t('Neu geschrieben: {list}.', { list: count })} ${ui.t(messageOf(failure))}`, {
