@@ -513,6 +513,9 @@ test('a change to an automation keeps everything that was not asked for', async 
   await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
 
+  const [unknown] = await run([['automation.update', { id: 'a1', templateIds: ['my-own'] }]], () => true)
+  expect(unknown).toMatchObject({ error: 'Diese Vorlage gibt es nicht.' })
+
   // The brand has no posting times for that channel, or none on that day.
   const rhythm = { channel: 'tiktok', times: ['10:00'], weekdays: [1, 2] }
   answers['/api/schedule'] = () => ({ jobs: [], rhythms: [rhythm] })

@@ -38,7 +38,7 @@ import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst, shownValues } from './asks-first.ts'
-import { assistantAutomationInput } from './assistant-automation.ts'
+import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
 import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
@@ -491,6 +491,9 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
 
 async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const automation = await findAutomation(args.id)
+  const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
+  // Another one that looks fitting was not asked for.
+  if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
@@ -517,7 +520,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const keepsTimes =
     args.times === undefined &&
     deepEqual([wished.channels.toSorted(), kept.weekdays], [stored.channels.toSorted(), schedule.weekdays])
-  const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
+  const keepsLook = !isOtherTemplate && args.images === undefined
   const { workspaceId, slots } = automation
   const weekdays = args.weekdays === undefined ? [] : kept.weekdays
   const daysSoFar = slots?.weekdays?.length > 0 ? slots.weekdays : schedule.weekdays
