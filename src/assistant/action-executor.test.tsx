@@ -220,6 +220,19 @@ test('a long rewrite that fails on its way keeps what is written, and another tr
   expect(written()).toEqual([all.slice(0, 12), all.slice(12)])
 })
 
+test('new texts reach their slides, though one before them went while they were written', async () => {
+  answers['/api/agent/rewrite'] = () => {
+    keys = [1, 3]
+    return { slides: slides.map(({ slide }) => ({ slide, title: `Neu ${slide}`, body: '' })) }
+  }
+  await run([['editor.rewrite', { instruction: 'kürzer' }]], () => true)
+  const { changes } = applied.mock.lastCall![1] as { changes: typeof slides }
+  expect(changes.filter(({ slide }) => slide)).toMatchObject([
+    { slide: 1, title: 'Neu 1' },
+    { slide: 2, title: 'Neu 3', before: { title: 'Drei' } },
+  ])
+})
+
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
   const asked = {
@@ -499,6 +512,9 @@ test('a change to an automation keeps everything that was not asked for', async 
   }
   await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
+
+  const [unknown] = await run([['automation.update', { id: 'a1', templateIds: ['my-own'] }]], () => true)
+  expect(unknown).toMatchObject({ error: 'Diese Vorlage gibt es nicht.' })
 
   // The brand has no posting times for that channel, or none on that day.
   const rhythm = { channel: 'tiktok', times: ['10:00'], weekdays: [1, 2] }

@@ -38,7 +38,7 @@ import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
 import { createAsksFirst, shownValues } from './asks-first.ts'
-import { assistantAutomationInput } from './assistant-automation.ts'
+import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
 import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
@@ -491,6 +491,9 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
 
 async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const automation = await findAutomation(args.id)
+  const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
+  // Another one that looks fitting was not asked for.
+  if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
@@ -517,7 +520,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const keepsTimes =
     args.times === undefined &&
     deepEqual([wished.channels.toSorted(), kept.weekdays], [stored.channels.toSorted(), schedule.weekdays])
-  const keepsLook = ['templateIds', 'templateId', 'images'].every((field) => args[field] === undefined)
+  const keepsLook = !isOtherTemplate && args.images === undefined
   const { workspaceId, slots } = automation
   const weekdays = args.weekdays === undefined ? [] : kept.weekdays
   const daysSoFar = slots?.weekdays?.length > 0 ? slots.weekdays : schedule.weekdays
@@ -588,6 +591,7 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   if (named.length > 0 && meant.length === 0) {
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))
   }
+  const keys = openSlideKeys()
   await moveAgentCursor('.slide-stage', { tap: false })
   report(ui.t('Formuliere Texte neu …'))
   const { name, language } = recordOf(appSurface().snapshot().brand)
@@ -618,8 +622,10 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
     ...change,
     before: slides[Number(change.slide) - 1],
   }))
-  // The editor that was asked knows its slideshow, wherever the user is by now.
-  const applied = recordOf(await editor.apply('editor.setTexts', { changes }, report))
+  // The editor that was asked knows its slideshow, wherever the user is by now, and which slides went meanwhile.
+  const present = openSlideshow() === editor.slideshow() ? openSlideKeys() : editor.slideKeys()
+  const texts = withPresentNumbers({ type: 'editor.setTexts', args: { changes }, label: '' }, keys, present)
+  const applied = recordOf(await editor.apply('editor.setTexts', texts.args, report))
   const count = ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) })
   if (!failure) return done(count)
   throw new AppError(`${ui.t('Neu geschrieben: {list}.', { list: count })} ${ui.t(messageOf(failure))}`, {

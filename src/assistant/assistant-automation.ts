@@ -77,13 +77,18 @@ interface LookWish {
 function lookOf({ args, images, theme, name, language }: LookWish): AutomationFields['look'] {
   const isNamed = args.templateIds !== undefined || args.templateId !== undefined
   if (images === 'ai' && !isNamed) return { templateIds: [], formatIds: [] }
-  const named = (Array.isArray(args.templateIds) ? args.templateIds : [args.templateId])
-    .map(textForm)
-    .filter((id) => FORMAT_ID.test(id) || isStarterTemplate(id))
-    .slice(0, MAX_TEMPLATES)
+  const named = namedTemplates(args)
   const ids = named.length > 0 ? named : bestTemplate(`${theme} ${name}`, language)
   const isFormat = (id: string) => id.startsWith('sf-')
   return { templateIds: ids.filter((id) => !isFormat(id)), formatIds: ids.filter(isFormat) }
+}
+
+/** Only those that there are: an id from a model can be anything. */
+export function namedTemplates({ templateIds, templateId }: JsonRecord): string[] {
+  return (Array.isArray(templateIds) ? templateIds : [templateId])
+    .map(textForm)
+    .filter((id) => FORMAT_ID.test(id) || isStarterTemplate(id))
+    .slice(0, MAX_TEMPLATES)
 }
 
 function bestTemplate(wish: string, language: string): string[] {

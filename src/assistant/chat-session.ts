@@ -52,7 +52,7 @@ const SAID_NO =
   /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
 const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
 const OBJECTS =
-  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no|nicht|not|doch nicht|lass)(?![\wäöüß])/i
+  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no|not th(?:at|e)|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es))(?![\wäöüß])/i
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
