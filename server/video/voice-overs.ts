@@ -3,6 +3,7 @@ import { readdir, rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { VOICE_OVER_MAX_BYTES } from '../../src/models/video/video-project.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
 import { soundInput } from '../core/outside-sound.ts'
 import { ffprobePath, type RunTool, runTool } from './media-tools.ts'
@@ -19,8 +20,6 @@ export const VOICE_OVER_TYPES: Readonly<Record<string, string>> = {
   '.flac': 'audio/flac',
   '.ogg': 'audio/ogg',
 }
-
-const maxBytes = 80_000_000
 
 export interface VoiceOver {
   fileId: string
@@ -48,7 +47,8 @@ export function createVoiceOvers({ mediaDir, ffprobe }: VoiceOversOptions): Voic
       const extension = extname(name).toLowerCase()
       if (!Object.hasOwn(VOICE_OVER_TYPES, extension)) throw new AppError('Bitte eine Audiodatei wählen.')
       const bytes = Buffer.from(textForm(data), 'base64')
-      if (bytes.length === 0 || bytes.length > maxBytes) throw new AppError('Datei zu groß (max. 80 MB).')
+      if (bytes.length === 0 || bytes.length > VOICE_OVER_MAX_BYTES)
+        throw new AppError('Datei zu groß (max. 80 MB).')
       const fileId = randomUUID()
       const file = `vo-${fileId}${extension}`
       await writeFileAtomically(join(mediaDir, file), bytes)

@@ -97,6 +97,12 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await openStudio(page)
 
   await button('Hereingleiten').click()
+  // A look belongs to the slide, not to the film, and is taken back in its turn.
+  const look = (name: string) => page.getByRole('radio', { name })
+  await look('Kontur').check({ force: true })
+  await button('Rückgängig').click()
+  await expect.poll(() => look('Schlicht').isChecked()).toBe(true)
+  expect(await button('Hereingleiten').getAttribute('aria-pressed')).toBe('true')
   await button('Wörter').click()
   await page.getByRole('tab', { name: 'Untertitel' }).click()
   await button('Untertitel aus Slide-Text').click()

@@ -24,6 +24,7 @@ import {
   type ProjectVoiceOver,
   projectDurationMs,
   type VideoProject,
+  VOICE_OVER_MAX_BYTES,
 } from '../../models/video/video-project.ts'
 import type { ReadingPace } from '../../models/video/video-suggestion.ts'
 import {
@@ -192,6 +193,8 @@ function VoiceOverDrop(): JSX.Element {
     setIsBusy(true)
     try {
       if (file.size === 0) throw new AppError('Bitte eine Audiodatei wählen.')
+      // Only to read it would hold up the whole page.
+      if (file.size > VOICE_OVER_MAX_BYTES) throw new AppError('Datei zu groß (max. 80 MB).')
       const { fileId, name, durationMs, media } = await uploadVoiceOver(file)
       change((now) => {
         // It takes the place of one that was lost.

@@ -21,6 +21,8 @@ export function StudioHeader({
   isMusicReady,
   onBack,
   session,
+  canUndo,
+  onUndo,
   state,
   reason,
   onShortcuts,
@@ -30,6 +32,8 @@ export function StudioHeader({
   isMusicReady: boolean
   onBack: () => void
   session: ProjectSession
+  canUndo: boolean
+  onUndo: () => void
   state: ProjectState
   /** Why no video can be made now; empty when one can. */
   reason: string
@@ -67,8 +71,8 @@ export function StudioHeader({
         label={t('Rückgängig')}
         keys={[shortcut('Z')]}
         tipSide="bottom"
-        disabled={!state.canUndo}
-        onClick={session.undo}
+        disabled={!canUndo}
+        onClick={onUndo}
       />
       <IconButton
         icon={Redo2}

@@ -38,6 +38,7 @@ import { TimelineView } from './TimelineView.tsx'
 import { Transport } from './Transport.tsx'
 import { useAudioAnalysis } from './use-audio-analysis.ts'
 import { useChoicePreview } from './use-choice-preview.ts'
+import { useLookSteps } from './use-look-steps.ts'
 import { useMissingVoice } from './use-missing-voice.ts'
 import { usePlayback } from './use-playback.ts'
 import { useProjectSession } from './use-project-session.ts'
@@ -97,6 +98,14 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const isPhone = useMediaQuery('(max-width: 760px)')
   const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes, saveDraft })
   const project = state.present
+  const looks = useLookSteps({
+    project,
+    slides,
+    filmSteps: state.steps,
+    setSlides,
+    undoFilm: session.undo,
+  })
+  const undo = useEffectEvent(looks.undo)
   const [playhead] = useState(createPlayhead)
   const [selection, setSelection] = useState<StudioSelection>(null)
   const [tab, setTab] = useState<InspectorTab>('slide')
@@ -121,7 +130,8 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   useEffect(
     () =>
       desktopBridge()?.onAppCommand?.((command) => {
-        if (command === 'undo' || command === 'redo') session[command]()
+        if (command === 'undo') undo()
+        if (command === 'redo') session.redo()
       }),
     [session],
   )
@@ -154,7 +164,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     change: session.change,
     gesture: session.gesture,
     preview: hover.preview,
-    setSlide: (index, slide) => setSlides((current) => current.with(index, slide)),
+    setSlide: looks.setSlide,
   }
   const inspector = (
     <VideoInspector
@@ -175,6 +185,8 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           {...props}
           session={session}
           state={state}
+          canUndo={looks.canUndo}
+          onUndo={looks.undo}
           reason={reason}
           onShortcuts={() => setShortcutRequest((count) => count + 1)}
         />
@@ -244,7 +256,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           onShuttle={(key) => playback.setRate(shuttle(playback.rate, key))}
           onSeek={playback.seek}
           onChange={session.change}
-          onUndo={session.undo}
+          onUndo={looks.undo}
           onRedo={session.redo}
           selection={selection}
           onSelect={select}

@@ -141,7 +141,7 @@ test('two windows that changed different things have both', async () => {
   session.undo()
   session.undo()
   const theirs = { shots: [{ durationMs: 3000 }, {}], fades: { videoInMs: 700 } }
-  expect(session.state()).toMatchObject({ present: theirs, canUndo: false, canRedo: true })
+  expect(session.state()).toMatchObject({ present: theirs, steps: 0, canRedo: true })
 })
 
 test('two windows that changed two slides have both', async () => {
@@ -201,7 +201,7 @@ test('a save whose answer was lost is nobody else’s, and what came since stays
   await passed(5000)
   expect(told).toEqual([])
   expect(service.stored?.shots[0]?.durationMs).toBe(3200)
-  expect(session.state()).toMatchObject({ canUndo: true, saveStatus: 'saved' })
+  expect(session.state()).toMatchObject({ steps: 2, saveStatus: 'saved' })
 })
 
 test('a film that can’t be read yet is waited for, and takes in what was changed meanwhile', async () => {
@@ -263,7 +263,7 @@ test('when its slideshow was deleted for good elsewhere, the film goes on with t
   expect(service.saves).toEqual([])
   await passed(900)
   expect(service.saves).toEqual([1])
-  expect(session.state()).toMatchObject({ saveStatus: 'saved', canUndo: true })
+  expect(session.state()).toMatchObject({ saveStatus: 'saved', steps: 1 })
 })
 
 test('a slide whose deletion is taken back elsewhere has the same place and time in the film', async () => {
@@ -289,7 +289,7 @@ test('a drag is one step to undo', async () => {
   lengthen(100)
   session.undo()
   session.undo()
-  expect(session.state()).toMatchObject({ canUndo: false, present: { shots: [{ durationMs: 3000 }, {}] } })
+  expect(session.state()).toMatchObject({ steps: 0, present: { shots: [{ durationMs: 3000 }, {}] } })
 })
 
 test('music that was picked stays when an edit is undone', async () => {

@@ -120,7 +120,8 @@ export interface ProjectSessionParts {
 
 export interface ProjectState {
   present: VideoProject
-  canUndo: boolean
+  /** That can be undone. */
+  steps: number
   canRedo: boolean
   saveStatus: SaveStatus
   /** The service doesn't answer with the film: this one was only made from the slides. */
@@ -177,7 +178,7 @@ export function createProjectSession({
   let state: ProjectState = read()
   function read(): ProjectState {
     const { present, past, future } = history
-    return { present, canUndo: past.length > 0, canRedo: future.length > 0, saveStatus, isAwaited }
+    return { present, steps: past.length, canRedo: future.length > 0, saveStatus, isAwaited }
   }
   const tell = () => {
     state = read()

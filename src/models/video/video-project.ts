@@ -12,6 +12,8 @@ export const VIDEO_PROJECT_VERSION = 1
 export const SHOT_MIN_MS = 500
 export const SHOT_MAX_MS = 30_000
 export const PROJECT_MAX_MS = 180_000
+/** Of a recording. */
+export const VOICE_OVER_MAX_BYTES = 80_000_000
 export const MOST_CAPTIONS = 2000
 export const MAX_SHOTS = 70
 export const FADE_MAX_MS = 3000
