@@ -40,7 +40,7 @@ async function plan(post: ListedPublication): Promise<void> {
   const wish = { publicationId, reviewToken, job: planned, workspaceId: brandOf(post) }
   const { job } = await planNextFree(wish)
   // Nobody chose the time, and few of the places with this button show it.
-  showToast({ tone: 'success', message: 'Geplant für {when}.', values: { when: slotTime(job.slotAt) } })
+  showToast({ message: 'Geplant für {when}.', values: { when: slotTime(job.slotAt) } })
 }
 
 /** Takes back its time, or ends the search for posts whose sending ended unclearly. */
