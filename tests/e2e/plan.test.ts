@@ -171,7 +171,10 @@ test('a missed post of a channel without posting times leads from home to times 
   await button('Home').first().click()
   await card.getByRole('button', { name: 'Reschedule' }).click()
   // The card doesn't show the time that was found for it.
-  await page.getByRole('status').getByText(/^Scheduled for /).waitFor()
+  await page
+    .getByRole('status')
+    .getByText(/^Scheduled for /)
+    .waitFor()
   const isPlanned = async () => (await jobs()).find((job) => job.title === title)?.state
   await expect.poll(isPlanned).toBe('scheduled')
 })
