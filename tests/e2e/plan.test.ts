@@ -168,7 +168,13 @@ test('a missed post of a channel without posting times leads from home to times 
   await button('Save times').click()
   await page.getByRole('status').getByText('Posting times saved for Instagram.').waitFor()
   await button('Close').last().click()
-  await page.locator('.plan-row', { hasText: title }).getByRole('button', { name: 'Reschedule' }).click()
+  await button('Home').first().click()
+  await card.getByRole('button', { name: 'Reschedule' }).click()
+  // The card doesn't show the time that was found for it.
+  await page
+    .getByRole('status')
+    .getByText(/^Scheduled for /)
+    .waitFor()
   const isPlanned = async () => (await jobs()).find((job) => job.title === title)?.state
   await expect.poll(isPlanned).toBe('scheduled')
 })

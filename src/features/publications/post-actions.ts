@@ -8,7 +8,9 @@ import { startPublication } from '../../clients/start-publication.ts'
 import { stopSending } from '../../clients/stop-sending.ts'
 import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { slotTime } from '../../models/planning/slot-time.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { PostStep } from '../../models/publishing/post-steps.ts'
@@ -35,7 +37,10 @@ async function send(post: ListedPublication): Promise<void> {
 
 async function plan(post: ListedPublication): Promise<void> {
   const { id: publicationId, planned, reviewToken = null } = post
-  await planNextFree({ publicationId, reviewToken, job: planned, workspaceId: brandOf(post) })
+  const wish = { publicationId, reviewToken, job: planned, workspaceId: brandOf(post) }
+  const { job } = await planNextFree(wish)
+  // Nobody chose the time, and few of the places with this button show it.
+  showToast({ message: 'Geplant für {when}.', values: { when: slotTime(job.slotAt) } })
 }
 
 /** Takes back its time, or ends the search for posts whose sending ended unclearly. */
