@@ -262,7 +262,7 @@ test('what was begun on a slide stays with it while another window moves and del
   await onSlide(page, 'title').click()
   await tools.locator('button.font-picker').click()
   await page.getByRole('option', { name: 'Oswald' }).first().click()
-  await page.locator('.film-thumb').first().focus()
+  await page.locator('.film-thumb').first().click()
   await page.keyboard.press('Delete')
   await see(2)
   load()
@@ -272,7 +272,7 @@ test('what was begun on a slide stays with it while another window moves and del
   await expect.poll(fonts).toEqual(['manrope', undefined])
 
   // A slide comes back only where there is room: a slideshow with more of them couldn't be saved.
-  await page.locator('.film-thumb').last().focus()
+  await page.locator('.film-thumb').last().click()
   await page.keyboard.press('Delete')
   await expect.poll(async () => (await titlesOf(id)).length).toBe(1)
   await elsewhere((slides) => [
@@ -329,7 +329,7 @@ test('a crop is taken back on its own slide only', async () => {
   await page.keyboard.press('Escape')
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await expect.poll(zooms).toEqual([false, true])
-  await page.locator('.film-thumb').first().focus()
+  await page.locator('.film-thumb').first().click()
   await page.keyboard.press('Delete')
   await expect.poll(focals).toEqual(['right'])
 

@@ -182,6 +182,11 @@ function focusThumbnail(index: number): void {
   )
 }
 
+/** Its keys mean the slide that shows. */
+function focusShown(): void {
+  requestAnimationFrame(() => document.querySelector<HTMLElement>('.film-thumb[aria-current]')?.focus())
+}
+
 const FilmstripItem = memo(
   function FilmstripItem({
     slide,
@@ -223,8 +228,9 @@ const FilmstripItem = memo(
       const isVertical = key === 'ArrowUp' || key === 'ArrowDown'
       if (hasCommand && !altKey && key.toLowerCase() === 'd') commands.duplicateSlide(index)
       else if (!hasCommand && (key === 'Delete' || key === 'Backspace')) {
-        commands.removeSlide(index)
-        focusThumbnail(Math.min(index, Math.max(count - 2, 0)))
+        // A drag or the right button may have left the focus on another one, which has no mark.
+        commands.removeSlide()
+        focusShown()
       } else if (!hasCommand && altKey && step) {
         commands.moveSlide(index, step)
         if (index + step >= 0 && index + step < count) focusThumbnail(index + step)
@@ -377,8 +383,7 @@ function useSlideDrag(list: React.RefObject<HTMLOListElement | null>, commands: 
       const slot = placed.slot ?? from
       if (from < 0 || slot === from || slot === from + 1) return
       commands.reorderSlide(from, slot)
-      // Another slide may have been dragged: "Delete" takes the marked one.
-      requestAnimationFrame(() => list.current?.querySelector<HTMLElement>('[aria-current]')?.focus())
+      focusShown()
     }
     const escaped = (key: globalThis.KeyboardEvent) => {
       if (key.key !== 'Escape' || !current) return
