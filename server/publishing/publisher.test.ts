@@ -688,6 +688,38 @@ test('a republish takes the approved files to the account that is chosen now', a
   await expect(room.publisher.republish(publication.id, later)).rejects.toThrow('Öffne den Entwurf')
 })
 
+test('slides that may be in another account by now are repeated from their post there, not from the first one', async () => {
+  const first = await prepare({ channels: ['tiktok'] })
+  const accountTargets = { tiktok: { profileId: 'tt-9', expectedHandle: 'new.shop' } }
+  const fail = (claim: ReturnType<PublishingRoom['claim']>) => {
+    report(claim, 'tiktok', 'submitting')
+    report(claim, 'tiktok', 'uncertain')
+  }
+  const repeat = ({ id, fingerprint }: { id: string; fingerprint: string }) =>
+    room.publisher.republish(id, {
+      workspaceId: 'main',
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['tiktok'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+      accountTargets,
+    })
+  fail(room.claim(first))
+  const second = await repeat(first)
+  const { reviewToken } = second
+  fail(
+    room.publisher.desktopStart(second.id, {
+      workspaceId: 'main',
+      reviewToken,
+      confirm: 'XAEGTKV_HHSDAHNN_BAIU',
+      accountTargets,
+    }),
+  )
+  await expect(repeat(first)).rejects.toMatchObject({ details: { publicationId: second.id } })
+  await expect(repeat(second)).resolves.toMatchObject({ republishOf: second.id })
+})
+
 test('two windows that send a Short anew at once make one attempt', async () => {
   const works: VideoWorkRecord[] = []
   await room.close()

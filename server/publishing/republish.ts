@@ -14,12 +14,12 @@ import type {
 import type { ChannelId } from '../../src/models/publishing/publication-types.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
 import { makeFolder } from '../core/library-place.ts'
-import { accountIdentity, normalizeAccountTargets } from './account-binding.ts'
+import { accountIdentity, normalizeAccountTargets, sameChannelAccount } from './account-binding.ts'
 import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts'
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256 } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
+import { findDelivery, isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -188,6 +188,16 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     }
   }
 
+  /** Its owner has looked in the account that it went to. Another one may have these slides from another post. */
+  function assertNotThere(candidate: StoredPublication, { source, social }: Republish): void {
+    const elsewhere = social.filter((channel) => !sameChannelAccount(candidate, source, channel))
+    const there = findDelivery(publications.deliveries(), candidate, elsewhere)
+    if (!there) return
+    throw new AppError('Diese Slides wurden bereits gesendet oder gemeldet. Kein doppelter Versand.', {
+      details: { publicationId: publications.find(there.id)?.id },
+    })
+  }
+
   async function republishOnce(
     id: string,
     sourceId: string,
@@ -205,6 +215,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
       input.accountTargets && social.length
         ? normalizeAccountTargets(input.accountTargets, social, { allowMissing: false })
         : source.accountTargets
+    assertNotThere({ ...source, accountTargets }, request)
     const offered = availableChannels(source)
     if (!channels.every((channel) => offered.includes(channel))) {
       throw new AppError('Der gespeicherte Beitrag enthält nicht alle ausgewählten Kanäle.')
