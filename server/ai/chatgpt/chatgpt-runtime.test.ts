@@ -190,6 +190,14 @@ test('a missing program and one of another version are told apart', async () => 
   expect(await plan.status()).toMatchObject({ available: true, error: null })
 })
 
+test('a program that a busy computer starts too slowly is not missing, and signs in with the next try', async () => {
+  const { codex, plan, reaches } = await aPlan({ stuck: '--version' })
+  expect(await plan.status()).toMatchObject({ available: true, signedIn: false })
+  await codex.behave({})
+  await plan.startLogin('device')
+  await reaches('signed-in')
+})
+
 /** What npm and its registry do, for a package that holds the stand-in. */
 async function aPackage(folder: string, binary: string) {
   const program = join(folder, 'package/vendor', target, 'bin/codex')

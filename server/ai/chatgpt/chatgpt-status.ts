@@ -66,6 +66,8 @@ export function createPlanStatus(
       const code = error instanceof ChatGPTError ? error.code : unavailable.error
       // It comes with the first sign-in.
       if (code === 'CHATGPT_NOT_SIGNED_IN') return { ...unavailable, available: true, error: null }
+      if (code === 'CHATGPT_TIMEOUT')
+        return { ...unavailable, available: true, error: code, unverified: true }
       return { ...unavailable, error: code }
     }
     await prepareCodexHome(codexHome)

@@ -138,7 +138,9 @@ function childEnvironment({ env, codexHome }: RuntimeOptions, pathFolder?: strin
 
 async function askVersion(binary: string, env: NodeJS.ProcessEnv): Promise<boolean> {
   const limits = { timeoutMs: 10_000, maxLength: 4000 }
-  const { exitCode, text } = await readProgramOutput(binary, ['--version'], { env, ...limits })
+  const { exitCode, text, timedOut } = await readProgramOutput(binary, ['--version'], { env, ...limits })
+  // The first start of so big a program takes a busy computer long.
+  if (timedOut) throw new ChatGPTError('CHATGPT_TIMEOUT')
   if (exitCode !== 0) throw new ChatGPTError('CHATGPT_BINARY_MISSING')
   return text.includes(CODEX_VERSION)
 }
