@@ -62,6 +62,8 @@ export class AutomationWorld {
   private planning!: Planning
   private automation = ''
   private isLossy = false
+  /** Slideshows that its owner threw away or took off the calendar, by channel, until they want them sent after all. */
+  private readonly refused = new Set<string>()
 
   constructor(seed: number) {
     this.seed = seed * 7919 + 1
@@ -104,6 +106,7 @@ export class AutomationWorld {
       generate: async () => ({}) as never,
       collection: () => ({ items: [] }),
       compose: async ({ topic }) => {
+        if (this.chance(0.1)) throw new AppError('Überlastet.', { code: 'provider-busy' })
         const hook = `${topic} ${this.clock}`
         const slides = [hook, 'Zwei'].map((title) => ({ title, body: '', image: '/media/a.jpg' }) as Slide)
         return { slides, hook, fields: { format: 'Tipps' }, engine: null, formatName: null }
@@ -240,6 +243,8 @@ export class AutomationWorld {
       return void (await report({ outcome: 'failed', code: 'reauth', message, preUpload: true }))
     }
     for (const channel of job.channels) {
+      if (this.refused.has(`${job.draftId} ${channel}`))
+        throw new Wrong(`${channel} gets a refused ${job.draftId}`)
       const own = this.promised.get(`${job.draftId} ${channel}`)
       if (own && own !== job.publicationId) throw new Wrong(`${channel} gets an older plan of ${job.draftId}`)
     }
@@ -307,7 +312,10 @@ export class AutomationWorld {
       const idempotencyKey = `own-${Math.floor(this.random() * 1e12)}`
       if (known) await this.ask(`schedule/jobs/${known.id}/reschedule`, { slotAt })
       else await this.ask('schedule/jobs', { publicationId: id, reviewToken, slotAt, idempotencyKey })
-      for (const channel of channels) this.promised.set(`${draft.id} ${channel}`, id)
+      for (const channel of channels) {
+        this.promised.set(`${draft.id} ${channel}`, id)
+        this.refused.delete(`${draft.id} ${channel}`)
+      }
     },
     send: async () => {
       const draft = this.someDraft()
@@ -320,7 +328,10 @@ export class AutomationWorld {
     move: () => this.change('reschedule', { slotAt: new Date(this.clock + 5 * hour).toISOString() }),
     'send what was missed': () => this.change('confirm'),
     edit: () => this.changeDraft(({ slides }) => ({ slides: slides.toReversed() })),
-    trash: () => this.changeDraft(() => ({ trashedAt: new Date(this.clock).toISOString() })),
+    trash: () => {
+      const draft = this.changeDraft(() => ({ trashedAt: new Date(this.clock).toISOString() }))
+      for (const channel of both) if (draft) this.refused.add(`${draft.id} ${channel}`)
+    },
     restart: () => this.start(),
     sleep: () => this.pass(this.random() * 14 * hour),
   }
@@ -336,12 +347,17 @@ export class AutomationWorld {
     if (!job) return
     await this.ask(`schedule/jobs/${job.id}/${action}`, input)
     this.forget(job.draftId, job.channels)
+    for (const channel of job.channels) {
+      if (action === 'cancel') this.refused.add(`${job.draftId} ${channel}`)
+      else this.refused.delete(`${job.draftId} ${channel}`)
+    }
   }
-  private changeDraft(change: (draft: Draft) => Partial<Draft>): void {
+  private changeDraft(change: (draft: Draft) => Partial<Draft>): Draft | undefined {
     const draft = this.someDraft()
-    if (!draft) return
+    if (!draft) return undefined
     this.store.put('draft', { ...draft, ...change(draft), updatedAt: new Date(this.clock).toISOString() })
     this.forget(draft.id)
+    return draft
   }
   private async act(): Promise<void> {
     // Most goes wrong where both have plans for the same slideshow.
