@@ -40,6 +40,10 @@ const wish = {
   images: 'starter',
   schedule: { source: 'rhythm', times: [], ...everyDay },
 }
+const otherTopics = {
+  mode: 'list',
+  list: ['Pflanzen gießen', 'Fenster putzen', 'Brot backen', 'Rad flicken'],
+}
 /** None of its time has gone out. */
 const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].includes(state)
 
@@ -60,7 +64,7 @@ export class AutomationWorld {
   private door!: Server
   private publisher!: Publisher
   private planning!: Planning
-  private automation = ''
+  private readonly automations: string[] = []
   private isLossy = false
   /** Slideshows that its owner threw away or took off the calendar, by channel, until they want them sent after all. */
   private readonly refused = new Set<string>()
@@ -170,6 +174,9 @@ export class AutomationWorld {
 
   private async jobs(): Promise<ScheduleJob[]> {
     return (await this.ask<{ jobs: ScheduleJob[] }>('schedule?tz=UTC')).jobs
+  }
+  private someAutomation(): string {
+    return this.pick(this.automations) ?? ''
   }
   private someDraft(): Draft | undefined {
     return this.pick(
@@ -284,23 +291,27 @@ export class AutomationWorld {
   private readonly acts: Readonly<Record<string, () => unknown>> = {
     'new topics': () => {
       const list = [...wish.topics.list, `Was ${'abcdefgh'.charAt(this.random() * 8)}${this.clock} hilft`]
-      return this.ask(`automations/${this.automation}/update`, { ...wish, topics: { mode: 'list', list } })
+      return this.ask(`automations/${this.someAutomation()}/update`, {
+        ...wish,
+        topics: { mode: 'list', list },
+      })
     },
     'own times': () => {
       const times = this.pick([['11:00'], ['08:00', '20:00'], ['09:00', '18:00']])!
       const schedule = this.chance(0.5) ? { source: 'own', times, ...everyDay } : wish.schedule
-      return this.ask(`automations/${this.automation}/update`, { ...wish, schedule })
+      return this.ask(`automations/${this.someAutomation()}/update`, { ...wish, schedule })
     },
     'try again': async () => {
       const { automations } = await this.ask<AutomationsState>('automations')
-      const runId = automations[0]?.lastFailure?.runId
+      const runId = this.pick(automations)?.lastFailure?.runId
       if (runId) await this.ask(`automations/runs/${encodeURIComponent(runId)}/retry`, {})
     },
-    'test run': () => this.ask(`automations/${this.automation}/run`, {}),
-    'automatic posting off': () => this.ask(`automations/${this.automation}/autopilot`, { enabled: false }),
+    'test run': () => this.ask(`automations/${this.someAutomation()}/run`, {}),
+    'automatic posting off': () =>
+      this.ask(`automations/${this.someAutomation()}/autopilot`, { enabled: false }),
     'automatic posting on': () => this.consent(),
-    pause: () => this.ask(`automations/${this.automation}/pause`, {}),
-    resume: () => this.ask(`automations/${this.automation}/resume`, {}),
+    pause: () => this.ask(`automations/${this.someAutomation()}/pause`, {}),
+    resume: () => this.ask(`automations/${this.someAutomation()}/resume`, {}),
     times: () => this.setTimes(this.pick([['09:00', '18:00'], ['10:00'], ['09:00', '13:00', '18:00']])!),
     plan: async () => {
       const draft = this.someDraft()
@@ -335,9 +346,9 @@ export class AutomationWorld {
     restart: () => this.start(),
     sleep: () => this.pass(this.random() * 14 * hour),
   }
-  private consent(): Promise<JsonRecord> {
+  private consent(id = this.someAutomation()): Promise<JsonRecord> {
     const consent = { enabled: true, autopilotConsent: true, channels: both, accounts }
-    return this.ask(`automations/${this.automation}/autopilot`, consent)
+    return this.ask(`automations/${id}/autopilot`, consent)
   }
   private async setTimes(times: string[]): Promise<void> {
     for (const channel of both) await this.ask('schedule/rhythm', { channel, times, ...everyDay, cap: 4 })
@@ -396,9 +407,12 @@ export class AutomationWorld {
   async live(days: number): Promise<void> {
     await this.open()
     await this.setTimes(['09:00', '18:00'])
-    const { id } = await this.ask<Automation>('automations', wish)
-    this.automation = id
-    await this.consent()
+    // Both want the same minutes.
+    for (const automation of [wish, { ...wish, name: 'Mehr Tipps', topics: otherTopics }]) {
+      const { id } = await this.ask<Automation>('automations', automation)
+      this.automations.push(id)
+      await this.consent(id)
+    }
     for (const end = this.clock + days * 24 * hour; this.clock < end; this.pass(20 * minute)) {
       await this.look()
       await this.sendDue()
