@@ -40,6 +40,10 @@ const wish = {
   images: 'starter',
   schedule: { source: 'rhythm', times: [], ...everyDay },
 }
+const otherTopics = {
+  mode: 'list',
+  list: ['Pflanzen gießen', 'Fenster putzen', 'Brot backen', 'Rad flicken'],
+}
 /** None of its time has gone out. */
 const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].includes(state)
 
@@ -60,8 +64,10 @@ export class AutomationWorld {
   private door!: Server
   private publisher!: Publisher
   private planning!: Planning
-  private automation = ''
+  private readonly automations: string[] = []
   private isLossy = false
+  /** Slideshows that its owner threw away or took off the calendar, by channel, until they want them sent after all. */
+  private readonly refused = new Set<string>()
 
   constructor(seed: number) {
     this.seed = seed * 7919 + 1
@@ -104,6 +110,7 @@ export class AutomationWorld {
       generate: async () => ({}) as never,
       collection: () => ({ items: [] }),
       compose: async ({ topic }) => {
+        if (this.chance(0.1)) throw new AppError('Überlastet.', { code: 'provider-busy' })
         const hook = `${topic} ${this.clock}`
         const slides = [hook, 'Zwei'].map((title) => ({ title, body: '', image: '/media/a.jpg' }) as Slide)
         return { slides, hook, fields: { format: 'Tipps' }, engine: null, formatName: null }
@@ -167,6 +174,9 @@ export class AutomationWorld {
 
   private async jobs(): Promise<ScheduleJob[]> {
     return (await this.ask<{ jobs: ScheduleJob[] }>('schedule?tz=UTC')).jobs
+  }
+  private someAutomation(): string {
+    return this.pick(this.automations) ?? ''
   }
   private someDraft(): Draft | undefined {
     return this.pick(
@@ -240,6 +250,8 @@ export class AutomationWorld {
       return void (await report({ outcome: 'failed', code: 'reauth', message, preUpload: true }))
     }
     for (const channel of job.channels) {
+      if (this.refused.has(`${job.draftId} ${channel}`))
+        throw new Wrong(`${channel} gets a refused ${job.draftId}`)
       const own = this.promised.get(`${job.draftId} ${channel}`)
       if (own && own !== job.publicationId) throw new Wrong(`${channel} gets an older plan of ${job.draftId}`)
     }
@@ -279,23 +291,27 @@ export class AutomationWorld {
   private readonly acts: Readonly<Record<string, () => unknown>> = {
     'new topics': () => {
       const list = [...wish.topics.list, `Was ${'abcdefgh'.charAt(this.random() * 8)}${this.clock} hilft`]
-      return this.ask(`automations/${this.automation}/update`, { ...wish, topics: { mode: 'list', list } })
+      return this.ask(`automations/${this.someAutomation()}/update`, {
+        ...wish,
+        topics: { mode: 'list', list },
+      })
     },
     'own times': () => {
       const times = this.pick([['11:00'], ['08:00', '20:00'], ['09:00', '18:00']])!
       const schedule = this.chance(0.5) ? { source: 'own', times, ...everyDay } : wish.schedule
-      return this.ask(`automations/${this.automation}/update`, { ...wish, schedule })
+      return this.ask(`automations/${this.someAutomation()}/update`, { ...wish, schedule })
     },
     'try again': async () => {
       const { automations } = await this.ask<AutomationsState>('automations')
-      const runId = automations[0]?.lastFailure?.runId
+      const runId = this.pick(automations)?.lastFailure?.runId
       if (runId) await this.ask(`automations/runs/${encodeURIComponent(runId)}/retry`, {})
     },
-    'test run': () => this.ask(`automations/${this.automation}/run`, {}),
-    'automatic posting off': () => this.ask(`automations/${this.automation}/autopilot`, { enabled: false }),
+    'test run': () => this.ask(`automations/${this.someAutomation()}/run`, {}),
+    'automatic posting off': () =>
+      this.ask(`automations/${this.someAutomation()}/autopilot`, { enabled: false }),
     'automatic posting on': () => this.consent(),
-    pause: () => this.ask(`automations/${this.automation}/pause`, {}),
-    resume: () => this.ask(`automations/${this.automation}/resume`, {}),
+    pause: () => this.ask(`automations/${this.someAutomation()}/pause`, {}),
+    resume: () => this.ask(`automations/${this.someAutomation()}/resume`, {}),
     times: () => this.setTimes(this.pick([['09:00', '18:00'], ['10:00'], ['09:00', '13:00', '18:00']])!),
     plan: async () => {
       const draft = this.someDraft()
@@ -307,7 +323,10 @@ export class AutomationWorld {
       const idempotencyKey = `own-${Math.floor(this.random() * 1e12)}`
       if (known) await this.ask(`schedule/jobs/${known.id}/reschedule`, { slotAt })
       else await this.ask('schedule/jobs', { publicationId: id, reviewToken, slotAt, idempotencyKey })
-      for (const channel of channels) this.promised.set(`${draft.id} ${channel}`, id)
+      for (const channel of channels) {
+        this.promised.set(`${draft.id} ${channel}`, id)
+        this.refused.delete(`${draft.id} ${channel}`)
+      }
     },
     send: async () => {
       const draft = this.someDraft()
@@ -320,13 +339,16 @@ export class AutomationWorld {
     move: () => this.change('reschedule', { slotAt: new Date(this.clock + 5 * hour).toISOString() }),
     'send what was missed': () => this.change('confirm'),
     edit: () => this.changeDraft(({ slides }) => ({ slides: slides.toReversed() })),
-    trash: () => this.changeDraft(() => ({ trashedAt: new Date(this.clock).toISOString() })),
+    trash: () => {
+      const draft = this.changeDraft(() => ({ trashedAt: new Date(this.clock).toISOString() }))
+      for (const channel of both) if (draft) this.refused.add(`${draft.id} ${channel}`)
+    },
     restart: () => this.start(),
     sleep: () => this.pass(this.random() * 14 * hour),
   }
-  private consent(): Promise<JsonRecord> {
+  private consent(id = this.someAutomation()): Promise<JsonRecord> {
     const consent = { enabled: true, autopilotConsent: true, channels: both, accounts }
-    return this.ask(`automations/${this.automation}/autopilot`, consent)
+    return this.ask(`automations/${id}/autopilot`, consent)
   }
   private async setTimes(times: string[]): Promise<void> {
     for (const channel of both) await this.ask('schedule/rhythm', { channel, times, ...everyDay, cap: 4 })
@@ -336,12 +358,17 @@ export class AutomationWorld {
     if (!job) return
     await this.ask(`schedule/jobs/${job.id}/${action}`, input)
     this.forget(job.draftId, job.channels)
+    for (const channel of job.channels) {
+      if (action === 'cancel') this.refused.add(`${job.draftId} ${channel}`)
+      else this.refused.delete(`${job.draftId} ${channel}`)
+    }
   }
-  private changeDraft(change: (draft: Draft) => Partial<Draft>): void {
+  private changeDraft(change: (draft: Draft) => Partial<Draft>): Draft | undefined {
     const draft = this.someDraft()
-    if (!draft) return
+    if (!draft) return undefined
     this.store.put('draft', { ...draft, ...change(draft), updatedAt: new Date(this.clock).toISOString() })
     this.forget(draft.id)
+    return draft
   }
   private async act(): Promise<void> {
     // Most goes wrong where both have plans for the same slideshow.
@@ -380,9 +407,12 @@ export class AutomationWorld {
   async live(days: number): Promise<void> {
     await this.open()
     await this.setTimes(['09:00', '18:00'])
-    const { id } = await this.ask<Automation>('automations', wish)
-    this.automation = id
-    await this.consent()
+    // Both want the same minutes.
+    for (const automation of [wish, { ...wish, name: 'Mehr Tipps', topics: otherTopics }]) {
+      const { id } = await this.ask<Automation>('automations', automation)
+      this.automations.push(id)
+      await this.consent(id)
+    }
     for (const end = this.clock + days * 24 * hour; this.clock < end; this.pass(20 * minute)) {
       await this.look()
       await this.sendDue()

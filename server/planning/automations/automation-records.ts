@@ -27,6 +27,12 @@ const MOVED_AHEAD_MS = 7 * DAY_MS
 /** So far may the note of the last look lag behind, which spares the disk a write at every one. */
 const CHECKED_LAG_MS = 10 * 60_000
 
+/** What its owner changes to put such a failure right. */
+const LACKS: Readonly<Record<string, 'topics' | 'look'>> = {
+  'topics-exhausted': 'topics',
+  'look-missing': 'look',
+}
+
 interface AutomationRecordsOptions {
   store: DocumentStore
   runs: Runs
@@ -245,9 +251,12 @@ export function createAutomationRecords({
       const next = { ...previous, ...fields, updatedAt: at }
       const schedule = scheduleOf(next)
       return store.transaction(() => {
-        if (JSON.stringify(previous.topics) !== JSON.stringify(fields.topics)) {
-          makeAfterAll(next, (run) => run.error?.code === 'topics-exhausted' && isMissed(run, now()))
-        }
+        const isChanged = (field: 'topics' | 'look') =>
+          JSON.stringify(previous[field]) !== JSON.stringify(fields[field])
+        makeAfterAll(next, (run) => {
+          const lacked = LACKS[run.error?.code ?? '']
+          return lacked !== undefined && isChanged(lacked) && isMissed(run, now())
+        })
         const changed = save({
           ...next,
           ...(isMoved && {

@@ -58,7 +58,7 @@ const TYPED_KEY = 'radarez:automation-topics:v2'
 function useTopics(list: readonly string[], id: string | null) {
   const [storage] = useState(() => scopedStorage(localStorage, activeWorkspaceId()))
   const key = id ? `${TYPED_KEY}:${id}` : TYPED_KEY
-  const [stored] = useState(() => list.join('\n'))
+  const [stored, setStored] = useState(() => list.join('\n'))
   const [text, setText] = useState(() => {
     const [from, typed] = listOf(JSON.parse(storage.getItem(key) ?? '[]'))
     // Topics that were changed elsewhere since are the newer ones.
@@ -73,7 +73,7 @@ function useTopics(list: readonly string[], id: string | null) {
     }
     return () => storage.removeItem(key)
   }, [storage, key, stored, text])
-  return [text, setText] as const
+  return [text, setText, setStored] as const
 }
 
 const withoutAutopilot = { delivery: 'approval', autopilotConsent: false, autopilot: null } as const
@@ -104,7 +104,7 @@ export function useAutomationEditor({
   const [edited, setValue] = useState(initial)
   const value = withoutDeleted(edited, formats)
   const [savedId, setSavedId] = useState(automationId)
-  const [topicsText, setTopicsText] = useTopics(initial.topics.list, savedId)
+  const [topicsText, setTopicsText, setStoredTopics] = useTopics(initial.topics.list, savedId)
   const [step, setStep] = useState<AutomationStep>(() =>
     automationId && topicsText === initial.topics.list.join('\n') ? 'review' : 'topics',
   )
@@ -188,6 +188,7 @@ export function useAutomationEditor({
     setSavedId(automation.id)
     if (!savedId) setIsTrial(paused)
     setBasis(submitted)
+    setStoredTopics(automation.topics.list.join('\n'))
     // What was typed meanwhile is not saved.
     setSavedContent(content)
     return { automation, newTimes }
