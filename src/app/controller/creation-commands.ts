@@ -18,7 +18,7 @@ import { makeMoreDefaults, splitImageSeries } from '../../models/creator/series.
 import { draftIdea } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
-import { normalizeContentLanguage, writtenLanguage } from '../../models/language/content-language.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
@@ -204,13 +204,18 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const draft = origin.draftId
         ? await commands.readDraft(origin.draftId).catch(() => undefined)
         : undefined
+      const asked = normalizeContentLanguage(draft?.language)
+      const language =
+        draft && asked
+          ? await import('../../models/language/written-language.ts')
+              .then(({ writtenLanguage }) => writtenLanguage(draft.slides, asked))
+              .catch(() => asked)
+          : null
       const idea = ideaOf(draft, origin)
       // Without words of its own, it begins empty, not with an idea that was left.
       await openBrief(() => ({ topic: idea }))
       const defaults = makeMoreDefaults({ draft, ...origin })
       const template = normalizeTemplateReference(draft?.template)
-      const asked = normalizeContentLanguage(draft?.language)
-      const language = draft && asked && writtenLanguage(draft.slides, asked)
       changeDraft(app, app.get().draft.editor, {
         ...(template && { template }),
         // Its viewers read that one, whatever the brand writes in otherwise.

@@ -10,8 +10,8 @@ import {
   normalizeContentLanguage,
   resolveContentLanguage,
   templateLanguage,
-  writtenLanguage,
 } from './content-language.ts'
+import { writtenLanguage } from './written-language.ts'
 
 test('only known codes and their listed regional forms are languages', () => {
   const given = ['DE', ' de ', 'pt-BR', 'nn', 'de-AT', 'auto', 7]

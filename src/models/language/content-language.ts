@@ -213,7 +213,7 @@ export function contentLanguageFromName(value: unknown): ContentLanguage | null 
 }
 
 // Frequent short words. A word may belong to several languages and then counts for each of them.
-const stopwords: readonly (readonly [ContentLanguage, ReadonlySet<string>])[] = (
+export const stopwords: readonly (readonly [ContentLanguage, ReadonlySet<string>])[] = (
   [
     ['de', 'der die das und ist nicht mit ich du ein eine auf für dein deine zu wie auch'],
     ['en', 'the and is not with you your for this that are what how to of it'],
@@ -230,22 +230,6 @@ const stopwords: readonly (readonly [ContentLanguage, ReadonlySet<string>])[] = 
   ] as const
 ).map(([code, words]) => [code, new Set(words.split(' '))] as const)
 
-// Frequent words of others that are as frequent here: a French menu full of "de" is not Dutch.
-const sharedWords: Readonly<Partial<Record<ContentLanguage, string>>> = {
-  de: 'des es tu per',
-  en: 'do pour as die met come van per',
-  fr: 'de en je tu ne y mais es as os',
-  es: 'de en la le les lo e o da mi come',
-  it: 'la le o da mi ne tu i sua de',
-  pt: 'de na por tu tua das es',
-  nl: 'die of er per',
-  pl: 'o tu da',
-  tr: 'en o et',
-  sv: 'i de der',
-  da: 'i de der da',
-  no: 'i de der da',
-}
-
 // Too close to each other to tell apart by a few words.
 const scandinavian: readonly ContentLanguage[] = ['da', 'no', 'sv']
 
@@ -257,13 +241,13 @@ const JAPANESE = /[\u3040-\u30ff\u4e00-\u9fff]/gu
 const HANGUL = /[\uac00-\ud7af]/gu
 const MIN_LETTERS = 12
 const MIN_WORDS = 8
-const MIN_SCORE = 3
+export const MIN_SCORE = 3
 
 const count = (text: string, pattern: RegExp) => text.match(pattern)?.length ?? 0
 const countLetters = (text: string) => count(text, /\p{L}/gu)
 const withoutHashtags = (text: string) => text.replace(HASHTAG, ' ')
 /** Without the English "I", which would pass for a frequent Polish word. */
-const wordsOf = (text: string) =>
+export const wordsOf = (text: string) =>
   text
     .replace(/(?<!\p{L})I(?!\p{L})/gu, ' ')
     .toLowerCase()
@@ -311,29 +295,6 @@ export function contentLanguageCheck(value: unknown, target: unknown): ContentLa
   }
   const own = scores.find(({ code }) => code === expected)?.score ?? 0
   return own * 2 < best.score ? { ok: false, detected: best.code } : { ok: true, detected: null }
-}
-
-/**
- * The language of slides that may have been translated since they were asked for. Whoever translates them begins with
- * the cover: names of places or quotes that follow one in the first language are no translation. Where the cover could
- * be in either, slides that still speak the first one teach the other, as a language school's do.
- */
-export function writtenLanguage(
-  slides: readonly { title?: unknown; body?: unknown }[],
-  asked: ContentLanguage,
-): ContentLanguage {
-  const texts = slides.flatMap(({ title, body }) => [title, body])
-  const { ok, detected } = contentLanguageCheck(texts, asked)
-  if (ok || !detected) return asked
-  const words = new Map(stopwords)
-  const shared = sharedWords[asked]?.split(' ') ?? []
-  const isOnlyIn = (one: ContentLanguage, other: ContentLanguage) => (word: string) =>
-    words.get(one)?.has(word) && !words.get(other)?.has(word) && !shared.includes(word)
-  const all = wordsOf(texts.join(' '))
-  if (all.filter(isOnlyIn(detected, asked)).length < MIN_SCORE) return asked
-  const cover = wordsOf(texts.slice(0, 2).join(' '))
-  const telling = cover.some(isOnlyIn(detected, asked)) ? cover : all
-  return telling.some(isOnlyIn(asked, detected)) ? asked : detected
 }
 
 /** The language of a text, or nothing when the evidence is weak. Reads its first 6,000 characters. */
