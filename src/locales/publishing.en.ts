@@ -9,6 +9,7 @@ const texts: Readonly<Record<string, string>> = {
   'wird unwiderruflich aus Radarez gelöscht.': 'will be permanently deleted from Radarez.',
   'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.': 'This post is in the trash. Restore it first.',
   'Vom Handy aus entsteht das Video neu aus deinen Slides. Deine Fassung aus dem Video-Studio geht nur vom Computer hinaus.': 'From the phone, the video is made anew from your slides. Your version from the video studio is only sent from the computer.',
+  'Deine eigenen Texte wurden ersetzt.': 'Your own text was replaced.',
   'Dein geplanter Beitrag zeigt noch die frühere Version.': 'Your planned post still shows the earlier version.',
   'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
   'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',

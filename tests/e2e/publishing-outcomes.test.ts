@@ -416,6 +416,13 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await open()
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
 
+  // New ones take the place of what a person wrote, who gets it back.
+  await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+  await expect.poll(() => field('Description').inputValue()).toContain('butter')
+  await page.getByText('Undo', { exact: true }).click()
+  await expect.poll(stored).toBe('From my phone')
+  expect(await field('Description').inputValue()).toBe('From my phone')
+
   // The line is down when the dialog closes.
   await page.route('**/publish-copy*', (route) => route.abort(), { times: 2 })
   await field('Description').fill('Written in a tunnel')

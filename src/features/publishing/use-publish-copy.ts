@@ -4,6 +4,7 @@ import { apiRequest } from '../../clients/json-request.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -129,6 +130,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     saving: Promise.resolve(),
     /** Came for a field that somebody stood in, or while the panel was at work. */
     late: null as PublishCopyView | null,
+    /** What a person wrote, as the service knows. */
+    written: {} as Partial<Record<CopyField, boolean>>,
     /** The empty field that somebody stands in has just got its text. */
     isFilled: false,
     workspaceId: activeWorkspaceId(),
@@ -149,6 +152,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       own.late = view
       return
     }
+    own.written = view.publishCopy?.edited ?? {}
     const musicPreference = musicPreferenceName(view.musicPreference)
     const fields = fieldsUnderHand()
     // Nobody's text changes while they stand in it: what they type next would be joined to it.
@@ -288,7 +292,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     }
   }, [own])
 
-  return {
+  const copy: PublishCopy = {
     values,
     typed: own.edited,
     ...flags,
@@ -316,10 +320,14 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     async write(saveFirst, isCurrent) {
       setWriting(true)
       const before = own.values
+      const theirs = COPY_FIELDS.filter(
+        (field) => before[field].trim() && (own.edited.has(field) || own.written[field]),
+      )
       try {
         await flush()
         const { id } = await saveFirst()
         const view = await writeCopy(id)
+        const asked = theirs.filter((field) => own.values[field] === before[field])
         // Whoever has closed the dialog and opened it again may have written on.
         for (const field of COPY_FIELDS) {
           if (own.values[field] === before[field]) own.edited.delete(field)
@@ -328,6 +336,17 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         void flush()
         own.preparedFor = id
         take(view, isCurrent())
+        const replaced = asked.filter((field) => own.values[field] !== before[field])
+        if (replaced.length === 0) return
+        showToast({
+          message: 'Deine eigenen Texte wurden ersetzt.',
+          action: {
+            label: 'Rückgängig',
+            onClick() {
+              for (const field of replaced) copy.edit(field, before[field])
+            },
+          },
+        })
       } finally {
         setWriting(false)
       }
@@ -338,4 +357,5 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       show(texts)
     },
   }
+  return copy
 }
