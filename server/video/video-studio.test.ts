@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { readFile, rename, stat, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
@@ -18,6 +19,7 @@ import {
 } from '../../tests/support/film.ts'
 import { groupsNaming } from '../../tests/support/process-list.ts'
 import { type RunningService, restarted, startService } from '../../tests/support/start-service.ts'
+import { ffmpegPath } from './media-tools.ts'
 
 let service: RunningService
 const studio = (path: string, body?: object) =>
@@ -88,11 +90,15 @@ test('a recording is kept, measured and played', async () => {
   expect(fromTheMiddle.status).toBe(206)
   expect(Buffer.from(await fromTheMiddle.arrayBuffer()).equals(bytes.subarray(90_000))).toBe(true)
 
+  const silent = join(service.data, 'silent.mp4')
+  execFileSync(ffmpegPath(), ['-v', 'error', '-f', 'lavfi', '-i', 'color=s=64x64:d=1', silent])
   const list = `ffconcat version 1.0\nfile vo-${body.fileId}.wav\nduration 2\n`
   for (const [name, data, error] of [
     ['notes.txt', 'YQ==', 'Bitte eine Audiodatei wählen.'],
     ['a.mp3', '', 'Datei zu groß (max. 80 MB).'],
     ['a.mp3', 'YWJj', 'Die Audiodatei konnte nicht gelesen werden.'],
+    // No film could be made with it.
+    ['a.m4a', base64(await readFile(silent)), 'Die Audiodatei konnte nicht gelesen werden.'],
     // A playlist, which would bring another recording of this computer into a film.
     ['a.wav', base64(Buffer.from(list)), 'Die Audiodatei konnte nicht gelesen werden.'],
   ]) {

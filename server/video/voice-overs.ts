@@ -80,8 +80,11 @@ export async function probeDuration(
   const question = [
     '-v',
     'error',
+    // A film or a cover alone has nothing to be heard.
+    '-select_streams',
+    'a:0',
     '-show_entries',
-    'format=duration',
+    'stream=codec_type:format=duration',
     '-of',
     'default=nw=1:nk=1',
     ...soundInput(file),
@@ -90,7 +93,8 @@ export async function probeDuration(
   const { stdout } = await run(ffprobe, question).catch((cause) => {
     throw new AppError(unreadable, { cause })
   })
-  const seconds = Number(stdout.toString('utf8').trim())
+  const [, length] = stdout.toString('utf8').trim().split(/\s+/)
+  const seconds = Number(length)
   if (!(Number.isFinite(seconds) && seconds > 0)) throw new AppError(unreadable)
   return Math.round(seconds * 1000)
 }

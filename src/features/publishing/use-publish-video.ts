@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
+import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { findOwnVideo, type OwnVideo } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
@@ -182,19 +183,17 @@ function youtubeProjection(isKnown: boolean, isReady: boolean, isLoading: boolea
 
 function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): OwnVideo | null {
   const [film, setFilm] = useState<OwnVideo | null>(null)
-  // biome-ignore lint/correctness/useExhaustiveDependencies: only the number of slides decides
+  const { attempt, missed } = useAnotherTry()
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the number of slides decides, and another attempt
   useEffect(() => {
     let isCurrent = true
     setFilm(null)
     if (isNeeded) {
-      findOwnVideo({ draftId, slides }).then(
-        (found) => isCurrent && setFilm(found),
-        () => {},
-      )
+      findOwnVideo({ draftId, slides }).then((found) => isCurrent && setFilm(found), missed)
     }
     return () => {
       isCurrent = false
     }
-  }, [isNeeded, draftId, slides.length])
+  }, [isNeeded, draftId, slides.length, attempt])
   return film
 }
