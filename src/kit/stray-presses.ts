@@ -9,6 +9,8 @@ const NEXT_TAP_MS = 400
 const NEXT_TAP_PX = 24
 /** What the first press opens, the second would close again, as if nothing had happened. */
 const OPENERS = 'summary, [aria-expanded]'
+/** Whoever saw nothing happen presses again after a moment. */
+const AGAIN_MS = 1500
 /** Nobody means more by one press. */
 const KEPT = 6
 
@@ -25,6 +27,17 @@ let taps = 1
 
 /** How many quick presses at one place this is, as far as they can be told apart. Keys count as none. */
 export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => detail && Math.max(detail, taps)
+
+/**
+ * Whether this press follows one on another control at the same place, however slowly. For what a press brings in right
+ * where it was made, and must not be chosen unseen.
+ */
+export function isUnseen(): boolean {
+  const [press, last] = presses
+  if (!press || !last || performance.now() - press.at > AGAIN_MS) return false
+  const isSamePlace = Math.hypot(press.x - last.x, press.y - last.y) < NEXT_TAP_PX
+  return isSamePlace && press.at - last.at < AGAIN_MS && press.control !== last.control
+}
 
 /**
  * Quick presses on one and the same control all count, unless it opens something; those that meet another one than the

@@ -199,7 +199,17 @@ test('what an automation made is looked at, described and planned on the phone',
   await button('Publish…').click()
   await expect.poll(() => description.inputValue()).toMatch(/^Smell it first/)
 
-  await phone.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  // Who presses a second time after a moment meets what has come in there, and doesn't choose it.
+  const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
+  await consent.click({ trial: true })
+  const { x, y } = (await consent.boundingBox())!
+  await phone.touchscreen.tap(x + 10, y + 10)
+  const remember = phone.getByRole('checkbox', { name: 'Remember for this brand' })
+  await remember.waitFor()
+  await phone.waitForTimeout(450)
+  await phone.touchscreen.tap(x + 10, y + 10)
+  await phone.getByRole('button', { name: /^Schedule · / }).waitFor()
+  expect(await remember.isChecked()).toBe(false)
   const times = phone.getByTestId('publish-plan-panel')
   await button('Other time').click()
   const time = times.getByLabel('Date and time')

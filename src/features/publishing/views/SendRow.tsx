@@ -7,6 +7,7 @@ import { Checkbox } from '../../../kit/Checkbox.tsx'
 import { Popover } from '../../../kit/floating/Popover.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { InfoTip } from '../../../kit/InfoTip.tsx'
+import { isUnseen } from '../../../kit/stray-presses.ts'
 import type { Recovery } from '../../../models/ai/recovery.ts'
 import { RecoveryButton } from '../../ai/RecoveryButton.tsx'
 import { scheduleWord } from './schedule-word.ts'
@@ -78,7 +79,8 @@ export function SendRow({
           )
         )}
         {onNow && (
-          <button type="button" className="publish-link" onClick={onNow}>
+          // It comes in where the consent was just given.
+          <button type="button" className="publish-link" onClick={() => isUnseen() || onNow()}>
             {t('Stattdessen jetzt senden')}
           </button>
         )}
@@ -173,7 +175,11 @@ function Consent({
         <InfoTip id="publish.rights" />
       </div>
       {confirmed && rememberLoaded && (
-        <Checkbox checked={remember} disabled={busy} onChange={onRemember}>
+        <Checkbox
+          checked={remember}
+          disabled={busy}
+          onChange={(checked) => isUnseen() || onRemember(checked)}
+        >
           {t('Für diese Marke merken')}
         </Checkbox>
       )}
