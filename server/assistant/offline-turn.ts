@@ -2,7 +2,7 @@ import type { AssistantActionType } from '../../src/models/assistant/assistant-a
 import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { detectContentLanguage } from '../../src/models/language/content-language.ts'
+import { detectContentLanguage } from '../../src/models/language/detect-language.ts'
 import type { AssistantRequest } from './assistant-input.ts'
 import type { RewriteRequest, RewrittenSlides } from './editor-rewrite.ts'
 

@@ -3,11 +3,8 @@ import { type Recovery, recoveryOf } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
-import {
-  type ContentLanguage,
-  detectContentLanguage,
-  normalizeContentLanguage,
-} from '../../src/models/language/content-language.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../../src/models/language/content-language.ts'
+import { detectContentLanguage } from '../../src/models/language/detect-language.ts'
 import { BENEFIT_NOTES } from '../../src/models/workspace/brand-benefit.ts'
 import {
   type FetchLimits,

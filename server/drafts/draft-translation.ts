@@ -10,11 +10,10 @@ import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import {
   type ContentLanguage,
-  type ContentLanguageCheck,
-  contentLanguageCheck,
   contentLanguageInstruction,
   contentLanguageName,
 } from '../../src/models/language/content-language.ts'
+import { type ContentLanguageCheck, contentLanguageCheck } from '../../src/models/language/detect-language.ts'
 import type { Slide } from '../../src/models/slide/slide-types.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 

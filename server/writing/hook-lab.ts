@@ -4,11 +4,10 @@ import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/c
 import { oneLine, textForm } from '../../src/models/core/text.ts'
 import {
   type ContentLanguage,
-  type ContentLanguageCheck,
-  contentLanguageCheck,
   contentLanguageInstruction,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
+import { type ContentLanguageCheck, contentLanguageCheck } from '../../src/models/language/detect-language.ts'
 import { bareText } from './kept-texts.ts'
 import { offlineHooks } from './offline-texts.ts'
 

@@ -8,11 +8,10 @@ import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts
 import { clamp } from '../../src/models/core/numbers.ts'
 import {
   type ContentLanguage,
-  type ContentLanguageCheck,
-  contentLanguageCheck,
   contentLanguageInstruction,
   normalizeContentLanguage,
 } from '../../src/models/language/content-language.ts'
+import { type ContentLanguageCheck, contentLanguageCheck } from '../../src/models/language/detect-language.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { bareText } from './kept-texts.ts'
 import { offlineRewrites } from './offline-texts.ts'

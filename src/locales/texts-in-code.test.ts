@@ -24,6 +24,7 @@ const notShown = [
   'src/models/creator/idea-subjects.ts',
   'src/models/design-check/call-to-action.ts',
   'src/models/language/content-language.ts',
+  'src/models/language/detect-language.ts',
   'src/models/navigation/start-intent.ts',
   'src/models/references/breakdown-labels.ts',
   'src/models/slide/text-budget.ts',

@@ -3,10 +3,10 @@ import { CREATOR_MOODS, CREATOR_STYLES } from '../../src/models/creator/creator-
 import { createPreviewDeck } from '../../src/models/creator/preview-deck.ts'
 import {
   CONTENT_LANGUAGE_CODES,
-  contentLanguageCheck,
   formatContentDate,
   formatContentNumber,
 } from '../../src/models/language/content-language.ts'
+import { contentLanguageCheck } from '../../src/models/language/detect-language.ts'
 import { measureCaption } from '../../src/models/publishing/caption-length.ts'
 import { CHANNEL_CAPABILITIES } from '../../src/models/publishing/channel-capabilities.ts'
 import { composeCaption, reviewedCopyHash } from '../../src/models/publishing/publication-copy.ts'

@@ -2,7 +2,7 @@ import type { GenerateSelected } from '../../../src/models/ai/structured-task.ts
 import { type JsonRecord, recordsOf } from '../../../src/models/core/json.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import type { ContentLanguage } from '../../../src/models/language/content-language.ts'
-import { writtenLanguage } from '../../../src/models/language/written-language.ts'
+import { writtenLanguage } from '../../../src/models/language/detect-language.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import type { ServiceCore } from '../../core/service-core.ts'
 import { createCopyRoutes } from './copy-routes.ts'

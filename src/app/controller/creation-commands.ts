@@ -207,7 +207,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const asked = normalizeContentLanguage(draft?.language)
       const language =
         draft && asked
-          ? await import('../../models/language/written-language.ts')
+          ? await import('../../models/language/detect-language.ts')
               .then(({ writtenLanguage }) => writtenLanguage(draft.slides, asked))
               .catch(() => asked)
           : null

@@ -1,17 +1,19 @@
 import { describe, expect, test } from 'vitest'
 import {
   brandContentLanguageSetting,
-  contentLanguageCheck,
   contentLanguageFromName,
   contentLanguageInstruction,
-  detectContentLanguage,
   formatContentDate,
   formatContentNumber,
   normalizeContentLanguage,
   resolveContentLanguage,
-  templateLanguage,
 } from './content-language.ts'
-import { writtenLanguage } from './written-language.ts'
+import {
+  contentLanguageCheck,
+  detectContentLanguage,
+  templateLanguage,
+  writtenLanguage,
+} from './detect-language.ts'
 
 test('only known codes and their listed regional forms are languages', () => {
   const given = ['DE', ' de ', 'pt-BR', 'nn', 'de-AT', 'auto', 7]

@@ -1,8 +1,5 @@
-import {
-  type ContentLanguage,
-  likeliestLanguage,
-  normalizeContentLanguage,
-} from '../language/content-language.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
+import { likeliestLanguage } from '../language/detect-language.ts'
 
 /*
  * Where long words may be broken. The patterns of a language are large and rarely needed: they load when

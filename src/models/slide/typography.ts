@@ -1,5 +1,5 @@
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
-import { likeliestLanguage } from '../language/content-language.ts'
+import { likeliestLanguage } from '../language/detect-language.ts'
 import { fontFamilyForId, getFontInfo } from './fonts.ts'
 import { spokenLanguage } from './hyphenation.ts'
 import type { SlideDesign, TextRole, TextTransform } from './slide-types.ts'
