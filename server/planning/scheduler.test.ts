@@ -52,6 +52,7 @@ beforeEach(() => {
         change(id, { status: 'scheduled', scheduledAt, scheduleMode: mode })
       },
       isStillReviewed: (id) => !edited.includes(id),
+      keepsShort: () => true,
       cancel: (id) => change(id, { status: 'ready', scheduledAt: null }),
       leaveShort: () => {},
       leaveOutPosted: () => {},

@@ -68,6 +68,8 @@ export interface SchedulerOptions extends DailyUsageOptions {
     history(): unknown
     /** Whether it would still post what its owner has seen. */
     isStillReviewed(id: string): boolean
+    /** Whether its Short may still go out once another post brings the rest. */
+    keepsShort(id: string): boolean
   }
   /** Refuses a time for what an automation has prepared, if its owner no longer wants it so. */
   assertWished?: (runId: string, publication: StoredPublication, slotAt: string) => void
@@ -182,7 +184,7 @@ export function createScheduler({
     }
     move(job, 'cancelled', { note: 'lifted' })
     // The Short of an earlier version goes with that.
-    const isOver = left.length === 0 || !publisher.isStillReviewed(job.publicationId)
+    const isOver = left.length === 0 || !publisher.keepsShort(job.publicationId)
     if (isOver) publisher.cancel(job.publicationId)
     else publisher.leaveShort(job.publicationId)
     return left.length === 0 || isReleasedAlone(shortOf(job.publicationId) ?? {}) ? [] : [job.publicationId]

@@ -66,6 +66,8 @@ export interface PublicationStore {
   ): ListedPublication['slideshow']
   /** Whether its slides have been edited since its review, also where it goes on with what was reviewed. */
   isEarlierVersion(publication: StoredPublication): boolean
+  /** Names how its slideshow looks now; null where that is gone. */
+  presentHash(publication: StoredPublication): string | null
   now(): string
 }
 
@@ -85,14 +87,21 @@ export function createPublicationStore(
     publication: StoredPublication,
     channels: readonly SlideshowChannelId[],
   ): ListedPublication['slideshow'] {
-    if (isFixed(publication, channels)) return undefined
     const current = currentDraft(publication)
+    const resumedHash = publication.resumeImmutable && publication.resumedHash
+    const isEditedSince = Boolean(resumedHash && current) && resumedHash !== presentHash(publication)
+    if (isFixed(publication, channels) && !isEditedSince) return undefined
     if (!current || current.trashedAt) return 'away'
     return hasSameSlides(publication, current) && hasSameFilm(publication, current) ? undefined : 'edited'
   }
 
   const currentDraft = ({ draftId }: StoredPublication) =>
     draftsById(store.cachedList<Draft>('draft')).get(draftId)
+
+  function presentHash(publication: StoredPublication): string | null {
+    const current = currentDraft(publication)
+    return current ? drawnHashOf(current) : null
+  }
 
   /** Posts of earlier versions know the whole record alone. */
   const hasSameSlides = ({ drawnHash, draftHash }: StoredPublication, current: Draft) =>
@@ -130,6 +139,7 @@ export function createPublicationStore(
       const current = currentDraft(publication)
       return current !== undefined && !hasSameSlides(publication, current)
     },
+    presentHash,
     now,
   }
 }

@@ -566,6 +566,22 @@ test.for(['before', 'after'])(
   },
 )
 
+test('the rest of a post that was given a time waits for its owner once its slides are edited, and no longer when that is undone', async () => {
+  const publication = await prepare()
+  const { id } = publication
+  const claim = room.claim(publication)
+  post(claim, 'instagram')
+  report(claim, 'tiktok', 'blocked')
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const stopped = room.store.get<StoredPublication>('publication', id) as StoredPublication
+  room.publisher.schedule(id, { reviewToken: stopped.reviewToken, scheduledAt, mode: 'auto-at-slot' })
+  expect(room.publisher.isStillReviewed(id)).toBe(true)
+  room.store.put('draft', aDraft({ slides: [{ title: 'Anders' }, { title: 'Zweite' }] }))
+  expect(room.publisher.isStillReviewed(id)).toBe(false)
+  room.store.put('draft', aDraft())
+  expect(room.publisher.isStillReviewed(id)).toBe(true)
+})
+
 test('a linked post must be newer than the attempt, and belongs to one publication', async () => {
   const publication = await prepare({ channels: ['tiktok'] })
   const claim = room.claim(publication)

@@ -207,7 +207,7 @@ export function createPublisher({
       const isShortTaken = newer.youtubeEnabled && (isSameChannel || isShortReplaced(earlier, newer))
       const isShortLeft = youtubeEnabled && !isShortTaken && (!startedAt || holdsShort(earlier))
       if (taken.length < claimedChannels(earlier).length) leaveOut(id, taken)
-      else if (scheduledAt && isShortLeft && slideshowOf(earlier) === undefined) leaveShort(id)
+      else if (scheduledAt && isShortLeft && keepsShort(id)) leaveShort(id)
       else setAside(earlier, newer)
     }
   }
@@ -287,6 +287,12 @@ export function createPublisher({
     takePlaces,
   }
 
+  /** What had begun leaves its Short to its owner, also once its slides were edited. */
+  function keepsShort(id: string): boolean {
+    const publication = publications.find(id)
+    return publication !== null && slideshowOf({ ...publication, resumedHash: null }) === undefined
+  }
+
   function isStillReviewed(id: string): boolean {
     const publication = publications.find(id)
     return publication !== null && slideshowOf(publication) === undefined
@@ -311,6 +317,7 @@ export function createPublisher({
 
   return {
     isStillReviewed,
+    keepsShort,
     leaveOut,
     leaveShort,
     leaveOutPosted,
