@@ -53,11 +53,18 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   const { reply, status, ask, actions: wished } = recordOf(answer)
   // Some models write a single one without its list.
   const actions = isRecord(wished) ? [wished] : listOf(wished)
+  const read = actions.map(readAction)
+  const done = read.filter((action) => action !== null).slice(0, MAX_ACTIONS)
+  const undone = actions.flatMap((action, index) => {
+    const label = clip(recordOf(action).label, 140)
+    return label && !done.some((each) => each === read[index]) ? [label] : []
+  })
   const turn: AssistantTurn = {
     reply: clip(reply, 1600),
     status: clip(status, 140),
     ask: readForm(recordOf(ask)),
-    actions: actions.flatMap(readAction).slice(0, MAX_ACTIONS),
+    actions: done,
+    ...(undone.length > 0 && { undone: undone.slice(0, MAX_ACTIONS) }),
   }
   // With a slip in its arguments, or with actions that there are not, none of what the reply announces would be done.
   const isLost = actions.some((action) => /^navigate$|\w\.\w/.test(textForm(recordOf(action).type)))
@@ -108,7 +115,7 @@ function readField(value: unknown, index: number): AssistantField[] {
 
 const knownType = (type: unknown) => AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
 
-function readAction(value: unknown): AssistantAction[] {
+function readAction(value: unknown): AssistantAction | null {
   const { type, label, args } = recordOf(value)
   const known = knownType(type)
   const read = known && parseArgs(args)
@@ -116,7 +123,7 @@ function readAction(value: unknown): AssistantAction[] {
   if (read && known === 'automation.update') {
     for (const [name, value] of Object.entries(read)) if (isNothing(value)) delete read[name]
   }
-  return read ? [{ type: known, label: clip(label, 140), args: read }] : []
+  return read ? { type: known, label: clip(label, 140), args: read } : null
 }
 
 const isNothing = (value: unknown) =>

@@ -513,6 +513,12 @@ test('a change to an automation keeps everything that was not asked for', async 
   await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
 
+  // Of a long list, the assistant was shown only the beginning.
+  await run([['automation.update', { id: 'a1', topics: ['Neu', 'Suppe 1', '… (+57)'] }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({
+    topics: { list: ['Neu', 'Suppe 1', ...stored.topics.list.slice(3)] },
+  })
+
   const [unknown] = await run([['automation.update', { id: 'a1', templateIds: ['my-own'] }]], () => true)
   expect(unknown).toMatchObject({ error: 'Diese Vorlage gibt es nicht.' })
 

@@ -27,6 +27,7 @@ import { recoveryOf } from '../models/ai/recovery.ts'
 import type { AssistantAction } from '../models/assistant/assistant-actions.ts'
 import type { AppSurface, EditorSurface } from '../models/assistant/assistant-surfaces.ts'
 import { isSameText } from '../models/assistant/describe-slide.ts'
+import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
@@ -497,6 +498,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
+  const named = wholeTopics(listOf(args.topics).map(textForm), topics.list)
   const wished = assistantAutomationInput(
     {
       name: stored.name,
@@ -531,7 +533,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     ...changed,
     topics: {
       mode: wished.topics.mode,
-      list: args.topics === undefined ? topics.list : wished.topics.list,
+      list: args.topics === undefined ? topics.list : named,
       theme: args.theme === undefined ? topics.theme : wished.topics.theme,
     },
     look: keepsLook ? look : wished.look,

@@ -1,4 +1,5 @@
 import { type AutomationInput, automationDefaults } from '../clients/automations-client.ts'
+import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, listOf } from '../models/core/json.ts'
 import { clamp } from '../models/core/numbers.ts'
 import { textForm } from '../models/core/text.ts'
@@ -34,7 +35,7 @@ export function assistantAutomationInput(
   const theme = (textForm(args.theme) || defaults.topics.theme).slice(0, 300)
   const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
   const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
-  const topics = listOf(args.topics).map(textForm).slice(0, 50)
+  const topics = wholeTopics(listOf(args.topics).map(textForm)).slice(0, 50)
   const times = listOf(args.times)
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))

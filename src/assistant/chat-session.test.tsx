@@ -57,6 +57,9 @@ test.each([
   ['Yes, please', true],
   ['ja gerne, mach das', true],
   ['Passt', true],
+  ['Na klar, danke', true],
+  ['Yes, post automatically', true],
+  ['No, approve first', false],
   ['ja genau', true],
   ['Ja, automatisch posten', true],
   ['not that one', false],
@@ -132,6 +135,16 @@ test('"Stopp" below the question whether an automation shall pause is a yes', as
   expect(chat.say('Stopp!')).toBe(true)
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([true])
+})
+
+test('what the assistant announced and nobody could do is not taken for done', async () => {
+  ask = async () => ({ ...pausing, undone: ['Neues Bild'] })
+  const chat = openChat()
+  chat.say('Automation und ein neues Bild, bitte')
+  await vi.waitUntil(() => chat.getState().messages.some(asks))
+  chat.say('Ja')
+  await vi.waitUntil(() => chat.getState().busy === null)
+  expect(turnMessages(chat.getState().messages, t)[2]?.text).toMatch(/Zahlen ✓.*Neues Bild ✗/)
 })
 
 test('a stop in the middle of a run says no for the user, and the run tells what it did', async () => {

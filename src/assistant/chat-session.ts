@@ -47,12 +47,12 @@ type NewMessage = ChatMessage extends infer Message
 
 /** What people type below a question, instead of pressing one of its buttons. Some repeat what stands on them. */
 const SAID_YES =
-  /^(?:ja|jo|jau|jap|jawohl|klar|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:bitte|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|automatisch posten|mach(?: das| mal)?|please|do it|go ahead))*[^\w?]*$/i
+  /^(?:ja|jo|jau|jap|jep|jawohl|(?:na )?klar|natürlich|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:ja|bitte|danke|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|automatisch posten|mach(?: das| mal)?|please|thanks|thank you|do it|go ahead|apply(?: times)?|post automatically))*[^\w?]*$/i
 const SAID_NO =
-  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you))*\W*$/i
+  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:nein|danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you|keep (?:it(?: paused)?|them)|approve first))*\W*$/i
 const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
 const OBJECTS =
-  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no|not th(?:at|e)|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es))(?![\wäöüß])/i
+  /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no(?! problem| worries)|not th(?:at|e)|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es))(?![\wäöüß])/i
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
@@ -153,10 +153,13 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
         status,
         ask: form,
         actions,
+        undone = [],
       } = await untilStopped(ask(state.messages, own.signal), own.signal)
       const steps = actions.map(
         ({ label, type }): RunStep => ({ label: label || type, state: 'pending', detail: '' }),
       )
+      const detail = t('Das wurde nicht gemacht. Sag es noch einmal.')
+      steps.push(...undone.map((label): RunStep => ({ label, state: 'failed', detail })))
       const added = add(
         ...(reply ? [{ role: 'assistant' as const, text: reply }] : []),
         ...(steps.length > 0 ? [{ role: 'run' as const, steps }] : []),
@@ -168,7 +171,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
         results.forEach((result, index) => {
           if (result.ok && result.id) ui.step(index, { id: result.id })
         })
-        update({ mood: results.every(({ ok }) => ok) ? 'happy' : 'sad' })
+        update({ mood: undone.length === 0 && results.every(({ ok }) => ok) ? 'happy' : 'sad' })
       } else {
         update({ mood: 'idle' })
       }

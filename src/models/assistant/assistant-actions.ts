@@ -87,6 +87,8 @@ export interface AssistantTurn {
   status: string
   ask: AssistantForm | null
   actions: AssistantAction[]
+  /** Labels of what it announced as well, but nobody can do: it was unreadable, or too much for one answer. */
+  undone?: string[]
 }
 
 /** How much of a chat one answer is given for: its last messages, and the beginning of each. */
