@@ -358,9 +358,12 @@ export class AutomationWorld {
     if (!job) return
     await this.ask(`schedule/jobs/${job.id}/${action}`, input)
     this.forget(job.draftId, job.channels)
+    const left = (await this.jobs()).filter((other) => other.draftId === job.draftId && isOpen(other))
     for (const channel of job.channels) {
-      if (action === 'cancel') this.refused.add(`${job.draftId} ${channel}`)
-      else this.refused.delete(`${job.draftId} ${channel}`)
+      // A plan that stopped may lie beside the one that took its place.
+      const isLeft = left.some(({ channels }) => channels.includes(channel))
+      if (isLeft) this.refused.delete(`${job.draftId} ${channel}`)
+      else this.refused.add(`${job.draftId} ${channel}`)
     }
   }
   private changeDraft(change: (draft: Draft) => Partial<Draft>): Draft | undefined {
