@@ -60,11 +60,15 @@ test('a storyboard in two windows keeps the words of both, though the service go
     await expect.poll(titles).toEqual(back)
   }
 
-  // So do own words that the AI replaced: those of a slide, and a whole storyboard that was planned anew.
-  await one.page.getByRole('button', { name: 'Slide 2 neu schreiben' }).click({ force: true })
-  await expect.poll(titles).not.toEqual(all)
-  await one.page.getByRole('button', { name: 'Rückgängig' }).click()
-  await expect.poll(titles).toEqual(all)
+  // So do own words that the AI replaced: those of several slides, and a whole storyboard that was planned anew.
+  for (const n of [2, 3]) {
+    await one.page.getByRole('button', { name: `Slide ${n} neu schreiben` }).click({ force: true })
+    await expect.poll(async () => (await titles())?.[n - 1]).not.toBe(all[n - 1])
+  }
+  for (const back of [all.toSpliced(1, 1, expect.any(String)), all]) {
+    await one.page.getByRole('button', { name: 'Rückgängig' }).click()
+    await expect.poll(titles).toEqual(back)
+  }
   await one.page.getByRole('button', { name: 'Anpassen' }).click()
   await one.page.getByRole('textbox', { name: 'Für wen?' }).fill('Menschen mit alten Kannen')
   await one.page.keyboard.press('Escape')

@@ -420,9 +420,15 @@ interface CardListProps {
   children: (card: PublicCard, index: number) => JSX.Element
 }
 
-const REMOVED_TOAST = 'storyboard-slide-removed'
+/** What a press did to a slide; several of them are taken back one after the other. */
+interface CardStep {
+  message: string
+  card: PublicCard
+  takeBack: (current: PublicCard[]) => PublicCard[]
+}
+
+const STEP_TOAST = 'storyboard-slide-step'
 const REPLACED_TOAST = 'storyboard-replaced'
-const REWRITTEN_TOAST = 'storyboard-slide-rewritten'
 const NO_DRAG = { from: -1, slot: -1 }
 
 function CardList({ session, state, onSelect, children }: CardListProps): JSX.Element {
@@ -430,34 +436,35 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
   const [drag, setDrag] = useState(NO_DRAG)
   const { cards, busy, busyCard } = state
   const move = (from: number, slot: number) => session.edit((current) => moveItem(current, from, slot))
-  const removed = useRef<{ card: PublicCard; index: number }[]>([])
-  const offerRemoved = () => {
-    const last = removed.current.at(-1)
+  const steps = useRef<CardStep[]>([])
+  const offerStep = () => {
+    const last = steps.current.at(-1)
     if (!last) return
-    const { card, index } = last
     const takeBack = () => {
-      removed.current.pop()
-      session.edit((current) => current.filter(({ id }) => id !== card.id).toSpliced(index, 0, card))
-      offerRemoved()
+      steps.current.pop()
+      session.edit(last.takeBack)
+      offerStep()
     }
     // Its texts may be paid for, and written on.
     showToast({
-      id: REMOVED_TOAST,
-      message: 'Slide entfernt',
-      name: clipAtSentence(plainText(card.title), 40),
+      id: STEP_TOAST,
+      message: last.message,
+      name: clipAtSentence(plainText(last.card.title), 40),
       // By keyboard, it takes a while to get there.
       duration: 20_000,
       action: { label: 'Rückgängig', onClick: takeBack },
       onDismiss: (reason) => {
-        if (reason === 'timeout' || reason === 'close') removed.current = []
+        if (reason === 'timeout' || reason === 'close') steps.current = []
       },
     })
   }
   const remove = (card: PublicCard, index: number) => {
     if (cards.length <= MIN_CARDS) return
-    session.edit((current) => current.filter(({ id }) => id !== card.id))
-    removed.current.push({ card, index })
-    offerRemoved()
+    const others = (current: PublicCard[]) => current.filter(({ id }) => id !== card.id)
+    session.edit(others)
+    const takeBack: CardStep['takeBack'] = (current) => others(current).toSpliced(index, 0, card)
+    steps.current.push({ message: 'Slide entfernt', card, takeBack })
+    offerStep()
   }
   const rewrite = async (card: PublicCard) => {
     await session.rewriteCard(card.id)
@@ -466,23 +473,17 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
       written && (['title', 'body', 'imageIdea'] as const).some((key) => written[key] !== card[key])
     // Whoever has left goes on with the new words.
     if (!isNew || !list.current) return
-    showToast({
-      id: REWRITTEN_TOAST,
-      message: 'Slide neu geschrieben',
-      duration: 20_000,
-      action: {
-        label: 'Rückgängig',
-        onClick: () =>
-          session.edit((current) => current.map((other) => (other.id === card.id ? card : other))),
-      },
-    })
+    const takeBack: CardStep['takeBack'] = (current) =>
+      current.map((other) => (other.id === card.id ? card : other))
+    steps.current.push({ message: 'Slide neu geschrieben', card, takeBack })
+    offerStep()
   }
   // What is approved is what is built.
   const isOpen = busy !== 'build'
   useEffect(() => {
     if (!isOpen) return
     return () => {
-      for (const id of [REMOVED_TOAST, REPLACED_TOAST, REWRITTEN_TOAST]) closeToast(id)
+      for (const id of [STEP_TOAST, REPLACED_TOAST]) closeToast(id)
     }
   }, [isOpen])
 
