@@ -1,6 +1,7 @@
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
+import { areSameChoices } from '../models/storyboard/same-choices.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
@@ -40,10 +41,16 @@ export function isPlanned(wish: PlanWish, workspaceId = activeWorkspaceId()): bo
   return plan !== undefined && wordsOf(plan.wish) === wordsOf(wish)
 }
 
-/** What was begun on a screen that opened like this one, whatever its person has added to the brief since. */
-export function begunPlan(screen: PlanWish, workspaceId: string): PlanWish | undefined {
-  const wish = plans.get(placeOf(screen, workspaceId))?.wish
-  return wish && wordsOf({ ...wish, ...wish.opened }) === wordsOf(screen) ? wish : undefined
+/**
+ * What was begun on a screen that opened like this one, whatever its person has added to the brief since, and whatever
+ * has been found out about its origin. Once it is written, the service finds it by the same choices.
+ */
+export function begunPlan({ kind, brief, options }: PlanWish, workspaceId: string): PlanWish | undefined {
+  const wish = plans.get(placeOf({ brief }, workspaceId))?.wish
+  if (wish?.kind !== kind) return undefined
+  return [wish, wish.opened].some((asked) => asked && areSameChoices(asked.options, options))
+    ? wish
+    : undefined
 }
 
 /** What was begun to replace a storyboard before its person left. */

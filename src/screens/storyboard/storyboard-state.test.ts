@@ -247,3 +247,30 @@ test('a plan that failed is asked for again only by a press, also after a look e
   await session.plan()
   expect(ask).toHaveBeenCalledTimes(2)
 })
+
+test('a version of a post is planned once, though its language was found out while it was written', async () => {
+  const ask = vi.fn(async () => {
+    const planned = { ...brief, language: 'en', sourceId: '7301234567890123456' }
+    return Response.json({
+      storyboard: { id: 'version', status: 'draft', brief: planned, slides: [card('a', 'Mine')] },
+    })
+  })
+  vi.stubGlobal('fetch', ask)
+  const open = (language?: string) =>
+    createStoryboardSession({
+      kind: 'remix',
+      brief: { ...brief, language: language ?? 'de', sourceId: '7301234567890123456' },
+      record: null,
+      options: { mode: 'faithful', sourceLanguage: true, ...(language && { language }) },
+      onBuild: async () => {},
+    })
+  const left = open()
+  const planned = left.plan()
+  left.leave()
+  const session = open('en')
+  await Promise.all([planned, session.plan(session.begunPlan())])
+  expect(session.getState().cards).toMatchObject([{ title: 'Mine' }])
+  expect(isBriefChanged(session.getState())).toBe(false)
+  const plans = ask.mock.calls.filter(([address]: unknown[]) => String(address).endsWith('/storyboards'))
+  expect(plans).toHaveLength(1)
+})

@@ -116,6 +116,9 @@ export function endingOf({ record }: Pick<StoryboardState, 'record'>): string {
   return (record && ENDINGS[record.status]) ?? ''
 }
 
+/** What its person can write there. */
+const typedIn = ({ topic, audience, hook, tone }: StoryboardBrief) => ({ topic, audience, hook, tone })
+
 function failed(error: unknown): Pick<StoryboardState, 'error' | 'recovery'> {
   const { errorDetail, recovery } = failureFields(error)
   return { error: errorDetail || 'Das hat nicht geklappt.', recovery }
@@ -351,7 +354,9 @@ export function createStoryboardSession({
       if (!planned) return update({ busy: '' })
       const { slides: cards } = planned
       // What was added to the brief meanwhile is for the next plan.
-      const added = Object.entries(state.brief).filter(([field, value]) => value !== wish.brief[field])
+      const added = Object.entries(typedIn(state.brief)).filter(
+        ([field, value]) => value !== wish.brief[field],
+      )
       const brief = { ...planned.brief, ...Object.fromEntries(added) }
       const error = endingOf({ record: planned })
       const replaced = state
@@ -380,8 +385,7 @@ export function createStoryboardSession({
     },
     setBrief(change) {
       update({ brief: { ...state.brief, ...change } })
-      const { topic, audience, hook, tone } = state.brief
-      if (!state.record) keepUnplanned(origin, { brief: { topic, audience, hook, tone } })
+      if (!state.record) keepUnplanned(origin, { brief: typedIn(state.brief) })
     },
     resetBrief() {
       if (!state.record) return
