@@ -241,7 +241,7 @@ test('posting times that are still being saved reach no other brand that is open
   await open(/^(?!Seaside)/)
 })
 
-test('a double click sends one missed post, not the next in its place, too', async () => {
+test('whoever presses twice sends one missed post, not the next in its place, too', async () => {
   const titles = ['What the ebb uncovers', 'What the flood covers']
   for (const title of titles) {
     const { post } = await makePost(service, title, { channels: ['tiktok'] })
@@ -260,6 +260,8 @@ test('a double click sends one missed post, not the next in its place, too', asy
   await press(1)
   await expect.poll(() => rows.count()).toBe(1)
   await press(2)
+  // Nor does whoever presses again because nothing seemed to happen.
+  await press(1)
   // A reload would interrupt the one that is sent, and nothing else could go out for a while.
   const posts = async (): Promise<{ title: string; status: string }[]> =>
     (await service.request('/api/publications')).body.publications
