@@ -459,7 +459,8 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Publish…').click()
   await expect.poll(() => instagram.isChecked()).toBe(true)
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
-  await button('Send now instead').click()
+  // By keyboard: it comes in where the mouse has just given the consent, and counts as pressed by mistake at first.
+  await button('Send now instead').press('Enter')
   await button('Send now').waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()
