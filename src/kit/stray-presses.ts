@@ -16,6 +16,7 @@ const KEPT = 6
 
 interface Press {
   control: Element | null
+  label: string | undefined
   at: number
   x: number
   y: number
@@ -28,15 +29,23 @@ let taps = 1
 /** How many quick presses at one place this is, as far as they can be told apart. Keys count as none. */
 export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => detail && Math.max(detail, taps)
 
-/**
- * Whether this press follows one on another control at the same place, however slowly. For what a press brings in right
- * where it was made, and must not be chosen unseen.
- */
-export function isUnseen(): boolean {
-  const [press, last] = presses
-  if (!press || !last || performance.now() - press.at > AGAIN_MS) return false
-  const isSamePlace = Math.hypot(press.x - last.x, press.y - last.y) < NEXT_TAP_PX
-  return isSamePlace && press.at - last.at < AGAIN_MS && press.control !== last.control
+/** The press that another control got at the place of this one a moment ago. */
+function pressBefore(): Press | undefined {
+  const [press, ...earlier] = presses
+  if (!press || performance.now() - press.at > AGAIN_MS) return
+  const isHere = ({ x, y }: Press) => Math.hypot(press.x - x, press.y - y) < NEXT_TAP_PX
+  return earlier.find(
+    (each) => press.at - each.at < AGAIN_MS && isHere(each) && each.control !== press.control,
+  )
+}
+
+/** For what a press brings in right where it was made, and must not be chosen unseen: whether this one does so. */
+export const isUnseen = (): boolean => pressBefore() !== undefined
+
+/** For the buttons of a list whose rows move up once they are done: whether this one was meant for the row before. */
+export const isForRowBefore = (): boolean => {
+  const before = pressBefore()
+  return before !== undefined && before.label === presses[0]?.label
 }
 
 /**
@@ -67,7 +76,13 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
   const follows = last && at - last.at < NEXT_TAP_MS && Math.hypot(x - last.x, y - last.y) < NEXT_TAP_PX
   taps = pointerType === 'touch' && follows ? taps + 1 : 1
   const control = target instanceof Element ? target.closest(CONTROLS) : null
-  presses.unshift({ control: control instanceof HTMLLabelElement ? control.control : control, at, x, y })
+  presses.unshift({
+    control: control instanceof HTMLLabelElement ? control.control : control,
+    label: control?.textContent,
+    at,
+    x,
+    y,
+  })
   presses.length = Math.min(presses.length, KEPT)
 }
 

@@ -241,7 +241,7 @@ test('posting times that are still being saved reach no other brand that is open
   await open(/^(?!Seaside)/)
 })
 
-test('a double click sends one missed post, not the next in its place, too', async () => {
+test('whoever presses twice sends one missed post, not the next in its place, too', async () => {
   const titles = ['What the ebb uncovers', 'What the flood covers']
   for (const title of titles) {
     const { post } = await makePost(service, title, { channels: ['tiktok'] })
@@ -260,6 +260,8 @@ test('a double click sends one missed post, not the next in its place, too', asy
   await press(1)
   await expect.poll(() => rows.count()).toBe(1)
   await press(2)
+  // Nor does whoever presses again because nothing seemed to happen.
+  await press(1)
   // A reload would interrupt the one that is sent, and nothing else could go out for a while.
   const posts = async (): Promise<{ title: string; status: string }[]> =>
     (await service.request('/api/publications')).body.publications
@@ -457,7 +459,8 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Publish…').click()
   await expect.poll(() => instagram.isChecked()).toBe(true)
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
-  await button('Send now instead').click()
+  // By keyboard: it comes in where the mouse has just given the consent, and counts as pressed by mistake at first.
+  await button('Send now instead').press('Enter')
   await button('Send now').waitFor()
   await page.keyboard.press('Escape')
   await button('Discard').click()

@@ -10,6 +10,7 @@ import { Spinner } from '../../kit/Spinner.tsx'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
+import { isForRowBefore } from '../../kit/stray-presses.ts'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import { needsAttention } from '../../models/status/status.ts'
@@ -118,7 +119,7 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         key="restart"
         {...common}
         look={status.stalled || status.state === 'failed' ? 'primary' : 'neutral'}
-        onClick={() => void activity.restart(row)}
+        onClick={() => isForRowBefore() || void activity.restart(row)}
       >
         {t(isRestarting ? 'Wird neu gestartet …' : row.steps ? 'Erstellung fortsetzen' : 'Neu starten')}
       </Button>
