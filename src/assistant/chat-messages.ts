@@ -102,10 +102,10 @@ const STORE_KEY = 'radarez:agent-chat'
 const TYPED_KEY = 'radarez:agent-typed'
 const KEPT_MESSAGES = 40
 
-/** Words that were not sent yet stay in the field, also when the page is loaded anew. */
+/** Words that were not sent yet stay in the field, also when the window is closed. */
 export function storeTyped(typed: string): void {
   try {
-    sessionStorage.setItem(TYPED_KEY, typed)
+    localStorage.setItem(TYPED_KEY, typed)
   } catch {
     // They then last as long as the page.
   }
@@ -113,7 +113,7 @@ export function storeTyped(typed: string): void {
 
 export function restoreTyped(): string {
   try {
-    return sessionStorage.getItem(TYPED_KEY) ?? ''
+    return localStorage.getItem(TYPED_KEY) ?? ''
   } catch {
     return ''
   }

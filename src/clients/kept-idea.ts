@@ -1,7 +1,8 @@
 import { isRecord, type JsonRecord, listOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { IDEA_MAX_LENGTH } from '../models/creator/create-form.ts'
-import { scopedStorage } from './workspace-scope.ts'
+import { openWindows, THIS_WINDOW } from './open-windows.ts'
+import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'
 
 const KEY = 'radarez:kept-idea:v1'
 const MOST = 5
@@ -9,6 +10,8 @@ const MOST = 5
 /** An idea with what was chosen for it. */
 export interface KeptIdea extends JsonRecord {
   topic: string
+  /** The window in which it is being typed. For as long as that is open, it waits for nobody else. */
+  keptBy?: string
 }
 
 /** Remembers an idea that was typed but not used, for the brand's next new slideshow. */
@@ -17,31 +20,58 @@ export function keepIdea(idea: KeptIdea): void {
   if (topic.trim()) change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST))
 }
 
+/**
+ * Keeps what is typed in this window at this moment, since a window may end without a word; null once it is used or
+ * given up. False when the browser refuses to keep it.
+ */
+export function keepTypedIdea(idea: KeptIdea | null, workspaceId: string): boolean {
+  return change((ideas) => {
+    const others = ideas.filter(({ keptBy }) => keptBy !== THIS_WINDOW)
+    const topic = idea?.topic.slice(0, IDEA_MAX_LENGTH)
+    return topic ? [{ ...idea, topic, keptBy: THIS_WINDOW }, ...others] : others
+  }, workspaceId)
+}
+
+/** What was typed in windows that have gone waits for the next new slideshow, too. */
+export async function releaseTypedIdeas(workspaceId: string): Promise<void> {
+  const windows = await openWindows()
+  change(
+    (ideas) =>
+      ideas.map(({ keptBy, ...idea }) => (keptBy && windows.has(keptBy) ? { ...idea, keptBy } : idea)),
+    workspaceId,
+  )
+}
+
 /** The one that was left last. */
 export function takeKeptIdea(): KeptIdea | null {
   let newest: KeptIdea | null = null
-  change(([first = null, ...others]) => {
-    newest = first
-    return others
+  change((ideas) => {
+    newest = ideas.find(({ keptBy }) => !keptBy) ?? null
+    return ideas.filter((idea) => idea !== newest)
   })
   return newest
 }
 
 /** It is on the screen again. */
 export function dropKeptIdea(topic: string): void {
-  change((ideas) => without(ideas, topic))
+  change((ideas) => ideas.filter((idea) => idea.topic !== topic || idea.keptBy === THIS_WINDOW))
 }
 
 const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => idea.topic !== topic)
 
-function change(edit: (ideas: KeptIdea[]) => KeptIdea[]): void {
+/** False when it can't be kept. A lost idea is no reason to hold the user back. */
+function change(edit: (ideas: KeptIdea[]) => KeptIdea[], workspaceId = activeWorkspaceId()): boolean {
   try {
-    const storage = scopedStorage(localStorage)
-    const ideas = edit(parse(storage.getItem(KEY) ?? ''))
-    if (ideas.length > 0) storage.setItem(KEY, JSON.stringify(ideas))
+    const storage = scopedStorage(localStorage, workspaceId)
+    const stored = storage.getItem(KEY) ?? ''
+    const ideas = edit(parse(stored))
+    const text = ideas.length > 0 ? JSON.stringify(ideas) : ''
+    if (text === stored) return true
+    if (text) storage.setItem(KEY, text)
     else storage.removeItem(KEY)
+    return true
   } catch {
-    // A lost idea is no reason to hold the user back.
+    return false
   }
 }
 

@@ -18,9 +18,9 @@ export function useKeptState<Value>(name: string, initial: Value): [Value, Dispa
   return [value, change]
 }
 
-/** The same for what somebody types or chooses with care: the window may also be loaded anew. */
+/** The same for what somebody types or chooses with care: the window may also be loaded anew, or closed. */
 export function useKeptText(name: string, initial: string): [string, (text: string) => void] {
-  const [storage] = useState(() => scopedStorage(sessionStorage, activeWorkspaceId()))
+  const [storage] = useState(() => scopedStorage(localStorage, activeWorkspaceId()))
   const key = `radarez:typed:${name}`
   const [typed] = useState(() => {
     try {

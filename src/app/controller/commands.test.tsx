@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
@@ -1065,6 +1066,28 @@ test('an idea that was typed when the window closed begins the next new slidesho
   app.commands.resetEditor()
   await app.commands.createPost()
   expect(app.get().draft.topic).toBe('')
+})
+
+test('an idea that was typed when the window ended without a word begins the next new slideshow, once', async () => {
+  const type = (topic: string) => changeDraft(app, app.get().draft.editor, { topic, briefTouched: true })
+  await app.commands.createPost()
+  type('Bird')
+  type('Bird calls')
+  // Another window has what was kept by one that is gone, not what is typed here.
+  const own = localStorage.getItem('radarez:kept-idea:v1') ?? ''
+  const lost = own.replaceAll('Bird calls', 'Winter guests').replace(/"keptBy":"[^"]+"/, '"keptBy":"gone"')
+  localStorage.setItem('radarez:kept-idea:v1', JSON.stringify([...JSON.parse(own), ...JSON.parse(lost)]))
+  const other = createApp({ id: 'main', name: 'Loma' })
+  await releaseTypedIdeas('main')
+  await other.commands.createPost()
+  expect(other.get().draft.topic).toBe('Winter guests')
+  other.commands.resetEditor()
+  await other.commands.createPost()
+  expect(other.get().draft.topic).toBe('')
+
+  // Whoever gives it up isn't reminded of it.
+  type('')
+  expect(localStorage.getItem('radarez:kept-idea:v1')).toBeNull()
 })
 
 test('a creation that stood still, and was finished elsewhere, no longer stands before its slideshow', async () => {

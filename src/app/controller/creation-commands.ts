@@ -22,6 +22,7 @@ import { normalizeContentLanguage } from '../../models/language/content-language
 import { remixRequest } from '../../models/remix/remix-request.ts'
 import { replaceEditor } from '../open-draft/draft-commands.ts'
 import { briefFields, changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
+import { keepOpenIdea } from '../open-draft/saving-commands.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, CreationCommands } from './app-types.ts'
@@ -48,6 +49,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       changeDraft(app, app.get().creation.editor, { briefTouched: false })
       // Not only when the page goes: what is written then can come too late for a reload.
       rememberView(app)
+      keepOpenIdea(app)
     }
     const refused = await queueing
     lastStart = [first, ...refused.map(({ body }) => body)]
@@ -113,6 +115,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       // It was put by for the next slideshow when its person turned away.
       if (app.workspace.id === activeWorkspaceId()) dropKeptIdea(textForm(request.idea))
       else rememberView(app)
+      keepOpenIdea(app)
     } catch (error) {
       commands.fail(error)
     }

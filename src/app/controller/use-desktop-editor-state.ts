@@ -5,6 +5,8 @@ import { pageWorks, subscribePageWork } from '../../clients/page-work.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { hasDirtyDialog, subscribeModals } from '../../kit/modal-stack.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
+import { isBriefStarted } from '../open-draft/open-draft.ts'
+import { keepOpenIdea } from '../open-draft/saving-commands.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
 
@@ -47,7 +49,8 @@ export function useDesktopEditorState(app: AppController): void {
 function editorState(app: AppController): EditorState {
   const { draft } = app.get()
   return {
-    dirty: app.commands.hasUnsavedEdits() || hasDirtyDialog(),
+    // An idea is there again at the next start.
+    dirty: (isBriefStarted(draft) ? !keepOpenIdea(app) : app.commands.hasUnsavedEdits()) || hasDirtyDialog(),
     busy:
       draft.studioBusy ||
       draft.exporting ||

@@ -1,5 +1,6 @@
 import { desktopBridge, type PageBridge } from '../../clients/desktop-bridge.ts'
 import { followWork } from '../../clients/follow-work.ts'
+import { loadPatiently } from '../../clients/load-patiently.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { activeWorkspaceId, requestId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -8,7 +9,6 @@ import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
-import { startDispatcher } from './command-dispatcher.ts'
 import { hindranceIsOver, lookAgainWith, tellNewHindrance } from './connection-notice.ts'
 import { mobileRequest } from './mobile-request.ts'
 
@@ -47,7 +47,10 @@ interface CommandState {
  */
 export async function initMobileAccess(): Promise<void> {
   const native = desktopBridge()
-  if (native) return startDispatcher(native)
+  if (native) {
+    const { startDispatcher } = await loadPatiently(() => import('./command-dispatcher.ts'))
+    return startDispatcher(native)
+  }
   const { mobile } = await mobileRequest('mobile-session').catch((lost: unknown) => {
     // The computer's own pages have a loopback address. Any other is a phone's, whether or not the answer arrives.
     if (/^(127\.0\.0\.1|localhost)$/.test(location.hostname)) throw lost

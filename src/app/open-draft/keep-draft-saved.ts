@@ -1,5 +1,5 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
-import { keepIdea } from '../../clients/kept-idea.ts'
+import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { pageWorks } from '../../clients/page-work.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
@@ -8,7 +8,7 @@ import type { AppController } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { briefFields, isBriefStarted, isTranslated, openDraftSignature } from './open-draft.ts'
-import { deviceStorage, keepOpenDraft } from './saving-commands.ts'
+import { deviceStorage, keepOpenDraft, keepOpenIdea } from './saving-commands.ts'
 
 /**
  * Saves the open draft after every pause, at once when the user turns away, and leaves what is unsaved on this device
@@ -28,6 +28,7 @@ export function keepDraftSaved(app: AppController): () => void {
       blocked: draft.studioBusy || isTranslated(app.get()),
       revision,
     })
+    keepOpenIdea(app)
     if (draft.slides.length > 0) positions.set(draft.draftId, draft.slideIndex)
   }
 
@@ -65,6 +66,7 @@ export function keepDraftSaved(app: AppController): () => void {
   }
 
   follow()
+  void releaseTypedIdeas(app.workspace.id)
   const unsubscribe = app.subscribe(follow)
   // The service greets everyone when it is back.
   const endChanges = subscribeChanges((frame) => {

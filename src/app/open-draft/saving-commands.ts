@@ -1,5 +1,6 @@
 import { isPurged } from '../../clients/draft-autosave.ts'
 import { apiRequest } from '../../clients/json-request.ts'
+import { keepTypedIdea } from '../../clients/kept-idea.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { requestId, type ScopedStorage, scopedStorage } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -11,7 +12,14 @@ import { mergeLateImages, queueDraftSave } from '../../models/editor/slide-opera
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { AppController, AppState, SavingCommands } from '../controller/app-types.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { changeDraft, draftPayload, hasUnsavedEdits, receive } from './open-draft.ts'
+import {
+  briefFields,
+  changeDraft,
+  draftPayload,
+  hasUnsavedEdits,
+  isBriefStarted,
+  receive,
+} from './open-draft.ts'
 import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
 
 export const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
@@ -163,6 +171,12 @@ export function keepOpenDraft(app: AppController): boolean {
   const state = app.get()
   const payload = { ...draftPayload(state), id: state.draft.editor.draftId }
   return stashUnsavedDraft(deviceStorage(app.workspace.id), payload)
+}
+
+/** Leaves an idea that is typed on this device, too. False when the browser refuses to keep it. */
+export function keepOpenIdea(app: AppController): boolean {
+  const { draft } = app.get()
+  return keepTypedIdea(isBriefStarted(draft) ? briefFields(draft) : null, app.workspace.id)
 }
 
 export function deviceStorage(workspaceId: string): ScopedStorage {

@@ -23,6 +23,23 @@ test('a link that is looked up calls nobody back who has gone elsewhere', async 
   dropWishesBut('')
 })
 
+test('words that were only typed are there again, until they have led somewhere', async () => {
+  const idea = vi.fn()
+  const open = () => render(<StartField onIdea={idea} onInspect={vi.fn()} onNavigate={vi.fn()} />)
+  const words = 'Five things that our guests love about breakfast by the sea'
+  const field = page.getByRole('textbox')
+  const first = await open()
+  await field.fill(words)
+  await first.unmount()
+  const second = await open()
+  await expect.element(field).toHaveValue(words)
+  await page.getByRole('button').click()
+  expect(idea).toHaveBeenCalledExactlyOnceWith(words)
+  await second.unmount()
+  await open()
+  await expect.element(field).toHaveValue('')
+})
+
 test('a niche is looked into on Discover, and an unusable link is explained', async () => {
   const navigate = vi.fn()
   const idea = vi.fn()

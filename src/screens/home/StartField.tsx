@@ -1,10 +1,11 @@
 import './StartField.css'
 import { ArrowRight, Compass, Lightbulb, Link } from 'lucide'
-import { type FormEvent, useRef, useState } from 'react'
+import { type FormEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { openLinkFlow } from '../../clients/start-routing.ts'
+import { useKeptText } from '../../clients/use-kept-state.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
 import type { HomeViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -38,7 +39,11 @@ export function StartField({
 }: Pick<HomeViewProps, 'onIdea' | 'onInspect' | 'onNavigate'>) {
   const { t } = useLocale()
   const input = useRef<HTMLInputElement>(null)
-  const [text, setText] = useState('')
+  const [text, setText] = useKeptText('start', '')
+  /** Whoever only looks elsewhere finds their words again. What led somewhere is used. */
+  const isUsed = useRef(false)
+  const forgetUsed = useEffectEvent(() => isUsed.current && setText(''))
+  useEffect(() => () => void forgetUsed(), [])
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useState({ message: '', canRetry: false })
   /** Whoever goes elsewhere while a link is looked up is not called away from there. */
@@ -55,6 +60,7 @@ export function StartField({
       runPendingResearch: () => desktopBridge()?.runPendingResearch?.(),
     })
     setBusy(false)
+    isUsed.current = false
     if (result.kind === 'unsupported') setProblem({ message: LINK_PROBLEMS[result.reason], canRetry: false })
     if (result.kind === 'error') setProblem({ message: result.message, canRetry: true })
   }
@@ -63,6 +69,7 @@ export function StartField({
     event.preventDefault()
     if (busy) return
     setProblem({ message: '', canRetry: false })
+    isUsed.current = true
     if (intent.kind === 'empty') input.current?.focus()
     else if (intent.kind === 'link') void openLink(intent.link)
     else if (intent.kind === 'idea') onIdea(intent.text)
@@ -86,6 +93,7 @@ export function StartField({
             aria-label={name}
             placeholder={name}
             onChange={(event) => {
+              isUsed.current = false
               setText(event.target.value)
               setProblem({ message: '', canRetry: false })
             }}
