@@ -4,7 +4,7 @@ import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { UNREACHABLE } from '../models/core/unreachable.ts'
 import type { ActionUi } from './action-ui.ts'
-import { type ChatMessage, type MessageOf, turnMessages } from './chat-messages.ts'
+import { type ChatMessage, type ConsentDetails, type MessageOf, turnMessages } from './chat-messages.ts'
 import { createChatSession } from './chat-session.ts'
 
 const t = (german: string) => german
@@ -121,18 +121,24 @@ test('whoever objects while actions run stops them, and is heard next', async ()
   ])
 })
 
-test('"Stopp" below the question whether an automation shall pause is a yes', async () => {
+const pause: ConsentDetails = { kind: 'change', title: '', name: 'Tipps', changes: [], ends: true }
+test.each([
+  ['Stopp!', pause],
+  ['Ja, pausieren', pause],
+  ['yes, stop it', pause],
+  ['Ja, löschen bitte', { kind: 'remove-slide', slide: 2 }],
+] as const)('"%s" repeats what the question asks, and is a yes', async (said, details) => {
   const chat = createChatSession({
     ask: async () => pausing,
     async runActions(_, ui) {
-      answers.push(await ui.consent({ kind: 'change', title: '', name: 'Tipps', changes: [], ends: true }))
+      answers.push(await ui.consent(details))
       return []
     },
     t,
   })
-  chat.say('Halt die Automation an')
+  chat.say('Halt die Automation an und lösch die zweite')
   await vi.waitUntil(() => chat.getState().messages.some(asks))
-  expect(chat.say('Stopp!')).toBe(true)
+  expect(chat.say(said)).toBe(true)
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([true])
 })

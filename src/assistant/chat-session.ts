@@ -8,6 +8,7 @@ import type { ActionUi } from './action-ui.ts'
 import {
   answersInWords,
   type ChatMessage,
+  type ConsentDetails,
   isUnanswered,
   type MessageOf,
   type RunStep,
@@ -49,8 +50,16 @@ type NewMessage = ChatMessage extends infer Message
 const SAID_YES =
   /^(?:ja|jo|jau|jap|jep|jawohl|(?:na )?klar|natürlich|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:ja|bitte|danke|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|automatisch posten|mach(?: das| mal)?|please|thanks|thank you|do it|go ahead|apply(?: times)?|post automatically))*[^\w?]*$/i
 const SAID_NO =
-  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:nein|danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you|keep (?:it(?: paused)?|them)|approve first))*\W*$/i
+  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:nein|danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you|(?:keep|leave) (?:it(?: paused)?|as is)|approve first))*\W*$/i
 const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
+/** Or they repeat what it asks: "ja, pausieren". */
+const REPEATS: Partial<Record<ConsentDetails['kind'] | 'end', RegExp>> = {
+  end: /^(?:stopp?(?:en)?|halt|pausieren?|pause|ausschalten|(?:turn|switch) (?:it )?off)(?:\W+(?:bitte|mal|das|sie|please|it|that))*\W*$/i,
+  change: /^(?:ändern?|machen|fortsetzen|ausführen|change|resume|run)(?:\W+(?:bitte|please|it))*\W*$/i,
+  resume: /^(?:fortsetzen|resume)(?:\W+(?:bitte|please|it))*\W*$/i,
+  'remove-slide':
+    /^(?:(?:die )?(?:slide )?(?:entferne?n?|lösche?n?)|weg|(?:remove|delete)(?: (?:the )?slide)?)(?:\W+(?:bitte|damit|sie|please|it))*\W*$/i,
+}
 const OBJECTS =
   /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no(?! problem| worries)|not th(?:at|e)|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es))(?![\wäöüß])/i
 
@@ -215,9 +224,13 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     questions.delete(id)
   }
 
-  function endsPosting(question: string | undefined): boolean {
+  function saysYes(question: string | undefined, said: string): boolean {
     const asked = state.messages.find(({ id }) => id === question)
-    return asked?.role === 'consent' && asked.details.kind === 'change' && asked.details.ends === true
+    if (asked?.role !== 'consent') return false
+    const { details } = asked
+    const repeats = REPEATS[details.kind === 'change' && details.ends ? 'end' : details.kind]
+    const wish = said.replace(/^(?:(?:ja|yes|ok|okay|bitte|please)\W+)+/i, '')
+    return SAID_YES.test(said) || repeats?.test(wish) === true
   }
 
   /** Nobody answers any more: whatever waits gets a no. */
@@ -242,7 +255,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     const [question] = questions.keys()
     const isStop = SAID_STOP.test(said)
     const isNo = SAID_NO.test(said)
-    const isYes = isStop ? endsPosting(question) : SAID_YES.test(said)
+    const isYes = saysYes(question, said)
     if (question && (isYes || isNo)) {
       settle(question, isYes)
       update({ status: t('Arbeite …') })

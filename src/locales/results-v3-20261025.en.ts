@@ -86,7 +86,7 @@ export default {
   'Zeiten übernommen': 'Times applied',
   'Zeiten bleiben': 'Times unchanged',
   'Ja, Zeiten übernehmen': 'Yes, apply times',
-  'Nein, so lassen': 'No, keep them',
+  'Nein, so lassen': 'No, leave as is',
   'Neue Zeiten: ja': 'New times: yes',
   'Neue Zeiten: nein, so lassen': 'New times: no, keep them',
   '{scope}: Für diese Auswahl liefern die Plattformen noch keine Aufrufe.': '{scope}: The platforms do not provide views for this selection yet.',
