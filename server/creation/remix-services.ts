@@ -122,6 +122,7 @@ export interface RemixServices extends StickerTools {
   analyzePost(
     postId: string,
     options: {
+      workspaceId: string
       signal?: AbortSignal
       onProgress?(progress: { completed: number; total: number; done: number[] }): void
       onBatch?(timing: JsonRecord): void

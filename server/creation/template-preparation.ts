@@ -176,6 +176,7 @@ async function readTemplate(
     'analysis',
     () =>
       remix.analyzePost(textForm(sourceId), {
+        workspaceId,
         signal,
         onBatch: (timing) => record({ ...labels, ...timing, phase: 'analysis-batch' }),
         onProgress({ completed, total, done }) {

@@ -35,7 +35,7 @@ export interface StudioRoutesOptions {
   draftFromTemplate: DraftFromTemplate
   savePostImages: (post: Post) => Promise<unknown>
   /** Reads the originals of a captured post. */
-  analyzePost: (postId: string, options?: { signal?: AbortSignal }) => Promise<JsonRecord>
+  analyzePost: (postId: string, options: { workspaceId: string; signal?: AbortSignal }) => Promise<JsonRecord>
 }
 
 const postPath = /^\/api\/posts\/(\d+)\/(warm-remix|analyze)$/
@@ -68,11 +68,11 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
   }
 
   /** Does the slow part of an own version while its maker still chooses. */
-  async function warm(post: Post): Promise<void> {
+  async function warm(post: Post, workspaceId: string): Promise<void> {
     warming.add(post.id)
     try {
       await savePostImages(post)
-      await analyzePost(post.id)
+      await analyzePost(post.id, { workspaceId })
     } catch (error) {
       const message = messageOf(error)
       console.error('[remix-warm]', `${post.id}:`, message.slice(0, 200))
@@ -98,13 +98,13 @@ export function createStudioRoutes(options: StudioRoutesOptions): RouteHandler {
     if (action === 'warm-remix') {
       const post = findPost(id, workspaceId, 404)
       const started = !busy && !warming.has(id)
-      if (started) void warm(post)
+      if (started) void warm(post, workspaceId)
       json(response, 202, { started })
     } else if (busy) {
       json(response, 409, busy)
     } else {
       findPost(id, workspaceId)
-      const analysis = await analyzePost(id, { signal: whenClientLeaves(response) })
+      const analysis = await analyzePost(id, { workspaceId, signal: whenClientLeaves(response) })
       json(response, 200, analysis)
     }
     return true

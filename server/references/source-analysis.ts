@@ -40,10 +40,13 @@ export interface AnalysisListener {
   onBatch?(timing: BatchTiming): void
 }
 
-/** Reads the saved originals of a captured post once for everyone who asks, and keeps what they say on the post. */
+/**
+ * Reads the saved originals of a captured post once for everyone who asks, and keeps what they say on the post. Several
+ * brands may have captured it: the AI of the one that asks first reads it.
+ */
 export type AnalyzePost = (
   postId: string,
-  options?: AnalysisListener & { signal?: AbortSignal },
+  options?: AnalysisListener & { workspaceId?: string; signal?: AbortSignal },
 ) => Promise<ReferencePost>
 
 interface SourceAnalysisOptions {
@@ -124,7 +127,11 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
     }
   }
 
-  async function analyze(postId: string, signal: AbortSignal): Promise<ReferencePost> {
+  async function analyze(
+    postId: string,
+    workspaceId: string | undefined,
+    signal: AbortSignal,
+  ): Promise<ReferencePost> {
     const onProgress = (progress: AnalysisProgress) => {
       const audience = audiences.get(postId)
       if (audience) audience.last = progress
@@ -158,7 +165,7 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
           {
             task: 'reference',
             kind: 'vision',
-            workspaceId: textForm(post.workspaceId) || undefined,
+            workspaceId: workspaceId ?? (textForm(post.workspaceId) || undefined),
             images,
             imageCount: batch.length,
             caption: textForm(post.caption),
@@ -181,13 +188,13 @@ export function createSourceAnalysis(options: SourceAnalysisOptions): AnalyzePos
     return store.put('post', { ...latest, blueprint, analysisSignature: signature })
   }
 
-  return async (postId, { signal, ...listener } = {}) => {
+  return async (postId, { workspaceId, signal, ...listener } = {}) => {
     const audience = audiences.get(postId) ?? { listeners: new Set() }
     audiences.set(postId, audience)
     audience.listeners.add(listener)
     if (audience.last) listener.onProgress?.(audience.last)
     try {
-      return await shared.join(postId, (all) => analyze(postId, all), signal)
+      return await shared.join(postId, (all) => analyze(postId, workspaceId, all), signal)
     } finally {
       audience.listeners.delete(listener)
       if (audience.listeners.size === 0) audiences.delete(postId)

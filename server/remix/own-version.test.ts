@@ -352,11 +352,12 @@ for (const { name, answer, says } of badAnalyses) {
   })
 }
 
-test('the template of a brand is read by the AI that the brand chose', async () => {
+test('a template that several brands captured is read by the AI of the one that asks', async () => {
   store.put('workspace-ai', { id: 'kiln', visionProvider: 'openai', visionModel: 'gpt-6.1-sol' })
-  store.put('post', { ...store.get<ReferencePost>('post', TEMPLATE_ID)!, workspaceId: 'kiln' })
+  const post = store.get<ReferencePost>('post', TEMPLATE_ID)!
+  store.put('post', { ...post, workspaceId: 'main', workspaceIds: ['kiln', 'main'] })
   const before = providers.requests.length
-  await references.analyzePost(TEMPLATE_ID)
+  await references.analyzePost(TEMPLATE_ID, { workspaceId: 'kiln' })
   const models = providers.requests.slice(before).map(({ body }) => body.model)
   expect(new Set(models)).toEqual(new Set(['gpt-6.1-sol']))
 })
