@@ -245,18 +245,18 @@ test('changed times take the place of the old ones, and a pause forgets nothing 
   ])
 })
 
-test('of similar subjects that its owner wrote down, each gets its draft once', async () => {
-  const list = ['Dónde comer en Girona', 'Dónde comer en Figueras', 'Dónde comer en Figueras']
-  saveAutomation({ topics: { mode: 'list', list } })
-  server.schedulePass()
-  await server.processPass()
-  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[1] }])
-  await server.processPass()
-  expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual(
-    list.slice(0, 2).map((topic) => ['ready', topic]),
-  )
-  expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
-})
+test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23', 'Psalm 121']]])(
+  'of similar subjects that its owner wrote down, as %j, each gets its draft once',
+  async (list) => {
+    saveAutomation({ topics: { mode: 'list', list: [...list, list[1]] } })
+    server.schedulePass()
+    await server.processPass()
+    expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 2, nextTopic: list[1] }])
+    await server.processPass()
+    expect(runsOf().map(({ state, topic }) => [state, topic])).toEqual(list.map((topic) => ['ready', topic]))
+    expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
+  },
+)
 
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })

@@ -46,14 +46,23 @@ function similarity(one: string, other: string): number {
   return shared / (words.size + others.size - shared)
 }
 
+const numbersIn = (topic: string) => topic.match(/\d+/g)?.join()
+
 /**
  * Whether something like it was there already. Where somebody wrote a list, "Where to eat in Girona" was none of
- * "Where to eat in Figueras" if both are on it.
+ * "Where to eat in Figueras" if both are on it, and "Psalm 23" none of "Psalm 121".
  */
 export function isRepeat(candidate: string, used: readonly string[], list: readonly string[] = []): boolean {
   return used.some((each) => {
     const likeness = similarity(candidate, each)
-    return likeness >= SIMILAR && !list.some((other) => similarity(other, each) > likeness)
+    const isOtherNumber = numbersIn(candidate) !== numbersIn(each)
+    const isNearer = (other: string) => {
+      const others = similarity(other, each)
+      return (
+        others > likeness || (isOtherNumber && others === likeness && numbersIn(other) === numbersIn(each))
+      )
+    }
+    return likeness >= SIMILAR && !list.some(isNearer)
   })
 }
 
