@@ -6,15 +6,13 @@ const CONTROLS = `button, a[href], select, summary, label, [role="button"], [rol
   input:is([type="checkbox"], [type="radio"], [type="range"])`
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
-const NEXT_TAP_PX = 24
+export const NEXT_TAP_PX = 24
 /** What the first press opens, the second would close again, as if nothing had happened. */
 const OPENERS = 'summary, [aria-expanded]'
-/** Whoever saw nothing happen presses again after a moment. */
-const AGAIN_MS = 1500
 /** Nobody means more by one press. */
 const KEPT = 6
 
-interface Press {
+export interface Press {
   control: Element | null
   label: string | undefined
   at: number
@@ -23,30 +21,11 @@ interface Press {
 }
 
 /** The newest first. */
-const presses: Press[] = []
+export const presses: Press[] = []
 let taps = 1
 
 /** How many quick presses at one place this is, as far as they can be told apart. Keys count as none. */
 export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => detail && Math.max(detail, taps)
-
-/** The press that another control got at the place of this one a moment ago. */
-function pressBefore(): Press | undefined {
-  const [press, ...earlier] = presses
-  if (!press || performance.now() - press.at > AGAIN_MS) return
-  const isHere = ({ x, y }: Press) => Math.hypot(press.x - x, press.y - y) < NEXT_TAP_PX
-  return earlier.find(
-    (each) => press.at - each.at < AGAIN_MS && isHere(each) && each.control !== press.control,
-  )
-}
-
-/** For what a press brings in right where it was made, and must not be chosen unseen: whether this one does so. */
-export const isUnseen = (): boolean => pressBefore() !== undefined
-
-/** For the buttons of a list whose rows move up once they are done: whether this one was meant for the row before. */
-export const isForRowBefore = (): boolean => {
-  const before = pressBefore()
-  return before !== undefined && before.label === presses[0]?.label
-}
 
 /**
  * Quick presses on one and the same control all count, unless it opens something; those that meet another one than the
