@@ -12,16 +12,30 @@ test('unsaved changes are given up only when the user says so', async () => {
   const request = aRequest()
   guard.guard(request, repeat)
   guard.guard(aRequest(), repeat)
-  await settled()
   expect(request.preventDefault).toHaveBeenCalled()
+  await vi.waitFor(() => expect(showDialog).toHaveBeenCalled(), 5000)
+  await settled()
   expect(showDialog).toHaveBeenCalledOnce()
   expect(repeat).not.toHaveBeenCalled()
 
   showDialog.mockResolvedValue(1)
   guard.guard(aRequest(), repeat)
-  await settled()
-  expect(repeat).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(repeat).toHaveBeenCalledOnce(), 5000)
   expect(guard.isClean()).toBe(true)
+})
+
+test('whoever closes in the middle of a sentence isn’t asked about words that are saved a moment later', async () => {
+  const showDialog = vi.fn(async () => 0)
+  const guard = createEditorGuard({ showDialog, isPublishing: () => false })
+  guard.setState({ dirty: true, busy: false })
+  const repeat = vi.fn()
+  guard.guard(aRequest(), repeat)
+  guard.setState({ dirty: true, busy: true })
+  await settled()
+  expect(repeat).not.toHaveBeenCalled()
+  guard.setState({ dirty: false, busy: false })
+  await vi.waitFor(() => expect(repeat).toHaveBeenCalledOnce())
+  expect(showDialog).not.toHaveBeenCalled()
 })
 
 test('work that began while the question stood there is not lost to the answer', async () => {

@@ -31,20 +31,35 @@ export interface EditorGuard {
   guard(event: Refusable, repeat: () => void): void
 }
 
+/** The interface saves what was typed within a second. Nobody has to decide about words that are safe by then. */
+const SAVING_MS = 1500
+
 export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptions): EditorGuard {
   const clean: EditorState = { dirty: false, busy: false }
   let state = clean
   let isAsking = false
   let isStranded = false
   let isLeftSending = false
+  let tellClean = () => {}
 
   const isBusy = () => state.busy && !isStranded
   /** The service ends with the program, and with it what it draws. A reload ends nothing. */
   const isBusyElsewhere = () => state.elsewhere === true && !isStranded
   const isSending = () => Boolean(state.sends?.length) && !isStranded
   const isClean = () => !state.dirty && !state.busy
+  const isFree = (action: 'close' | 'reload') => isClean() && !(action === 'close' && isBusyElsewhere())
+
+  function saved(): Promise<void> {
+    if (!state.dirty || isStranded) return Promise.resolve()
+    return new Promise((resolve) => {
+      tellClean = resolve
+      setTimeout(resolve, SAVING_MS)
+    })
+  }
 
   async function ask(action: 'close' | 'reload'): Promise<boolean> {
+    await saved()
+    if (isFree(action)) return true
     if (isBusy()) {
       await showDialog(busyNotice())
       return false
@@ -61,7 +76,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   }
 
   async function confirmDiscard(action: 'close' | 'reload' = 'close'): Promise<boolean> {
-    if (isClean() && !(action === 'close' && isBusyElsewhere())) return true
+    if (isFree(action)) return true
     if (isAsking) return false
     isAsking = true
     try {
@@ -76,6 +91,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     setState(next) {
       isLeftSending = false
       state = { ...next }
+      if (isClean()) tellClean()
       return { ...next }
     },
     isClean,
@@ -83,6 +99,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     forgetPage() {
       isLeftSending = isSending()
       state = clean
+      tellClean()
     },
     leavesSending: () => isLeftSending,
     setStranded(stranded) {

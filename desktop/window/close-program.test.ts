@@ -61,7 +61,7 @@ test('nothing ends the program while it publishes, and then it leaves its window
   editor.setState({ dirty: true, busy: false })
   showDialog.mockResolvedValue(1)
   window.close()
-  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true), 5000)
   const place = { x: 0, y: 0, width: 800, height: 600 }
   expect(await readWindowState(file)).toEqual({ ...place, maximized: true })
 })
