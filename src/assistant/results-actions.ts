@@ -171,9 +171,10 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
   const post = findResultPost(await brandPosts(), args)
   if (!post) throw new AppError('Diesen Beitrag finde ich unter Ergebnisse nicht.')
   const origin = makeMoreInput(post)
-  await app().makeMore({ ...origin })
+  const replaced = await app().makeMore({ ...origin })
   const text = 'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.'
-  return { text: t(text, { title: origin.title.slice(0, 60) }) }
+  const before = replaced ? ` ${t('Vorher stand dort: {text}', { text: replaced })}` : ''
+  return { text: t(text, { title: origin.title.slice(0, 60) }) + before }
 }
 
 async function searchLikeWinner({ args: { postKey }, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
