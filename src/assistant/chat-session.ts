@@ -167,7 +167,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       const steps = actions.map(
         ({ label, type }): RunStep => ({ label: label || type, state: 'pending', detail: '' }),
       )
-      const detail = t('Das wurde nicht gemacht. Sag es noch einmal.')
+      const detail = t('Das wurde nicht gemacht.')
       steps.push(...undone.map((label): RunStep => ({ label, state: 'failed', detail })))
       const added = add(
         ...(reply ? [{ role: 'assistant' as const, text: reply }] : []),
