@@ -13,6 +13,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { AUTOMATION_CHANNELS } from '../models/planning/automation.ts'
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
+import { hasPlannedPosts } from '../models/planning/planned-posts.ts'
 import { DEFAULT_CAPS } from '../models/planning/posting-rhythm.ts'
 import { type ScoredPost, withAccountScores } from '../models/results/account-scores.ts'
 import { automationProposal, slotTime } from '../models/results/best-times.ts'
@@ -203,6 +204,13 @@ export async function findAutomation(wanted: unknown): Promise<ListedAutomation>
   return automation
 }
 
+/** What its owner has to hear of posts that stay as they are when it changes; empty when there are none. */
+export async function postsThatStay(automation: ListedAutomation, t: Translate): Promise<string> {
+  const { jobs } = await readSchedule(automation.workspaceId).catch(() => ({ jobs: [] }))
+  if (!hasPlannedPosts(automation, jobs)) return ''
+  return ` · ${t('Gespeichert. Bereits geplante Beiträge bleiben im Kalender.')}`
+}
+
 /** A question may wait for hours: what was agreed to must still be what happens. */
 export async function findUnchanged(asked: ListedAutomation): Promise<ListedAutomation> {
   const latest = await findAutomation(asked.id)
@@ -256,7 +264,8 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   } else {
     await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
   }
-  return { text: t('„{name}“ postet jetzt um {times}.', { name, times: shown }), id }
+  const text = t('„{name}“ postet jetzt um {times}.', { name, times: shown })
+  return { text: text + (await postsThatStay(latest, t)), id }
 }
 
 /** Carries out what has to do with results; undefined for any other action. */
