@@ -116,6 +116,7 @@ test.each([
     { times: ['8.00', '19 Uhr'], weekdays: ['Montag', 'Mi', 7, '4-5'], language: 'Englisch' },
     { times: ['08:00', '19:00'], weekdays: [1, 3, 0, 4, 5], language: 'en' },
   ],
+  ['automation.update', { weekdays: 'Fr-So' }, { weekdays: [5, 6, 0] }],
   ['editor.rewrite', { slides: '3, 4' }, { slides: ['3', '4'] }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
 ] as const)(

@@ -159,7 +159,7 @@ function readArg(name: string, value: unknown): unknown {
         .split(/\s*,\s*/)
         .filter(Boolean)
   if (name === 'times') return list.map(timeOfDay)
-  if (name === 'weekdays') return list.flatMap(numbersIn).map(weekdayOf)
+  if (name === 'weekdays') return list.flatMap(weekdaysIn)
   return name === 'slides' ? list.flatMap(numbersIn) : list
 }
 
@@ -178,7 +178,18 @@ function weekdayOf(named: unknown): unknown {
   return Number.isInteger(Number(named)) ? Number(named) % 7 : named
 }
 
-/** "2-5" are four slides, or days. */
+/** "Mo-Fr" are five days, and "Sa-So" two. */
+function weekdaysIn(named: unknown): unknown[] {
+  const [first, last] = String(named)
+    .split(/\s*[-–]\s*/)
+    .map(weekdayOf)
+    .map(Number)
+  if (first === undefined || !Number.isInteger(first)) return [named]
+  const count = last === undefined || !Number.isInteger(last) ? 1 : ((last - first + 7) % 7) + 1
+  return Array.from({ length: count }, (_, index) => (first + index) % 7)
+}
+
+/** "2-5" are four slides. */
 function numbersIn(named: unknown): unknown[] {
   const [, first, last] = /^(\d{1,2})\s*[-–]\s*(\d{1,2})$/.exec(String(named)) ?? []
   const count = Number(last) - Number(first) + 1

@@ -510,8 +510,11 @@ test('a change to an automation keeps everything that was not asked for', async 
     list: Array.from({ length: 60 }, (_, index) => `Suppe ${index}`),
     theme: '',
   }
-  await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
+  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', ...stored, runs: [{ draftId: 'd1' }] }] })
+  answers['/api/schedule'] = () => ({ jobs: [{ draftId: 'd1', state: 'scheduled' }], rhythms: [] })
+  const [told] = await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
+  expect(told).toMatchObject({ text: expect.stringContaining('Bereits geplante Beiträge bleiben') })
 
   // Of a long list, the assistant was shown only the beginning.
   await run([['automation.update', { id: 'a1', topics: ['Neu', 'Suppe 1', '… (+57)'] }]], () => true)
@@ -550,9 +553,10 @@ test('whoever has automatic posting switched off or on gets just that, on only a
     cta: { enabled: false, text: '' },
     schedule: { times: [], weekdays: [] },
     slots: { times: ['09:00'] },
-    runs: [{ slotAt: '2999-01-01T09:00:00.000Z', autopilot: { jobId: 'job-1' } }],
+    runs: [{ draftId: 'd1' }],
   }
   answers['/api/automations'] = () => ({ automations: [automation] })
+  answers['/api/schedule'] = () => ({ jobs: [{ draftId: 'd1', state: 'scheduled' }], rhythms: [] })
   const [paused] = await run([['automation.pause', { id: 'a1' }]], () => true)
   expect(paused).toMatchObject({ ok: true, text: expect.stringContaining('Bereits geplante Beiträge') })
   answers['/api/automations/a1/update'] = () => automation

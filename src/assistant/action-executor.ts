@@ -42,7 +42,7 @@ import { createAsksFirst, shownValues } from './asks-first.ts'
 import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
-import { findAutomation, findUnchanged, runResultsAction } from './results-actions.ts'
+import { findAutomation, findUnchanged, postsThatStay, runResultsAction } from './results-actions.ts'
 
 export interface ActionContext {
   workspaces: readonly ActiveWorkspace[]
@@ -468,12 +468,10 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
 }
 
 async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
-  const { id, runs } = await findAutomation(args.id)
-  await pauseAutomation(id)
-  const isPlanned = recordsOf(runs).some(
-    ({ autopilot, slotAt }) => recordOf(autopilot).jobId && Date.parse(textForm(slotAt)) > Date.now(),
-  )
-  return done(isPlanned ? ui.t('Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.') : '')
+  const automation = await findAutomation(args.id)
+  await pauseAutomation(automation.id)
+  const isPlanned = await postsThatStay(automation, ui.t)
+  return done(isPlanned && ui.t('Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.'))
 }
 
 async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
@@ -556,13 +554,14 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
   }
+  const saved = name + (await postsThatStay(automation, ui.t))
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'
-  if (!isWished || updated.delivery === 'autopilot') return done(name, id)
+  if (!isWished || updated.delivery === 'autopilot') return done(saved, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
   // Nothing goes out until its owner lets it go on.
   const state = begins && automation.status === 'paused' ? ` · ${ui.t('Pausiert')}` : ''
-  return done(`${name} · ${deliveryText(begins, ui)}${state}`, id)
+  return done(`${saved} · ${deliveryText(begins, ui)}${state}`, id)
 }
 
 /** False after a no. */

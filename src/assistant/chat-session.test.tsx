@@ -58,6 +58,7 @@ test.each([
   ['ja gerne, mach das', true],
   ['Passt', true],
   ['Na klar, danke', true],
+  ['Ja super, so machen wir das', true],
   ['Yes, post automatically', true],
   ['No, approve first', false],
   ['ja genau', true],

@@ -48,7 +48,7 @@ type NewMessage = ChatMessage extends infer Message
 
 /** What people type below a question, instead of pressing one of its buttons. Some repeat what stands on them. */
 const SAID_YES =
-  /^(?:ja|jo|jau|jap|jep|jawohl|(?:na )?klar|natürlich|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:ja|bitte|danke|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|automatisch posten|mach(?: das| mal)?|please|thanks|thank you|do it|go ahead|apply(?: times)?|post automatically))*[^\w?]*$/i
+  /^(?:ja|jo|jau|jap|jep|jawohl|(?:na )?klar|natürlich|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:ja|bitte|danke|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|übernimm (?:das|es|sie)|(?:so )?machen wir(?: das| es)?(?: so)?|perfekt|super|automatisch posten|mach(?: das| mal)?|please|thanks|thank you|do it|go ahead|apply(?: times)?|post automatically))*[^\w?]*$/i
 const SAID_NO =
   /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:nein|danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you|(?:keep|leave) (?:it(?: paused)?|as is)|approve first))*\W*$/i
 const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
@@ -167,7 +167,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       const steps = actions.map(
         ({ label, type }): RunStep => ({ label: label || type, state: 'pending', detail: '' }),
       )
-      const detail = t('Das wurde nicht gemacht. Sag es noch einmal.')
+      const detail = t('Das wurde nicht gemacht.')
       steps.push(...undone.map((label): RunStep => ({ label, state: 'failed', detail })))
       const added = add(
         ...(reply ? [{ role: 'assistant' as const, text: reply }] : []),

@@ -13,6 +13,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { AUTOMATION_CHANNELS } from '../models/planning/automation.ts'
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
+import { hasPlannedPosts } from '../models/planning/planned-posts.ts'
 import { DEFAULT_CAPS } from '../models/planning/posting-rhythm.ts'
 import { type ScoredPost, withAccountScores } from '../models/results/account-scores.ts'
 import { automationProposal, slotTime } from '../models/results/best-times.ts'
@@ -171,9 +172,10 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
   const post = findResultPost(await brandPosts(), args)
   if (!post) throw new AppError('Diesen Beitrag finde ich unter Ergebnisse nicht.')
   const origin = makeMoreInput(post)
-  await app().makeMore({ ...origin })
+  const replaced = await app().makeMore({ ...origin })
   const text = 'Creator mit „{title}“ geöffnet – Look, Hook-Art, Format und Slide-Anzahl sind vorbelegt.'
-  return { text: t(text, { title: origin.title.slice(0, 60) }) }
+  const before = replaced ? ` ${t('Vorher stand dort: {text}', { text: replaced })}` : ''
+  return { text: t(text, { title: origin.title.slice(0, 60) }) + before }
 }
 
 async function searchLikeWinner({ args: { postKey }, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
@@ -200,6 +202,13 @@ export async function findAutomation(wanted: unknown): Promise<ListedAutomation>
   const automation = automations.find(({ id }) => id === wanted)
   if (!automation) throw new AppError('Diese Automation finde ich nicht.')
   return automation
+}
+
+/** What its owner has to hear of posts that stay as they are when it changes; empty when there are none. */
+export async function postsThatStay(automation: ListedAutomation, t: Translate): Promise<string> {
+  const { jobs } = await readSchedule(automation.workspaceId).catch(() => ({ jobs: [] }))
+  if (!hasPlannedPosts(automation, jobs)) return ''
+  return ` · ${t('Gespeichert. Bereits geplante Beiträge bleiben im Kalender.')}`
 }
 
 /** A question may wait for hours: what was agreed to must still be what happens. */
@@ -255,7 +264,8 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   } else {
     await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
   }
-  return { text: t('„{name}“ postet jetzt um {times}.', { name, times: shown }), id }
+  const text = t('„{name}“ postet jetzt um {times}.', { name, times: shown })
+  return { text: text + (await postsThatStay(latest, t)), id }
 }
 
 /** Carries out what has to do with results; undefined for any other action. */

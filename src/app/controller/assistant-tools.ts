@@ -135,7 +135,9 @@ export function createAssistantTools(app: AppController): AppSurface {
     logo: () => String(app.get().brandForm?.logo || app.workspace.logo || ''),
     async makeMore(origin) {
       await leaveDialogs()
+      const before = begunIdea(app)
       await commands.makeMore(origin)
+      return before
     },
     async discoverWinner(result) {
       await leaveDialogs()

@@ -1199,6 +1199,8 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   }
   const template = { kind: 'starter', id: 'slow-mornings' }
   expect(app.get().draft).toMatchObject({ topic: 'Slow evenings', template })
+  // What was typed there has to make room.
+  expect(await tools.makeMore({ title: 'Loud mornings' })).toBe('Slow evenings')
 })
 
 test('"Back" from a text that the menu opened leads to the section of the settings where one was', async () => {

@@ -23,8 +23,8 @@ export interface AppSurface extends AssistantSurface {
   reload(): Promise<JsonRecord>
   /** The brand's logo address, or empty. */
   logo(): string
-  /** A new slideshow like the one that the origin names. */
-  makeMore(origin: JsonRecord): Promise<void>
+  /** A new slideshow like the one that the origin names. Tells which idea had to make room for it. */
+  makeMore(origin: JsonRecord): Promise<string>
   /** False when the post offers no topic to search for. */
   discoverWinner(result: JsonRecord): Promise<boolean>
 }

@@ -19,6 +19,7 @@ import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
 import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
+import { hasPlannedPosts } from '../../../models/planning/planned-posts.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../../models/planning/schedule-job.ts'
 import { AUTOPILOT_ON } from '../use-plan.ts'
@@ -87,9 +88,7 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     [],
   )
 
-  /** Some of its posts go out whatever becomes of it, those that its owner has approved among them. */
-  const hasPlannedPosts = ({ runs }: ListedAutomation): boolean =>
-    jobs.some(({ draftId, state }) => state === 'scheduled' && runs.some((made) => made.draftId === draftId))
+  const keepsPosts = (automation: ListedAutomation) => hasPlannedPosts(automation, jobs)
 
   async function run(id: string, action: () => Promise<unknown>, notice = ''): Promise<void> {
     setBusy(id)
@@ -116,20 +115,20 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     busy,
     isWorking: isWorking || state?.working === true,
     read,
-    hasPlannedPosts,
+    hasPlannedPosts: keepsPosts,
     runNow: ({ id }: ListedAutomation) =>
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
     toggle: (automation: ListedAutomation) => {
       const { id, status } = automation
       if (status !== 'active') return run(id, () => resumeAutomation(id))
       const notice = 'Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.'
-      return run(id, () => pauseAutomation(id), hasPlannedPosts(automation) ? notice : '')
+      return run(id, () => pauseAutomation(id), keepsPosts(automation) ? notice : '')
     },
     remove: (automation: ListedAutomation) =>
       run(
         automation.id,
         () => deleteAutomation(automation.id),
-        hasPlannedPosts(automation)
+        keepsPosts(automation)
           ? 'Automation gelöscht. Bereits geplante Beiträge bleiben im Kalender.'
           : 'Automation gelöscht. Erstellte Entwürfe bleiben.',
       ),
