@@ -12,6 +12,8 @@ export const NEXT_TAP_PX = 24
 const OPENERS = 'summary, [aria-expanded]'
 /** Nobody means more by one press. */
 const KEPT = 6
+/** What they meet is pressed or deleted. */
+const KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 /** A hand that shakes presses a key again before anyone could see what the first press did. */
 const NEXT_KEY_MS = 300
 
@@ -64,10 +66,9 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
 
 function stopStrayKey(event: KeyboardEvent): void {
   const { key, target, timeStamp: at, repeat } = event
-  const isPress = key === 'Enter' || key === ' '
   const follows = keyed.count > 0 && key === keyed.key && (repeat || at - keyed.at < NEXT_KEY_MS)
   if (!follows) Object.assign(keyed, { key, target, count: 0 })
-  if (isPress && !repeat) keyed.count++
+  if (KEYS.includes(key) && !repeat) keyed.count++
   keyed.at = at
   if (!follows) return
   const control = target instanceof Element ? target.closest(CONTROLS) : null
