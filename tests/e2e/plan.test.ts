@@ -384,6 +384,11 @@ test('where a planned post goes is no choice for the next slideshow', async () =
   await button('Publish…').click()
   await instagram.waitFor()
   expect(await instagram.isChecked()).toBe(true)
+
+  // The keyboard passes no part of the panel.
+  await button('Connect').last().focus()
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('Music & disclosure')
   await page.keyboard.press('Escape')
 })
 
