@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react'
 import { openContextMenu } from './context-menu.ts'
 import type { MenuItem } from './menu-items.ts'
 import { ContextMenuHost, MenuButton } from './menus.tsx'
+import { ignoreStrayPresses } from './stray-presses.ts'
 
 const item = (name: string) => page.getByRole('menuitem', { name })
 
@@ -98,4 +99,16 @@ test('chosen from with the pointer, a context menu gives the focus back before t
   await item('Copy').click()
   await userEvent.keyboard('{Escape}')
   expect(keys).toEqual(['Escape'])
+})
+
+test('a key pressed twice by a hand that shakes opens a menu, and chooses nothing from it', async () => {
+  ignoreStrayPresses()
+  const { chosen, button } = await openMenu()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(button).toHaveFocus()
+  await userEvent.keyboard('{Enter}{Enter}')
+  await expect.element(item('Duplicate')).toHaveFocus()
+  expect(chosen).not.toHaveBeenCalled()
+  await userEvent.keyboard('{ArrowDown}{ArrowUp}{Enter}')
+  expect(chosen).toHaveBeenCalledOnce()
 })

@@ -1,5 +1,6 @@
-// Many people click twice, or hold a key a little longer. By then the page has often moved on: the next row of a list
-// lies under the pointer, or a dialog's main button has the focus. What was meant for one control presses no other.
+// Many people click twice, hold a key a little longer, or press it twice because their hand shakes. By then the page has
+// often moved on: the next row of a list lies under the pointer, or a menu has the focus. What was meant for one control
+// presses no other.
 
 /** In a text field, a second press only places the cursor. */
 const CONTROLS = `button, a[href], select, summary, label, [role="button"], [role="option"], [role="menuitem"],
@@ -11,6 +12,10 @@ export const NEXT_TAP_PX = 24
 const OPENERS = 'summary, [aria-expanded]'
 /** Nobody means more by one press. */
 const KEPT = 6
+/** What they meet is pressed or deleted. */
+const KEYS = ['Enter', ' ', 'Delete', 'Backspace']
+/** A hand that shakes presses a key again before anyone could see what the first press did. */
+const NEXT_KEY_MS = 300
 
 export interface Press {
   control: Element | null
@@ -23,9 +28,12 @@ export interface Press {
 /** The newest first. */
 export const presses: Press[] = []
 let taps = 1
+/** Quick presses of one key, and what the first of them met. */
+const keyed = { key: '', target: null as EventTarget | null, at: 0, count: 0 }
 
-/** How many quick presses at one place this is, as far as they can be told apart. Keys count as none. */
-export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number => detail && Math.max(detail, taps)
+/** How many quick presses at one place, or of one key, this is, as far as they can be told apart. */
+export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number =>
+  detail ? Math.max(detail, taps) : keyed.count
 
 /**
  * Quick presses on one and the same control all count, unless it opens something; those that meet another one than the
@@ -37,20 +45,11 @@ export function ignoreStrayPresses(): void {
   window.addEventListener('pointercancel', () => presses.shift(), true)
   window.addEventListener('mousedown', stopStray, true)
   window.addEventListener('click', stopStray, true)
-
-  let held: EventTarget | null = null
-  window.addEventListener(
-    'keydown',
-    (event) => {
-      if (event.key !== 'Enter' && event.key !== ' ') return
-      if (!event.repeat) held = event.target
-      else if (event.target !== held) stop(event)
-    },
-    true,
-  )
+  window.addEventListener('keydown', stopStrayKey, true)
 }
 
 function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType }: PointerEvent): void {
+  keyed.count = 0
   const [last] = presses
   const follows = last && at - last.at < NEXT_TAP_MS && Math.hypot(x - last.x, y - last.y) < NEXT_TAP_PX
   taps = pointerType === 'touch' && follows ? taps + 1 : 1
@@ -65,7 +64,20 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
   presses.length = Math.min(presses.length, KEPT)
 }
 
+function stopStrayKey(event: KeyboardEvent): void {
+  const { key, target, timeStamp: at, repeat } = event
+  const follows = keyed.count > 0 && key === keyed.key && (repeat || at - keyed.at < NEXT_KEY_MS)
+  if (!follows) Object.assign(keyed, { key, target, count: 0 })
+  if (KEYS.includes(key) && !repeat) keyed.count++
+  keyed.at = at
+  if (!follows) return
+  const control = target instanceof Element ? target.closest(CONTROLS) : null
+  if (target !== keyed.target || control?.matches(OPENERS)) stop(event)
+}
+
 function stopStray(event: MouseEvent): void {
+  // Pressed with a key.
+  if (!event.detail) return
   const count = Math.min(pressCount(event), presses.length)
   const control = presses[0]?.control
   if (count < 2 || !control) return

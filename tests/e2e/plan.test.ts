@@ -304,6 +304,8 @@ test('a double click or a held key presses one control, not what takes its place
   await page.keyboard.down('Enter')
   await page.keyboard.up('Enter')
   expect(await removes.count()).toBe(3)
+  // Right after the last one, it would be the press of a hand that shakes.
+  await page.keyboard.press('Shift')
   await page.keyboard.press('Enter')
   await expect.poll(() => removes.count()).toBe(2)
   await removes.first().dblclick()
@@ -382,6 +384,11 @@ test('where a planned post goes is no choice for the next slideshow', async () =
   await button('Publish…').click()
   await instagram.waitFor()
   expect(await instagram.isChecked()).toBe(true)
+
+  // The keyboard passes no part of the panel.
+  await button('Connect').last().focus()
+  await page.keyboard.press('Tab')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toContain('Music & disclosure')
   await page.keyboard.press('Escape')
 })
 

@@ -94,7 +94,7 @@ export function ComposeView({
     instagram: useRef<HTMLTextAreaElement>(null),
   }
   const [overrideRequest, setOverrideRequest] = useState(0)
-  const musicSection = useRef<HTMLDetailsElement>(null)
+  const musicHead = useRef<HTMLElement>(null)
 
   const write = () => operations.run(({ step, isCurrent }) => step(copy.write(panel.saveDraft, isCurrent)))
   const manage = () => {
@@ -141,8 +141,8 @@ export function ComposeView({
     'open-slide': ({ slideIndex, target }) => openSlide(slideIndex, target),
     'write-copy': write,
     'open-music': () => {
-      if (musicSection.current) musicSection.current.open = true
-      bringIntoView(musicSection.current)
+      musicHead.current?.closest('details')?.setAttribute('open', '')
+      bringIntoView(musicHead.current)
     },
     'open-film': () => {
       onClose()
@@ -300,8 +300,8 @@ export function ComposeView({
         )}
         {native && (
           <TipBeside tip={<InfoTip id="publish.music" />}>
-            <details ref={musicSection} className="compose-music" tabIndex={-1}>
-              <summary>
+            <details className="compose-music">
+              <summary ref={musicHead}>
                 {t('Musik & Kennzeichnung')} <span>{t('Automatisch abgestimmt')}</span>
               </summary>
               <p>

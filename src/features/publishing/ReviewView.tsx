@@ -27,6 +27,7 @@ import { namesOf, type Publishing } from './create-publishing.ts'
 import { EarlierAttempts } from './EarlierAttempts.tsx'
 import type { panelAbilities } from './use-compose.ts'
 import type { Operations } from './use-operations.ts'
+import { plannableTimes } from './views/SchedulePicker.tsx'
 
 interface ReviewViewProps {
   shown: ListedPublication
@@ -239,6 +240,7 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
           type="datetime-local"
           label={t('Datum und Uhrzeit')}
           value={reviewAt}
+          {...plannableTimes()}
           onChange={setReviewAt}
         />
         <Button

@@ -5,6 +5,7 @@ import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { isTouchScreen, usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { pressCount } from '../../kit/stray-presses.ts'
 import { TextField } from '../../kit/TextField.tsx'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
@@ -291,7 +292,7 @@ const JobCard = memo(function JobCard({
           title={title}
           aria-pressed={carried?.id === id}
           // A double click on a free time only fills it.
-          onClick={({ detail }) => detail < 2 && onCarry(post, detail === 0)}
+          onClick={(event) => pressCount(event) < 2 && onCarry(post, event.detail === 0)}
         >
           {title}
         </button>

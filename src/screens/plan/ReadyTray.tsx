@@ -3,6 +3,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { Navigate, PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { isForRowBefore } from '../../kit/second-press.ts'
+import { pressCount } from '../../kit/stray-presses.ts'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps, renewal } from '../../models/publishing/post-steps.ts'
@@ -96,7 +97,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
           aria-pressed={isCarried}
           title={title}
           disabled={!canPlan}
-          onClick={({ detail }) => onCarry(post, detail === 0)}
+          onClick={(event) => pressCount(event) < 2 && onCarry(post, event.detail === 0)}
         >
           {title || t('Beitrag')}
         </button>

@@ -26,7 +26,16 @@ function nextHour(): Date {
   return time
 }
 
-export const isAhead = (time: string | null) => Date.parse(time ?? '') > Date.now() + MINUTE_MS
+export function isAhead(time: string | null): boolean {
+  const leftMs = Date.parse(time ?? '') - Date.now()
+  return leftMs > MINUTE_MS && leftMs <= 30 * DAY_MS
+}
+
+/** With an end, the year has four digits, and what is typed next is the hour. */
+export const plannableTimes = () => ({
+  min: localValue(new Date(Date.now() + 2 * MINUTE_MS)),
+  max: localValue(new Date(Date.now() + 30 * DAY_MS)),
+})
 
 interface SchedulePickerProps {
   channels: readonly string[]
@@ -113,7 +122,7 @@ export function SchedulePicker({
           type="datetime-local"
           label={t('Datum und Uhrzeit')}
           value={custom}
-          min={localValue(new Date(Date.now() + 2 * MINUTE_MS))}
+          {...plannableTimes()}
           // It may also have passed while the dialog stood open.
           error={typed && !isAhead(typed) ? t('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.') : ''}
           onChange={setCustom}

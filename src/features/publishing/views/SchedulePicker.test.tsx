@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { SchedulePicker } from './SchedulePicker.tsx'
+
+const inDays = (days: number) => new Date(Date.now() + days * 86_400_000)
+
+test('a date is typed without a pause between year and hour; one beyond 30 days is refused before the post is prepared', async () => {
+  const onConfirm = vi.fn()
+  const post = {
+    channels: ['tiktok'],
+    busy: false,
+    held: false,
+    lacks: '',
+    initialSlotAt: inDays(1).toISOString(),
+  }
+  await render(<SchedulePicker {...post} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
+  const field = page.getByLabelText('Datum und Uhrzeit')
+  const confirm = page.getByRole('button', { name: 'Schedule' })
+  const type = async (days: number) => {
+    const day = inDays(days)
+    const two = (value: number) => String(value).padStart(2, '0')
+    field.element().focus()
+    await userEvent.keyboard(`${two(day.getMonth() + 1)}${two(day.getDate())}${day.getFullYear()}0815A`)
+    field.element().blur()
+    return new Date(day.setHours(8, 15, 0, 0)).toISOString()
+  }
+  await type(45)
+  await expect
+    .element(page.getByText('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.'))
+    .toBeVisible()
+  await expect.element(confirm).toBeDisabled()
+  const slotAt = await type(3)
+  await confirm.click()
+  expect(onConfirm).toHaveBeenCalledExactlyOnceWith(slotAt)
+})
