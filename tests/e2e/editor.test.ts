@@ -550,6 +550,20 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('Delete')
   await stored(title, (slides) => slides.map((slide) => slide.title)).toEqual(['Tea', 'Coffee second'])
 
+  // Whoever takes back a step with a slide is on that slide again: the next key is meant for it.
+  const steps = [
+    { key: 'Alt+ArrowUp', from: 2, to: 1 },
+    { key: 'Control+d', from: 1, to: 2 },
+  ]
+  for (const { key, from, to } of steps) {
+    const isOn = (n: number) => page.locator(`.film-item:nth-child(${n}) [aria-current]:focus`).waitFor()
+    await page.getByRole('button', { name: `Edit slide ${from}` }).click()
+    await page.keyboard.press(key)
+    await isOn(to)
+    await page.keyboard.press('Control+z')
+    await isOn(from)
+  }
+
   // A text that was added after a click on its slide in the strip is deleted alone, without the slide.
   const added = page.locator('[data-sel-id^="layer-"][data-selected]')
   await page.getByRole('button', { name: 'Edit slide 1' }).click()

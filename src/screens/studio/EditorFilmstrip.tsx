@@ -24,6 +24,7 @@ import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { focusShown } from './editor-shortcuts.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { CheckBadge } from './inspector/CheckBadge.tsx'
 
@@ -180,11 +181,6 @@ function focusThumbnail(index: number): void {
   requestAnimationFrame(() =>
     document.querySelector<HTMLElement>(`.film-item:nth-child(${index + 1}) .film-thumb`)?.focus(),
   )
-}
-
-/** Its keys mean the slide that shows. */
-function focusShown(): void {
-  requestAnimationFrame(() => document.querySelector<HTMLElement>('.film-thumb[aria-current]')?.focus())
 }
 
 const FilmstripItem = memo(

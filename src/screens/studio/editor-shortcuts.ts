@@ -136,6 +136,13 @@ const CANVAS_TOOLS = '[role="toolbar"], .canvas-tools'
 /** A field for a text of the slide. */
 export const SLIDE_TEXT = '[data-rich-text]'
 
+export const isInStrip = (): boolean => document.activeElement?.matches('.film-thumb') === true
+
+/** The strip's keys mean the slide that shows. */
+export function focusShown(): void {
+  requestAnimationFrame(() => document.querySelector<HTMLElement>('.film-thumb[aria-current]')?.focus())
+}
+
 /** The next key means what has just been selected: "Delete" would take the whole slide, which was clicked before. */
 export function leaveStrip(): void {
   const { activeElement } = document

@@ -21,7 +21,7 @@ import type { ViewportCommands } from './canvas/canvas-viewport.ts'
 import { undoInField } from './canvas/field-steps.ts'
 import { isCroppable } from './crop-commands.ts'
 import { createEditorCommands } from './editor-commands.ts'
-import { leaveStrip } from './editor-shortcuts.ts'
+import { focusShown, isInStrip, leaveStrip } from './editor-shortcuts.ts'
 import type { Editor, EditorState } from './editor-state.ts'
 import { createOpenDeck, type EditorHost } from './open-deck.ts'
 import { knownChannels, readPublishChannels, savePublishChannels } from './publish-channels.ts'
@@ -94,10 +94,17 @@ export function useEditorOf(
     // What changes many slides was done from one of them, and nobody has to leave it.
     const isSeenHere = !deepEqual(restored.slides[slideIndex], slides[slideIndex])
     const stays = change?.action === 'text-design' || (change?.action === 'slides' && isSeenHere)
-    const shown = stays ? slideIndex : place < 0 ? beside : place
+    // Whoever takes back an order stays with their slide; after an added one, they are back on the one before it.
+    const seen = slides[slideIndex]
+    const sorted =
+      change?.action === 'slide-order' && seen ? context.slideKeys.find(seen, restored.slides) : -1
+    const isWithdrawn = change?.action === 'slide-add' && restored.slides.length < slides.length
+    const changed = sorted >= 0 ? sorted : isWithdrawn ? place - 1 : place
+    const shown = stays ? slideIndex : place < 0 ? beside : changed
     const index = clamp(change?.slideIndex === undefined ? slideIndex : shown, 0, last)
     // A slide that comes back may well go again.
     if (!change?.action.startsWith('slide-')) leaveStrip()
+    else if (isInStrip()) focusShown()
     const isSelectable = isShownElement(restored.slides[index], change?.selection)
     if (change?.slideIndex !== undefined) deck.goTo(index, isSelectable ? (change.selection ?? null) : null)
     else if (index !== slideIndex) deck.goTo(index)
