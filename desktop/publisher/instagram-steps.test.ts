@@ -29,6 +29,12 @@ for (const [treatment, proof] of shares) {
   }, 60_000)
 }
 
+test('a carousel reaches Instagram while that still asks whether it may send notifications', async () => {
+  room.instagram.treatment.asksToNotify = true
+  expect(await post({ platform: 'instagram' }).receipt).toMatchObject({ confirmed: true })
+  expect(room.instagram.posts).toMatchObject([{ photos: 2, toFacebook: false }])
+}, 60_000)
+
 test('a reel keeps its shape and its sound on the way to Instagram', async () => {
   const fullPath = join(room.folder, 'video.mp4')
   const length = ['-t', '2', '-pix_fmt', 'yuv420p', '-c:v', 'libx264', '-c:a', 'aac', '-y', fullPath]

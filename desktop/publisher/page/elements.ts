@@ -61,8 +61,15 @@ export function innermost<Found extends Element>(elements: readonly Found[]): Fo
   return elements.filter((element) => !elements.some((other) => other !== element && element.contains(other)))
 }
 
+const composerParts = 'input[type="file"],[contenteditable="true"],textarea'
+
+/** The composer's, where there are several: Instagram also asks in one whether it may send notifications. */
 export function firstDialog(): HTMLElement | null {
-  return document.querySelector<HTMLElement>('[role="dialog"]')
+  const dialogs = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')]
+  const isComposer = (dialog: HTMLElement) =>
+    dialog.querySelector(composerParts) !== null ||
+    visibleAll(BUTTONS, dialog).some((button) => hasLabel(button, ['Next', 'Weiter']))
+  return dialogs.find(isComposer) ?? dialogs[0] ?? null
 }
 
 /** The element's ancestors, from its parent up, at most so many and never the body. */

@@ -47,7 +47,10 @@ for (const [channel, link, address] of pastedLinks) {
 
 const leftDuringMusic =
   'TikTok-Upload-Seite wurde während der manuellen Soundauswahl verlassen. Kein automatischer Neuversuch.'
+const noFinalButton =
+  'Der abschließende Veröffentlichungs-Button ist nicht eindeutig bereit. Es wird nichts gesendet.'
 const issues = [
+  ['instagram', { status: 'blocked', error: noFinalButton }, 'not-confirmed', 'retry-safe'],
   [
     'tiktok',
     { status: 'blocked', error: 'Von dir abgebrochen. Nichts wurde gesendet.' },

@@ -57,7 +57,7 @@ export function channelIssue(
     state.status === 'blocked' || state.failurePhase === 'before-upload' || state.retry === true
   const { code, kind, message } = classifyError(adapter, error, { afterSend: !beforeSend })
   // Whatever it was, it came before the post.
-  if (beforeSend && message === UNKNOWN_ERROR.message) {
+  if (beforeSend && kind === UNKNOWN_ERROR.kind) {
     return { code, kind: 'retry-safe', message: 'Vor dem Senden angehalten. Es wurde nichts gesendet.' }
   }
   return { code, kind, message }

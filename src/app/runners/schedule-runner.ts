@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent } from 'react'
 import { AUTOPILOT_CHECK_EVENT, requestAutopilotCheck } from '../../clients/autopilot-client.ts'
 import { desktopBridge, type PageBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { subscribeChanges } from '../../clients/live-events.ts'
 import { claimDueJob, reportJob } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
 import type { AccountStatus } from '../../models/bridge/account-types.ts'
@@ -202,6 +203,10 @@ export function useScheduleRunner({
       // Drafts of automations may have waited for it, too.
       if (isBack) requestAutopilotCheck()
     })
+    // Whoever pressed "Send now", here or on a phone, waits for it.
+    const endChanges = subscribeChanges((_frame, { kinds }) => {
+      if (Array.isArray(kinds) && kinds.includes('schedule-job')) void run()
+    })
     window.addEventListener(AUTOPILOT_CHECK_EVENT, accountIsBack)
     timer = setTimeout(run, FIRST_RUN_MS)
     document.addEventListener('visibilitychange', wake)
@@ -209,6 +214,7 @@ export function useScheduleRunner({
       live = false
       clearTimeout(timer)
       stop?.()
+      endChanges()
       window.removeEventListener(AUTOPILOT_CHECK_EVENT, accountIsBack)
       document.removeEventListener('visibilitychange', wake)
     }

@@ -40,3 +40,30 @@ test('as soon as an account is signed in, wherever that happened, posts and auto
   expect(claims).toHaveLength(1)
   expect(askAutomations).toHaveBeenCalledOnce()
 })
+
+test('“Send now” begins at once, wherever it was pressed', async () => {
+  vi.stubGlobal('vazuvedDesktop', {
+    publishPublication: async () => ({}),
+    isPublicationActive: async () => false,
+  })
+  const streams: EventTarget[] = []
+  class Stream extends EventTarget {
+    constructor() {
+      super()
+      streams.push(this)
+    }
+    close() {}
+  }
+  vi.stubGlobal('EventSource', Stream)
+  const claim = vi.fn(async () => Response.json({ job: null, reason: 'none' }))
+  vi.stubGlobal('fetch', claim)
+  await renderHook(() =>
+    useScheduleRunner({ enabled: true, workspaceId: 'main', saveEdits: async () => {}, onChange: () => {} }),
+  )
+  const change = (kind: string) =>
+    streams.at(-1)?.dispatchEvent(new MessageEvent('change', { data: JSON.stringify({ kinds: [kind] }) }))
+  change('draft')
+  expect(claim).not.toHaveBeenCalled()
+  change('schedule-job')
+  await expect.poll(() => claim.mock.calls.length, { timeout: 2500 }).toBe(1)
+})

@@ -20,6 +20,8 @@ export interface InstagramTreatment {
   hasMusic: boolean
   /** Shows one picture more than it was given. */
   addsSlide: boolean
+  /** Wants to know whether it may send notifications, and waits for an answer. */
+  asksToNotify: boolean
 }
 
 export interface FakeInstagram {
@@ -39,6 +41,7 @@ export function createInstagram(): FakeInstagram {
     isSquare: false,
     hasMusic: false,
     addsSlide: false,
+    asksToNotify: false,
   }
 
   function take(values: URLSearchParams, handle: string): string {
@@ -80,6 +83,7 @@ export function createInstagram(): FakeInstagram {
 
 const home = (handle: string, treatment: InstagramTreatment) => `
 <nav><a>Messages</a> <svg width="20" height="20"><a href="/drawn"><text y="15">x</text></a></svg> <a href="/${handle}/" aria-label="Profile">Profile</a> <a href="#" role="button" id="create">Create</a><div id="menu"></div></nav>
+${treatment.asksToNotify ? '<div role="dialog">Turn on Notifications <button>Turn On</button><button>Not Now</button></div>' : ''}
 <div id="layer"></div>
 <script>
   const treatment = ${JSON.stringify(treatment)}
