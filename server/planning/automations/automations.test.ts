@@ -258,6 +258,24 @@ test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23
   },
 )
 
+test('after many months an AI still hears what the newest posts were about', async () => {
+  const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
+  saveAutomation({
+    topics: { mode: 'ai', list: [], theme: 'Psalmen' },
+    schedule: { times: ['09:00'] },
+    history: { topics, hooks: [], photos: {}, seq: 26, looks: 26 },
+  })
+  generate.mockImplementation(async ({ benefit }: { benefit: string }) => ({
+    ideas: [topics.at(-1) ?? '', 'Trost für lange Nächte']
+      .filter((title) => !benefit.includes(title))
+      .slice(0, 1)
+      .map((title) => ({ title })),
+  }))
+  server.schedulePass()
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready', topic: 'Trost für lange Nächte' }])
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()
