@@ -36,7 +36,7 @@ beforeEach(async () => {
     await photos(async () => ['/media/1.jpg', '/media/2.jpg', '/media/3.jpg'])
     return {
       slides: [slide(`Über ${topic}`)],
-      hook: `Über ${topic}`,
+      hook: `3 Dinge über ${topic}`,
       fields: {},
       engine: 'test',
       formatName: null,
@@ -182,7 +182,7 @@ test('every slot of a day gets one draft, each about something else', async () =
   const { automations } = (await ask('GET', '')).body
   expect(automations).toMatchObject([{ nextRunAt: '2026-03-03T08:00:00.000Z', nextTopic: 'Besser schlafen' }])
   const { approvals } = (await ask('GET', '/approvals')).body as { approvals: JsonRecord[] }
-  expect(approvals).toMatchObject([{ title: 'Über Kaffee kochen', delivery: 'approval' }, {}])
+  expect(approvals).toMatchObject([{ title: '3 Dinge über Kaffee kochen', delivery: 'approval' }, {}])
   store.put('publication', { id: 'p', draftId: approvals[0]?.draftId, workspaceId: 'main', status: 'ready' })
   expect((await ask('GET', '/approvals')).body.approvals).toHaveLength(1)
 })
@@ -257,6 +257,24 @@ test.each([[['Dónde comer en Girona', 'Dónde comer en Figueras']], [['Psalm 23
     expect((await ask('GET', '')).body.automations).toMatchObject([{ topicsLeft: 0, nextTopic: null }])
   },
 )
+
+test('after many months an AI still hears what the newest posts were about', async () => {
+  const topics = [...'abcdefghijklmnopqrstuvwxyz'].map((letter) => `Über ${letter.repeat(60)}`)
+  saveAutomation({
+    topics: { mode: 'ai', list: [], theme: 'Psalmen' },
+    schedule: { times: ['09:00'] },
+    history: { topics, hooks: [], photos: {}, seq: 26, looks: 26 },
+  })
+  generate.mockImplementation(async ({ benefit }: { benefit: string }) => ({
+    ideas: [topics.at(-1) ?? '', 'Trost für lange Nächte']
+      .filter((title) => !benefit.includes(title))
+      .slice(0, 1)
+      .map((title) => ({ title })),
+  }))
+  server.schedulePass()
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready', topic: 'Trost für lange Nächte' }])
+})
 
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
@@ -518,7 +536,9 @@ test('whoever tries again gets a draft to review, after days and while the autom
   clock += 5 * 24 * hour
   await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/retry`)
   await server.processPass()
-  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ title: 'Über Kaffee kochen' }])
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([
+    { title: '3 Dinge über Kaffee kochen' },
+  ])
 })
 
 test('whoever pauses an automation while a draft waits for its next try pays for no further one', async () => {

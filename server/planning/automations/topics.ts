@@ -38,15 +38,20 @@ export function topicWords(topic: string): Set<string> {
   )
 }
 
-/** From 0 to 1: how many of their words two topics share. */
-function similarity(one: string, other: string): number {
-  const [words, others] = [topicWords(one), topicWords(other)]
-  if (words.size === 0 || others.size === 0) return normalizeTopic(one) === normalizeTopic(other) ? 1 : 0
+/** From 0 to 1. */
+function sharedPart(words: ReadonlySet<string>, others: ReadonlySet<string>): number {
   const shared = [...words].filter((word) => others.has(word)).length
   return shared / (words.size + others.size - shared)
 }
 
-const numbersIn = (topic: string) => topic.match(/\d+/g)?.join()
+/** From 0 to 1: how many of their words two topics share. */
+function similarity(one: string, other: string): number {
+  const [words, others] = [topicWords(one), topicWords(other)]
+  if (words.size === 0 || others.size === 0) return normalizeTopic(one) === normalizeTopic(other) ? 1 : 0
+  return sharedPart(words, others)
+}
+
+const withNumbers = (topic: string) => new Set([...topicWords(topic), ...(topic.match(/\d+/g) ?? [])])
 
 /**
  * Whether something like it was there already. Where somebody wrote a list, "Where to eat in Girona" was none of
@@ -54,15 +59,9 @@ const numbersIn = (topic: string) => topic.match(/\d+/g)?.join()
  */
 export function isRepeat(candidate: string, used: readonly string[], list: readonly string[] = []): boolean {
   return used.some((each) => {
-    const likeness = similarity(candidate, each)
-    const isOtherNumber = numbersIn(candidate) !== numbersIn(each)
-    const isNearer = (other: string) => {
-      const others = similarity(other, each)
-      return (
-        others > likeness || (isOtherNumber && others === likeness && numbersIn(other) === numbersIn(each))
-      )
-    }
-    return likeness >= SIMILAR && !list.some(isNearer)
+    const nearness = (topic: string) => sharedPart(withNumbers(topic), withNumbers(each))
+    const isOfAnother = () => list.some((other) => nearness(other) > nearness(candidate))
+    return similarity(candidate, each) >= SIMILAR && !isOfAnother()
   })
 }
 

@@ -4,7 +4,7 @@ import { type CreationStep, creationSteps } from '../../models/creation/creation
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOvertaken, isSettledSince, postSteps } from '../../models/publishing/post-steps.ts'
+import { isOvertaken, isSeenTo, postSteps } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -313,7 +313,7 @@ export function buildActivitySections({
     // Of a planned post, the time is still to come.
     (now - row.updatedAt > attentionMs && !row.post?.signedOut?.length) ||
     isSuperseded(row, all) ||
-    (row.post !== undefined && isSettledSince(row.post, publications))
+    (row.post !== undefined && isSeenTo(row.post, publications))
 
   const running = inSection('running')
   const asking = inSection('attention')

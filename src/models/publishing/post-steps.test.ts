@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from './listed-publication.ts'
 import {
   channelSteps,
+  isSeenTo,
   isSettledSince,
   postState,
   postSteps,
@@ -222,4 +223,20 @@ test.each([
   })
   expect(isSettledSince(refused, [newer, refused])).toBe(isSettled)
   expect(stillWaits(refused, 'tiktok', [newer, refused])).toBe(!isSettled)
+})
+
+test.each([
+  { left: 'refused', status: 'blocked', newer: 'scheduled' as const, isSeen: true },
+  { left: 'refused', status: 'blocked', newer: 'missed' as const, isSeen: false },
+  { left: 'perhaps sent', status: 'uncertain', newer: 'scheduled' as const, isSeen: false },
+])('what was $left needs nobody once it is planned anew and $newer: $isSeen', ({ status, newer, isSeen }) => {
+  const post = aPost({ ...stopped, draftId: 'd', createdAt: at, channels: { tiktok: { status } } })
+  const next = aPost({
+    id: 'p2',
+    draftId: 'd',
+    createdAt: '2026-12-03T10:00:00Z',
+    status: 'scheduled',
+    ...planned(newer),
+  })
+  expect([isSeenTo(post, [next, post]), isSettledSince(post, [next, post])]).toEqual([isSeen, false])
 })

@@ -326,12 +326,29 @@ export function isOvertaken(post: ListedPost, posts: readonly ListedPost[]): boo
   )
 }
 
-/** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
-export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {
-  const open = channelsWithShort(post)
+const openChannels = (post: ListedPost): string[] =>
+  channelsWithShort(post)
     .map(([channel]) => channel)
     .filter((channel) => openEnds.includes(postState(post, channel)))
+
+/** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
+export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {
+  const open = openChannels(post)
   return open.length > 0 && open.every((channel) => isOutSince(post, channel, posts))
+}
+
+/** Of these, nothing can be on the platform. */
+const unsentEnds: readonly PostState[] = ['blocked', 'missed']
+
+/** Whether its owner has nothing left to do about what a post left open: it has gone out since, or has its time. */
+export function isSeenTo(post: ListedPost, posts: readonly ListedPost[]): boolean {
+  const open = openChannels(post)
+  const isPlannedSince = (channel: string) =>
+    unsentEnds.includes(postState(post, channel)) &&
+    hasNewer(post, channel, posts, ['planned'], (other) => makesUpFor(post, other, channel))
+  return (
+    open.length > 0 && open.every((channel) => isOutSince(post, channel, posts) || isPlannedSince(channel))
+  )
 }
 
 /** Whether a post has yet to go out on a channel. */

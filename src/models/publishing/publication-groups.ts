@@ -1,5 +1,5 @@
 import { foldText } from '../core/text.ts'
-import { isSettledSince } from './post-steps.ts'
+import { isSeenTo } from './post-steps.ts'
 import {
   type HistoryGroup,
   type HistoryState,
@@ -54,7 +54,7 @@ export function groupPublicationOccurrences<Item extends PublicationRecord>(
         latest,
         latestState: publicationHistoryState(latest),
         reviewOccurrences: occurrences.filter(
-          (item) => publicationHistoryState(item).group === 'review' && !isSettledSince(item, occurrences),
+          (item) => publicationHistoryState(item).group === 'review' && !isSeenTo(item, occurrences),
         ),
       }
     })

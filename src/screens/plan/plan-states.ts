@@ -2,7 +2,7 @@ import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { autopilotState } from '../../models/planning/autopilot-state.ts'
 import type { ScheduleJob, ScheduleState } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isSettledSince } from '../../models/publishing/post-steps.ts'
+import { isSeenTo, isSettledSince } from '../../models/publishing/post-steps.ts'
 import { publicationStatus } from '../../models/status/publication-status.ts'
 import { needsAttention } from '../../models/status/status.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
@@ -32,8 +32,12 @@ export function jobPlanState(
   post: ListedPublication | undefined,
   publications: Iterable<ListedPublication>,
 ): PlanState | undefined {
-  const isSettled = state !== 'scheduled' && post !== undefined && isSettledSince(post, [...publications])
-  if (isSettled) return JOB_STATES[state] && 'live'
+  if (state !== 'scheduled' && post) {
+    const posts = [...publications]
+    if (isSettledSince(post, posts)) return JOB_STATES[state] && 'live'
+    // The calendar shows it at its new time.
+    if (isSeenTo(post, posts)) return undefined
+  }
   const told = state === 'sending' || !post ? undefined : POST_STATES[publicationStatus(post).status.state]
   return JOB_STATES[state] && (told ?? JOB_STATES[state])
 }
@@ -82,7 +86,7 @@ export function needsYouItems({
     if (!mayNeedYou.includes(state)) return false
     if (isOver && now - Date.parse(updatedAt || slotAt) >= WEEK_MS) return false
     if (!post) return state !== 'scheduled'
-    if (state !== 'scheduled' && isSettledSince(post, publications)) return false
+    if (state !== 'scheduled' && isSeenTo(post, publications)) return false
     return !post.trashedAt && !post.deletionReport && needsAttention(publicationStatus(post).status)
   }
   const stuck = jobs
