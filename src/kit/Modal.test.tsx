@@ -95,13 +95,15 @@ for (const way of ['Escape', 'the cross', 'a press beside it']) {
 
 test('the question whether typed text may go ends when there is none any more', async () => {
   const closed = vi.fn()
-  const show = (dirty: boolean) => (
-    <Modal title={dirty ? 'Writing' : 'Sending'} dirty={dirty} onClose={closed}>
+  const show = (dirty: boolean, saved = false) => (
+    <Modal title={dirty ? 'Writing' : 'Sending'} dirty={dirty} saved={saved} onClose={closed}>
       Text
     </Modal>
   )
-  const screen = await render(show(true))
-  // Whoever quits is asked, too.
+  const screen = await render(show(true, true))
+  expect(hasDirtyDialog()).toBe(false)
+  await screen.rerender(show(true))
+  // Whoever quits is asked, too, unless it is saved.
   expect(hasDirtyDialog()).toBe(true)
   await userEvent.keyboard('{Escape}')
   await expect.element(page.getByRole('alertdialog')).toBeVisible()

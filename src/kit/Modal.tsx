@@ -48,6 +48,8 @@ export interface ModalProps {
   dirty?: boolean
   /** What would be lost, as a German source text. */
   dirtyMessage?: string
+  /** All that was typed is saved: the window may be closed without a question. */
+  saved?: boolean
   /** Hears when that question opens, and when it is answered. */
   onQuestion?: (isOpen: boolean) => void
 }
@@ -98,6 +100,7 @@ function Dialog({
   initialFocus,
   dirty = false,
   dirtyMessage = 'Deine Eingaben in diesem Fenster gehen verloren.',
+  saved = false,
   onQuestion,
 }: ModalProps & { host: HTMLElement; leave: RefObject<() => Promise<boolean>> }): JSX.Element {
   const { t } = useLocale()
@@ -175,7 +178,7 @@ function Dialog({
         requestClose()
       })
   })
-  useLayoutEffect(() => noteDirtyDialog(host, dirty), [host, dirty])
+  useLayoutEffect(() => noteDirtyDialog(host, dirty && !saved), [host, dirty, saved])
   const ended = useEffectEvent(() => answer(true))
   useLayoutEffect(() => () => ended(), [])
   useLayoutEffect(() => {

@@ -458,6 +458,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       wide
       parted
       dirty={hasOwnWork}
+      saved={copy.saved && !isOnItsWay}
       dirtyMessage={isOnItsWay ? REST_UNSENT : copy.problem || SELECTION_LOST}
       onQuestion={question.toggle}
       onClose={close}

@@ -91,6 +91,8 @@ export interface PublishCopy {
   arrivals: number
   /** Something was typed since the dialog opened. */
   editedNow: boolean
+  /** The service has all that was typed. */
+  saved: boolean
   /** Why the service can't keep at the moment what was typed. */
   problem: string
   edit: (field: CopyField, text: string) => void
@@ -117,6 +119,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   const [loading, setLoading] = useState(false)
   const [writing, setWriting] = useState(false)
   const [editedNow, setEditedNow] = useState(false)
+  const [saved, setSaved] = useState(true)
   const [problem, setProblem] = useState('')
   const [arrivals, setArrivals] = useState(0)
   const [writer] = useState(() => randomUuid())
@@ -200,6 +203,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     try {
       await untilAnswered(() => apiRequest(copyPath(draftId), { edit, writer, agesMs: agesMs() }, road))
       setProblem('')
+      setSaved(Object.keys(own.unsaved).length === 0)
       for (const field of COPY_FIELDS) {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
       }
@@ -300,6 +304,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     writing,
     arrivals,
     editedNow,
+    saved,
     problem,
     edit(field, text) {
       own.edited.add(field)
@@ -308,6 +313,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       own.unsaved[field] = text
       own.typedAt[field] = Date.now()
       setEditedNow(true)
+      setSaved(false)
       show({ ...own.values, [field]: text })
       clearTimeout(own.timer)
       own.timer = setTimeout(() => void flush(), SAVE_AFTER_MS)
