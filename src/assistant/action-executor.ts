@@ -554,14 +554,14 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
   }
-  const saved = name + (await postsThatStay(automation, ui.t))
+  const stays = await postsThatStay(automation, ui.t)
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'
-  if (!isWished || updated.delivery === 'autopilot') return done(saved, id)
+  if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
   // Nothing goes out until its owner lets it go on.
   const state = begins && automation.status === 'paused' ? ` · ${ui.t('Pausiert')}` : ''
-  return done(`${saved} · ${deliveryText(begins, ui)}${state}`, id)
+  return done(`${name} · ${deliveryText(begins, ui)}${state}${stays}`, id)
 }
 
 /** False after a no. */
