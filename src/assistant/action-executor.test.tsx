@@ -559,6 +559,7 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   answers['/api/schedule'] = () => ({ jobs: [{ draftId: 'd1', state: 'scheduled' }], rhythms: [] })
   const [paused] = await run([['automation.pause', { id: 'a1' }]], () => true)
   expect(paused).toMatchObject({ ok: true, text: expect.stringContaining('Bereits geplante Beiträge') })
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [] })
   answers['/api/automations/a1/update'] = () => automation
   const change = (autopilot: boolean, yes: boolean) => {
     sent = []

@@ -34,7 +34,12 @@ import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/jso
 import { textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
 import { isSupportedContentLanguage } from '../models/language/content-language.ts'
-import { type AutomationChannel, type AutopilotAccounts, MAX_PER_DAY } from '../models/planning/automation.ts'
+import {
+  type AutomationChannel,
+  type AutopilotAccounts,
+  MAX_PER_DAY,
+  MAX_TOPICS,
+} from '../models/planning/automation.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
@@ -496,7 +501,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
-  const named = wholeTopics(listOf(args.topics).map(textForm), topics.list)
+  const named = wholeTopics(listOf(args.topics).map(textForm), topics.list).slice(0, MAX_TOPICS)
   const wished = assistantAutomationInput(
     {
       name: stored.name,
@@ -554,14 +559,14 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
   }
-  const saved = name + (await postsThatStay(automation, ui.t))
+  const stays = await postsThatStay(automation, ui.t)
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'
-  if (!isWished || updated.delivery === 'autopilot') return done(saved, id)
+  if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
   // Nothing goes out until its owner lets it go on.
   const state = begins && automation.status === 'paused' ? ` · ${ui.t('Pausiert')}` : ''
-  return done(`${saved} · ${deliveryText(begins, ui)}${state}`, id)
+  return done(`${name} · ${deliveryText(begins, ui)}${state}${stays}`, id)
 }
 
 /** False after a no. */

@@ -127,6 +127,7 @@ test.each([
   ['Stopp!', pause],
   ['Ja, pausieren', pause],
   ['yes, stop it', pause],
+  ['Ja, ändern', { ...pause, ends: false }],
   ['Ja, löschen bitte', { kind: 'remove-slide', slide: 2 }],
 ] as const)('"%s" repeats what the question asks, and is a yes', async (said, details) => {
   const chat = createChatSession({

@@ -229,7 +229,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     if (asked?.role !== 'consent') return false
     const { details } = asked
     const repeats = REPEATS[details.kind === 'change' && details.ends ? 'end' : details.kind]
-    const wish = said.replace(/^(?:(?:ja|yes|ok|okay|bitte|please)\W+)+/i, '')
+    const wish = said.replace(/^(?:(?:ja|yes|ok|okay|bitte|please|sofort|jetzt)[\s,.!]+)+/i, '')
     return SAID_YES.test(said) || repeats?.test(wish) === true
   }
 
