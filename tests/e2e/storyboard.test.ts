@@ -60,7 +60,7 @@ test('a storyboard in two windows keeps the words of both, though the service go
     await expect.poll(titles).toEqual(back)
   }
 
-  // So do own words that the AI replaced: those of several slides, and a whole storyboard that was planned anew.
+  // So do own words that the AI replaced: those of several slides, and whole storyboards that were planned anew.
   for (const n of [2, 3]) {
     await one.page.getByRole('button', { name: `Slide ${n} neu schreiben` }).click({ force: true })
     await expect.poll(async () => (await titles())?.[n - 1]).not.toBe(all[n - 1])
@@ -69,13 +69,19 @@ test('a storyboard in two windows keeps the words of both, though the service go
     await one.page.getByRole('button', { name: 'Rückgängig' }).click()
     await expect.poll(titles).toEqual(back)
   }
-  await one.page.getByRole('button', { name: 'Anpassen' }).click()
-  await one.page.getByRole('textbox', { name: 'Für wen?' }).fill('Menschen mit alten Kannen')
-  await one.page.keyboard.press('Escape')
-  await one.page.getByRole('button', { name: 'Storyboard neu planen' }).click()
-  await expect.poll(() => one.title(3).inputValue()).not.toBe('Ohne Dienst')
-  await one.page.getByRole('button', { name: 'Rückgängig' }).click()
-  await expect.poll(() => one.title(3).inputValue()).toBe('Ohne Dienst')
+  for (const audience of ['Menschen mit alten Kannen', 'Menschen mit neuen Kannen']) {
+    const before = await one.title(2).inputValue()
+    await one.page.getByRole('button', { name: 'Anpassen' }).click()
+    await one.page.getByRole('textbox', { name: 'Für wen?' }).fill(audience)
+    await one.page.keyboard.press('Escape')
+    await one.page.getByRole('button', { name: 'Storyboard neu planen' }).click()
+    await expect.poll(() => one.title(2).inputValue()).not.toBe(before)
+    await one.title(2).fill(audience)
+  }
+  for (const back of ['Menschen mit alten Kannen', all[1]]) {
+    await one.page.getByRole('button', { name: 'Rückgängig' }).click()
+    await expect.poll(() => one.title(2).inputValue()).toBe(back)
+  }
   expect((await service.request(path)).body.storyboard.status).toBe('draft')
 
   await service.request(`${path}/approve`, { body: {} })

@@ -60,6 +60,9 @@ const splits: [string, [string, string] | null][] = [
   ['Nur ein Satz', null],
   ['Mehl wiegen.\nKneten.\nFalten.\nBacken.', ['Mehl wiegen.\nKneten.', 'Falten.\nBacken.']],
   ['1. Wiegen\n2. Kneten\n3. Falten\n4. Backen', ['1. Wiegen\n2. Kneten', '3. Falten\n4. Backen']],
+  ['Mango 2.50 €. On shop.example. Today.', ['Mango 2.50 €. On shop.example.', 'Today.']],
+  ['Mango 2.50 €\nLemon 2.00 €', null],
+  ['1. Wiegen und kneten', null],
   ['Eins. [[#ff0000|Zwei. Drei]] und vier.', ['Eins. [[#ff0000|Zwei. ]]', '[[#ff0000|Drei]] und vier.']],
   ['Ja. Ja. [[#ff0000|Ja.]] Nein.', ['Ja. Ja.', '[[#ff0000|Ja.]] Nein.']],
 ]

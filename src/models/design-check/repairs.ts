@@ -126,7 +126,8 @@ export function frameFix(item: TextItem, platform?: unknown): LintFix | null {
  * Splitting a body
  */
 
-const SENTENCE = /[^.!?…]+[.!?…]*["“”»]?\s*/g
+/** The point in a price, a time or an address ends none. */
+const SENTENCE = /(?:[^.!?…]|(?<=\d)\.(?=\d)|(?<=\p{L})\.(?=\p{L}))+[.!?…]*["“”»]?\s*/gu
 
 export function splitSentences(text: unknown): string[] {
   return (plainText(text).match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean)
@@ -144,7 +145,8 @@ export function splitBodyInTwo(body: unknown): [kept: string, moved: string] | n
   let cut = 0
   for (const sentence of sentences.slice(0, half + 1)) cut = visible.indexOf(sentence, cut) + sentence.length
   cut -= sentences[half]!.length
-  cut = LIST_NUMBER.exec(visible.slice(0, cut))?.index || cut
+  cut = LIST_NUMBER.exec(visible.slice(0, cut))?.index ?? cut
+  if (!visible.slice(0, cut).trim()) return null
   if (!hasTextSpans(body)) {
     const part = (text: string) => text.trim().replace(/[^\S\n]+/g, ' ')
     return [part(visible.slice(0, cut)), part(visible.slice(cut))]

@@ -315,27 +315,36 @@ export function createStoryboardSession({
     return { kind, brief: state.brief, options: wishes, opened }
   }
 
-  /** Of two storyboards for one idea, the other one goes, and comes back with all its words when it is wanted. */
-  function putAside({ record, cards }: Pick<StoryboardState, 'record' | 'cards'>): void {
+  /** The next one to come back is the last. */
+  const aside: { record: PublicStoryboard; cards: PublicCard[]; discarded: Promise<unknown> }[] = []
+  const road = { workspaceId, fetchImpl: lastingFetch }
+  const offerEarlier = () => onReplaced?.(() => void whileBusy('plan', takeBack))
+
+  /** Of several storyboards for one idea, the others go, and come back with all their words when they are wanted. */
+  function putAside({ record, cards }: Pick<StoryboardState, 'record' | 'cards'>, isTakenBack = false): void {
     // What is built belongs to its slideshow.
     if (!record || endingOf({ record })) return
-    const road = { workspaceId, fetchImpl: lastingFetch }
     const discarded = discardStoryboard(record.id, road).catch(() => {})
-    const offer = () => onReplaced?.(() => void whileBusy('plan', takeBack))
-    const takeBack = async () => {
-      await discarded
-      const stored = await takeBackDiscard(record.id, road).catch((error) => {
-        offer()
-        throw error
-      })
-      if (!stored) return
-      const replaced = state
-      const saving = areSameCards(stored.slides, cards) ? 'saved' : 'pending'
-      update({ record: stored, cards, brief: stored.brief, saving })
-      showStoryboard(stored.id)
-      putAside(replaced)
-    }
-    offer()
+    // Whoever looks for an earlier one sees each of them before this one again.
+    aside.splice(isTakenBack ? 0 : aside.length, 0, { record, cards, discarded })
+    offerEarlier()
+  }
+
+  async function takeBack(): Promise<void> {
+    const last = aside.pop()
+    if (!last) return
+    await last.discarded
+    const stored = await takeBackDiscard(last.record.id, road).catch((error) => {
+      aside.push(last)
+      offerEarlier()
+      throw error
+    })
+    if (!stored) return
+    const replaced = state
+    const saving = areSameCards(stored.slides, last.cards) ? 'saved' : 'pending'
+    update({ record: stored, cards: last.cards, brief: stored.brief, saving })
+    showStoryboard(stored.id)
+    putAside(replaced, true)
   }
 
   async function plan(begun?: PlanWish): Promise<void> {
