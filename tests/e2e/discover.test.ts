@@ -83,6 +83,17 @@ test('whoever saved more than a thousand slideshows finds the oldest of them, to
   await expect.poll(() => cards(page).count()).toBe(1)
 })
 
+test('a slideshow that was taken off the saved ones by mistake comes back with one press', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  await cards(page).first().getByRole('button', { name: 'Bookmark' }).click()
+  await page.getByRole('tab', { name: /^Saved/ }).click()
+  await expect.poll(() => cards(page).count()).toBe(1)
+  await cards(page).getByRole('button', { name: 'Remove bookmark' }).click()
+  await expect.poll(() => cards(page).count()).toBe(0)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await expect.poll(() => cards(page).count()).toBe(1)
+})
+
 test('a link on the start page is read, and Discover shows its post', async () => {
   const { page } = await openPage(service.url)
   const id = '7301234567890123999'

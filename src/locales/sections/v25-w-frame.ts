@@ -146,6 +146,7 @@ export default {
   'Idee entfernen': 'Remove idea',
   'Idee „{topic}“ entfernt.': 'Idea “{topic}” removed.',
   'Foto entfernt.': 'Photo removed.',
+  'Aus der Merkliste entfernt.': 'Bookmark removed.',
   'Hier warten schon 50 Ideen. Mach zuerst mit einer davon weiter.': '50 ideas are waiting here already. Go on with one of them first.',
   'Passend zum Thema': 'Matches your topic',
   'Fünf konkrete, nummerierte Tipps zu einem klaren Ziel – ein Tipp pro Slide.': 'Five specific, numbered tips for one clear goal — one tip per slide.',

@@ -8,6 +8,7 @@ import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Select } from '../../kit/Select.tsx'
 import { SkeletonDecks } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
 import { recordsOf } from '../../models/core/json.ts'
 import type { DiscoveryAnswer, DiscoveryPost } from '../../models/discover/discovery-answer.ts'
 import { discoveryKey } from '../../models/discover/post-title.ts'
@@ -217,7 +218,14 @@ function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
   const source = sourceOf(state, research, found)
   const isFresh = source === 'fresh' || source === 'running'
   const fresh = new Set(isFresh ? recordsOf(research.task.result?.posts).map(discoveryKey) : [])
-  const { toggle } = found.bookmarks
+  const toggle = (key: string) => {
+    const { bookmarks } = found
+    bookmarks.toggle(key)
+    // Among the saved ones, the card goes with its bookmark.
+    if (state.scope !== 'saved') return
+    const action = { label: 'Rückgängig', onClick: () => bookmarks.toggle(key) }
+    showToast({ message: 'Aus der Merkliste entfernt.', action })
+  }
   const list = useRef<HTMLUListElement>(null)
   const [atOnce] = useState(Math.max(PORTION, items.length))
   useCardHeight(list)

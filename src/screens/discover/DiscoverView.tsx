@@ -127,15 +127,8 @@ function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: Disc
   const { t } = useLocale()
   const isCreators = page.state.scope === 'creators'
   const leave = () => page.change({ scope: 'search' })
-  // There, the menu would hold nothing else.
-  if (isCreators && runsOnPhone())
-    return (
-      <Button icon={ArrowLeft} onClick={leave}>
-        {t('Zurück zu Entdecken')}
-      </Button>
-    )
   const name = t(runsOnPhone() ? 'Weitere Aktionen' : 'Recherche importieren oder exportieren')
-  return (
+  const menu = (
     <MenuButton
       label={name}
       title={name}
@@ -164,6 +157,16 @@ function PageMenu({ page, onImport, onExport }: DiscoverViewProps & { page: Disc
     >
       <Icon icon={Ellipsis} />
     </MenuButton>
+  )
+  if (!isCreators) return menu
+  return (
+    <>
+      <Button icon={ArrowLeft} onClick={leave}>
+        {t('Zurück zu Entdecken')}
+      </Button>
+      {/* On a phone, it would hold nothing else. */}
+      {!runsOnPhone() && menu}
+    </>
   )
 }
 
