@@ -541,6 +541,24 @@ test('whoever tries again gets a draft to review, after days and while the autom
   ])
 })
 
+test('a test run is tried again while its automation pauses, but not once it was paused for it', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  const isBusy = () => compose.mockRejectedValueOnce(new AppError('busy', { code: 'provider-busy' }))
+  const testRun = async (place: number) => {
+    isBusy()
+    await ask('POST', '/au-1/run')
+    await expect.poll(() => runsOf()[place]).toMatchObject({ state: 'queued', attempts: 1 })
+  }
+  await testRun(0)
+  await ask('POST', '/au-1/pause')
+  clock += hour / 12
+  await server.processPass()
+  await testRun(1)
+  clock += hour / 12
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'skipped', reason: 'paused' }, { state: 'ready' }])
+})
+
 test('whoever pauses an automation while a draft waits for its next try pays for no further one', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
