@@ -313,6 +313,23 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
 })
 
+test.each([
+  { status: 'active', made: 'ready' },
+  { status: 'paused', made: 'failed' },
+] as const)(
+  'once another AI is connected, what the last one refused is $made while $status',
+  async ({ status, made }) => {
+    saveAutomation({ schedule: { times: ['09:00'] } })
+    server.schedulePass()
+    compose.mockRejectedValueOnce(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
+    await server.processPass()
+    if (status === 'paused') await ask('POST', '/au-1/pause')
+    server.askAnotherAi()
+    await server.processPass()
+    expect(runsOf()).toMatchObject([{ state: made }])
+  },
+)
+
 test('a draft that the disk refuses is not left in the making', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
