@@ -130,6 +130,7 @@ export function compose(core: ServiceCore) {
     credentials: createProviderCredentialStore({ store }),
     workspaceFor: brands.workspaceFor,
     connections: { publisher: publishing.availability, research: research.bridgeStatus },
+    onSettled: planning.askAnotherAi,
     photos: { ...planning.photos, draw: collections.draw, legible: (slides) => decks.legible(slides) },
     tasks: {
       // Asked from top to bottom. Each module knows its own task names and answers null for all others.

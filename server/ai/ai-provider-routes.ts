@@ -30,6 +30,8 @@ export interface AiProviderRoutesOptions {
   chatgpt: Pick<ChatGPTPlan, 'quickStatus'>
   preferencesOf: ReadAiPreferences
   choiceFor: (workspaceId: string) => AiChoice
+  /** Tasks that were refused may be answered now. */
+  onSettled: () => void
   workspaceFor: (id: unknown) => Workspace
   /** What else the overview of connections shows. */
   connections: { publisher: () => JsonRecord | Promise<JsonRecord>; research: () => object }
@@ -151,6 +153,7 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     } else {
       store.put('workspace-ai', { id, ...preferences, ...moves })
     }
+    if (isChoice) options.onSettled()
     return preferences
   }
 

@@ -40,7 +40,7 @@ function refusedSignIn({ get, put }: ServiceCore['store'], settle: () => Promise
 }
 
 interface AiOptions
-  extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections'>,
+  extends Pick<AiProviderRoutesOptions, 'workspaceFor' | 'connections' | 'onSettled'>,
     Pick<ImageLimitRoutesOptions, 'photos'> {
   core: ServiceCore
   credentials: ProviderCredentialStore
@@ -79,7 +79,7 @@ const imagePool = {
 export function createAi({ core, credentials, tasks, workspaceFor, ...others }: AiOptions): Ai {
   const { data, now, root, store } = core
   const preferencesOf = createAiPreferences(store)
-  const routing = createTaskRouting({ store, preferencesOf, connected })
+  const routing = createTaskRouting({ store, preferencesOf, connected, onSettled: others.onSettled })
   const chatgpt: ChatGPTCodex = createChatGPTCodex({
     data,
     root,

@@ -93,6 +93,8 @@ interface TaskRoutingOptions {
   store: DocumentStore
   preferencesOf: ReadAiPreferences
   connected(): Promise<Connected>
+  /** Tasks that were refused may be answered now. */
+  onSettled: () => void
 }
 
 export interface TaskRouting {
@@ -105,7 +107,12 @@ export interface TaskRouting {
 }
 
 /** Keeps the tasks of all brands with providers that can answer. */
-export function createTaskRouting({ store, preferencesOf, connected }: TaskRoutingOptions): TaskRouting {
+export function createTaskRouting({
+  store,
+  preferencesOf,
+  connected,
+  onSettled,
+}: TaskRoutingOptions): TaskRouting {
   function movesOf(workspaceId: string): JsonRecord {
     const isFirst = workspaceId === LEGACY_WORKSPACE_ID
     const own = isFirst ? null : store.get('workspace-ai', workspaceId)
@@ -139,6 +146,7 @@ export function createTaskRouting({ store, preferencesOf, connected }: TaskRouti
           if (moved) store.put('workspace-ai', { ...own, ...moved })
         }
       })
+      onSettled()
     },
     movedFrom(workspaceId) {
       const from = findProvider(movesOf(workspaceId).movedFrom)?.id

@@ -1,4 +1,5 @@
 import { createHash, randomUUID } from 'node:crypto'
+import type { Recovery } from '../../../src/models/ai/recovery.ts'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf } from '../../../src/models/core/json.ts'
 import {
@@ -32,6 +33,8 @@ const LACKS: Readonly<Record<string, 'topics' | 'look'>> = {
   'topics-exhausted': 'topics',
   'look-missing': 'look',
 }
+/** Its owner sees to these where AI is connected. */
+const AI_CURES: readonly unknown[] = ['signin', 'key', 'connect', 'settings'] satisfies Recovery[]
 
 interface AutomationRecordsOptions {
   store: DocumentStore
@@ -341,6 +344,16 @@ export function createAutomationRecords({
         }
         return save({ ...automation, status: 'paused', deletedAt: at, updatedAt: at })
       })
+    },
+
+    /** Whoever has connected another AI is not asked to try each draft again. */
+    askAnotherAi(): void {
+      for (const automation of all().filter(({ status }) => status === 'active')) {
+        makeAfterAll(
+          automation,
+          (run) => AI_CURES.includes(run.error?.recovery) && isMissed(run, now()) && !runs.isForOwner(run),
+        )
+      }
     },
 
     /** Turns the slots that are due, or will be soon, into runs. Looking twice changes nothing. */

@@ -217,7 +217,8 @@ export function createRuns({ store, now }: RunsOptions) {
     /** Its owner pauses it after they had asked for a draft again: one that still waits for its next try waits with it. */
     forgetWishes(automationId: string): void {
       for (const run of ofAutomation(automationId)) {
-        if (run.isWanted && (run.state === 'queued' || run.state === 'generating')) {
+        const isAsked = run.isWanted || run.trigger === 'manual'
+        if (isAsked && (run.state === 'queued' || run.state === 'generating')) {
           this.note(run, { isWanted: false })
         }
       }

@@ -313,6 +313,23 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
 })
 
+test.each([
+  { status: 'active', made: 'ready' },
+  { status: 'paused', made: 'failed' },
+] as const)(
+  'once another AI is connected, what the last one refused is $made while $status',
+  async ({ status, made }) => {
+    saveAutomation({ schedule: { times: ['09:00'] } })
+    server.schedulePass()
+    compose.mockRejectedValueOnce(new AppError('Der Key wurde abgelehnt.', { details: { recovery: 'key' } }))
+    await server.processPass()
+    if (status === 'paused') await ask('POST', '/au-1/pause')
+    server.askAnotherAi()
+    await server.processPass()
+    expect(runsOf()).toMatchObject([{ state: made }])
+  },
+)
+
 test('a draft that the disk refuses is not left in the making', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
@@ -539,6 +556,24 @@ test('whoever tries again gets a draft to review, after days and while the autom
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([
     { title: '3 Dinge über Kaffee kochen' },
   ])
+})
+
+test('a test run is tried again while its automation pauses, but not once it was paused for it', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  const isBusy = () => compose.mockRejectedValueOnce(new AppError('busy', { code: 'provider-busy' }))
+  const testRun = async (place: number) => {
+    isBusy()
+    await ask('POST', '/au-1/run')
+    await expect.poll(() => runsOf()[place]).toMatchObject({ state: 'queued', attempts: 1 })
+  }
+  await testRun(0)
+  await ask('POST', '/au-1/pause')
+  clock += hour / 12
+  await server.processPass()
+  await testRun(1)
+  clock += hour / 12
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'skipped', reason: 'paused' }, { state: 'ready' }])
 })
 
 test('whoever pauses an automation while a draft waits for its next try pays for no further one', async () => {

@@ -44,6 +44,8 @@ export interface Automations {
   schedulePass(): void
   processPass(): Promise<unknown>
   recover(): void
+  /** Another key or provider may answer what the last one refused. */
+  askAnotherAi(): void
   holdBack(): number
   cancelRun(id: string, workspaceId: string): JsonRecord
   /** Refuses a time for a post of a run that its owner no longer wants so. */
@@ -149,6 +151,7 @@ export function createAutomations({
     schedulePass: records.schedulePass,
     processPass: worker.processPass,
     recover: () => runs.recover(),
+    askAnotherAi: records.askAnotherAi,
     holdBack: () => records.holdBack(),
     cancelRun: runs.cancel,
     assertWished(runId, publication, slotAt) {

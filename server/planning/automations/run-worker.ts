@@ -134,7 +134,8 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (!due) return null
     const automation = records.find(due.automationId)
     if (!automation) return runs.move(due, 'cancelled', { reason: 'deleted' })
-    if (automation.status !== 'active' && due.trigger !== 'manual' && !due.isWanted) {
+    const isAsked = due.trigger === 'manual' ? due.isWanted !== false || due.attempts === 0 : due.isWanted
+    if (automation.status !== 'active' && !isAsked) {
       return runs.move(due, 'skipped', { reason: 'paused' })
     }
     const begun = { attempts: due.attempts + 1, startedAt: runs.time() }
