@@ -228,9 +228,12 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     const asked = state.messages.find(({ id }) => id === question)
     if (asked?.role !== 'consent') return false
     const { details } = asked
-    const repeats = REPEATS[details.kind === 'change' && details.ends ? 'end' : details.kind]
+    const isEnd = details.kind === 'change' && details.ends
     const wish = said.replace(/^(?:(?:ja|yes|ok|okay|bitte|please|sofort|jetzt)[\s,.!]+)+/i, '')
-    return SAID_YES.test(said) || repeats?.test(wish) === true
+    const isRepeated = REPEATS[isEnd ? 'end' : details.kind]?.test(wish) === true
+    // A mere "ändern" may be for the question itself.
+    const isClear = isEnd || details.kind === 'remove-slide' || /^(?:ja|yes|ok)/i.test(said)
+    return SAID_YES.test(said) || (isRepeated && isClear)
   }
 
   /** Nobody answers any more: whatever waits gets a no. */
