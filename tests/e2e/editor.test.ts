@@ -402,6 +402,11 @@ test('on a phone, Tab to a text brings up its tools, Escape puts them away, and 
       return (await boxOf('.canvas-fit')).y - bar.y - bar.height
     })
     .toBeGreaterThanOrEqual(0)
+
+  // On a laptop whose page is enlarged to 200 %, the menu of exports has no room of its own.
+  await page.setViewportSize({ width: 683, height: 384 })
+  await page.getByRole('button', { name: 'More draft actions' }).click()
+  await page.getByRole('menuitem', { name: 'Download all slides' }).waitFor()
 })
 
 test('wrong input changes nothing, and what is made while the service is away is saved later', async () => {

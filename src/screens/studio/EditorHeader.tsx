@@ -19,13 +19,13 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { Button } from '../../kit/Button.tsx'
-import { isTouchScreen, usePhoneLayout } from '../../kit/floating/media-queries.ts'
+import { isTouchScreen, useMediaQuery, usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
 import { MenuButton } from '../../kit/menus.tsx'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
-import { useEditor } from './editor-state.ts'
+import { PHONE_EDITOR, useEditor } from './editor-state.ts'
 import { DownloadDraft, SaveNews, SaveStatusChip } from './editor-status.tsx'
 import { undoLabel } from './undo-label.ts'
 
@@ -33,6 +33,7 @@ import { undoLabel } from './undo-label.ts'
 export function EditorHeader(): JSX.Element {
   const { t, locale } = useLocale()
   const isPhone = usePhoneLayout()
+  const isNarrow = useMediaQuery(PHONE_EDITOR)
   const editor = useEditor()
   const { props, state, history, commands } = editor
   const title = draftDisplayTitle({ title: props.savedTitle, slides: props.slides })
@@ -48,6 +49,12 @@ export function EditorHeader(): JSX.Element {
     act()
   }
 
+  const download: MenuItem = {
+    label: t(props.exporting ? 'Download wird vorbereitet …' : 'Alle Slides herunterladen'),
+    icon: Download,
+    disabled: props.exporting,
+    onSelect: () => void props.exportSlides(),
+  }
   const moreItems: MenuItem[] = [
     { label: t('Entwürfe öffnen'), icon: FolderOpen, onSelect: props.onDrafts },
     { label: t('Idee bearbeiten'), icon: Lightbulb, onSelect: () => props.setStep('brief') },
@@ -56,6 +63,8 @@ export function EditorHeader(): JSX.Element {
       icon: ExternalLink,
       onSelect: () => void window.open(originalUrl, '_blank', 'noopener,noreferrer'),
     },
+    // With the page enlarged, there is no room for its own menu.
+    isNarrow && !isPhone && download,
     '-',
     { label: t('Beitrag & Design-Check'), icon: ListChecks, onSelect: () => commands.openTab('more') },
     !isTouchScreen() && {
@@ -73,12 +82,7 @@ export function EditorHeader(): JSX.Element {
       icon: Clapperboard,
       onSelect: cropped(props.onOpenVideo),
     },
-    {
-      label: t(props.exporting ? 'Download wird vorbereitet …' : 'Alle Slides herunterladen'),
-      icon: Download,
-      disabled: props.exporting,
-      onSelect: () => void props.exportSlides(),
-    },
+    download,
   ]
   return (
     <header className="editor-head">
