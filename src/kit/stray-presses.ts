@@ -17,9 +17,8 @@ const KEYS = ['Enter', ' ', 'Delete', 'Backspace']
 /** A hand that shakes presses a key again before anyone could see what the first press did. */
 const NEXT_KEY_MS = 300
 
-export interface Press {
+interface Press {
   control: Element | null
-  label: string | undefined
   at: number
   x: number
   y: number
@@ -56,7 +55,6 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
   const control = target instanceof Element ? target.closest(CONTROLS) : null
   presses.unshift({
     control: control instanceof HTMLLabelElement ? control.control : control,
-    label: control?.textContent,
     at,
     x,
     y,

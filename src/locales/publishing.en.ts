@@ -12,6 +12,7 @@ const texts: Readonly<Record<string, string>> = {
   'Deine eigenen Texte wurden ersetzt.': 'Your own text was replaced.',
   'Dein geplanter Beitrag zeigt noch die frühere Version.': 'Your planned post still shows the earlier version.',
   'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
+  'Stoppen geht in Radarez auf deinem Mac.': 'You can stop it in Radarez on your Mac.',
   'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',
   'Eine neuere Version hat seinen Platz eingenommen.': 'A newer version has taken its place.',
   'Entwurf geändert': 'Draft changed',

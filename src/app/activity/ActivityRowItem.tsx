@@ -7,7 +7,7 @@ import { PostStepButtons } from '../../features/publications/PostStepButtons.tsx
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { isForRowBefore } from '../../kit/second-press.ts'
+import { isUnseen } from '../../kit/second-press.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusChip, statusIcons } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
@@ -119,13 +119,13 @@ function RowActions({ row, activity, notice }: ActivityRowItemProps) {
         key="restart"
         {...common}
         look={status.stalled || status.state === 'failed' ? 'primary' : 'neutral'}
-        onClick={() => isForRowBefore() || void activity.restart(row)}
+        onClick={() => isUnseen() || void activity.restart(row)}
       >
         {t(isRestarting ? 'Wird neu gestartet …' : row.steps ? 'Erstellung fortsetzen' : 'Neu starten')}
       </Button>
     ),
     !isOver && activity.canStop(row) && (
-      <Button key="stop" {...common} onClick={() => void activity.stop(row)}>
+      <Button key="stop" {...common} onClick={() => isUnseen() || void activity.stop(row)}>
         {t(isStopping ? 'Wird abgebrochen …' : 'Abbrechen')}
       </Button>
     ),

@@ -5,6 +5,7 @@ import { useActivityCenter } from '../../features/activity/activity-context.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import type { ActivityRow } from '../../kit/status/activity-rows.ts'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import { Tooltip } from '../../kit/Tooltip.tsx'
@@ -127,7 +128,7 @@ function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: b
             icon={RotateCcw}
             label={`${t('Neu starten')}: ${title}`}
             disabled={activity.stopping !== ''}
-            onClick={() => void activity.restart(row)}
+            onClick={() => isUnseen() || void activity.restart(row)}
           />
         )}
         {activity.canStop(row) && (
@@ -136,7 +137,7 @@ function RunTicket({ row, collapsed, hasRoom }: { row: ActivityRow; collapsed: b
             icon={X}
             label={`${t('Abbrechen')}: ${title}`}
             disabled={activity.stopping !== ''}
-            onClick={() => void activity.stop(row)}
+            onClick={() => isUnseen() || void activity.stop(row)}
           />
         )}
       </span>

@@ -2,7 +2,7 @@ import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
-import { isForRowBefore } from '../../kit/second-press.ts'
+import { isUnseen } from '../../kit/second-press.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -44,7 +44,7 @@ export function PostStepButtons({
   function runOf(step: PostStep): (() => void) | undefined {
     if (isPostAction(step)) {
       return async () => {
-        if (isForRowBefore()) return
+        if (isUnseen()) return
         setRunning(step)
         // What was refused before may work now.
         closeToast(TOAST)

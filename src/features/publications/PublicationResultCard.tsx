@@ -9,6 +9,7 @@ import {
   type IconNode,
 } from 'lucide'
 import { type JSX, type ReactNode, useState } from 'react'
+import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { copyText } from '../../kit/copy-text.ts'
@@ -63,6 +64,7 @@ export function PublicationResultCard(props: PublicationResultCardProps): JSX.El
   const postButtons = !props.inDialog && !isStarting && (
     <div className="result-steps">
       <PostStepButtons post={job} onRenew={props.onRenew} />
+      {runsOnPhone() && postSteps(job)[0] === 'stop' && <p>{t('Stoppen geht in Radarez auf deinem Mac.')}</p>}
     </div>
   )
   // What resolves it comes first.

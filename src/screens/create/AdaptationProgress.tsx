@@ -15,6 +15,7 @@ import { Fold } from '../../kit/Fold.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { useIsShown } from '../../kit/use-problem.ts'
@@ -229,7 +230,11 @@ function Actions({
         </Button>
       )}
       {canGoOn && (
-        <Button look={hasOtherMain ? 'neutral' : 'primary'} disabled={submitting} onClick={onRetry}>
+        <Button
+          look={hasOtherMain ? 'neutral' : 'primary'}
+          disabled={submitting}
+          onClick={() => isUnseen() || onRetry()}
+        >
           {t(state.continueLabel)}
         </Button>
       )}

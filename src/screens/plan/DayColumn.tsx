@@ -5,6 +5,7 @@ import type { PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Button } from '../../kit/Button.tsx'
 import { isTouchScreen, usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import { pressCount } from '../../kit/stray-presses.ts'
 import { TextField } from '../../kit/TextField.tsx'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
@@ -182,7 +183,7 @@ const FreeSlot = memo(function FreeSlot({
         aria-description={hint}
         disabled={isBusy || (!carried && !firstReady)}
         data-over={isOver || undefined}
-        onClick={unlessDoubled(() => onPlace(at))}
+        onClick={unlessDoubled(() => isUnseen() || onPlace(at))}
         onDragOver={(event) => {
           if (!carriesPost(event)) return
           event.preventDefault()
@@ -326,7 +327,7 @@ const JobCard = memo(function JobCard({
           className="plan-card-lift"
           label={t('Termin aufheben')}
           disabled={isBusy}
-          onClick={() => onLift(job)}
+          onClick={() => isUnseen() || onLift(job)}
         />
       )}
     </li>

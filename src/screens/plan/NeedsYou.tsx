@@ -9,7 +9,7 @@ import { stepLabel } from '../../features/publications/step-labels.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
-import { isForRowBefore } from '../../kit/second-press.ts'
+import { isUnseen } from '../../kit/second-press.ts'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
@@ -170,7 +170,7 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
           look={index < length - 1 ? 'plain' : 'neutral'}
           busy={step === 'plan' && plan.busy === `job:${id}`}
           disabled={isBusy}
-          onClick={unlessDoubled(() => isForRowBefore() || runOf(step)())}
+          onClick={unlessDoubled(() => isUnseen() || runOf(step)())}
         >
           {t(stepLabel(step, post ?? { id: publicationId, planned: job }))}
         </Button>

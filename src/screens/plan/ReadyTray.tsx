@@ -2,7 +2,7 @@ import { type JSX, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { Navigate, PlanViewProps } from '../../features/frame/screen-props.ts'
 import { Spinner } from '../../kit/Spinner.tsx'
-import { isForRowBefore } from '../../kit/second-press.ts'
+import { isUnseen } from '../../kit/second-press.ts'
 import { pressCount } from '../../kit/stray-presses.ts'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -107,7 +107,7 @@ function ReadyRow({ publication, plan, isCarried, onCarry, onRenew }: ReadyRowPr
             <LinkButton
               disabled={plan.busy !== '' && !isRunning}
               aria-busy={isRunning || undefined}
-              onClick={() => !isRunning && !isForRowBefore() && void plan.planNext(publication)}
+              onClick={() => !isRunning && !isUnseen() && void plan.planNext(publication)}
             >
               {t('Nächster freier Termin')}
             </LinkButton>

@@ -19,6 +19,7 @@ import { dropIndex, moveItem } from '../../kit/move-item.ts'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -263,7 +264,7 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
                 busy={busy === 'build'}
                 disabled={(busy !== '' && busy !== 'build') || !record || isChanged || isDiscarded}
                 aria-describedby="storyboard-hint"
-                onClick={() => void session.build()}
+                onClick={() => isUnseen() || void session.build()}
               >
                 {t('Freigeben und bauen')}
               </Button>

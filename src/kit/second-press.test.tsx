@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest'
+import { isUnseen } from './second-press.ts'
+import { ignoreStrayPresses } from './stray-presses.ts'
+
+ignoreStrayPresses()
+
+test.each([
+  { second: 'what took its place', after: 900, place: 4, unseen: true },
+  { second: 'what took its place, once seen', after: 1600, place: 4, unseen: false },
+  { second: 'a button beside it', after: 300, place: 60, unseen: false },
+  { second: 'the same button', after: 900, place: 0, unseen: false },
+])('after a button, $second is pressed unseen: $unseen', ({ second, after, place, unseen }) => {
+  const [stop, next] = [document.createElement('button'), document.createElement('button')]
+  document.body.append(stop, next)
+  const end = performance.now()
+  const press = (button: Element, at: number, x: number) => {
+    const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
+    Object.defineProperty(event, 'timeStamp', { value: at })
+    button.dispatchEvent(event)
+  }
+  // What was pressed in the case before is long ago.
+  for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
+  press(stop, end - after, 0)
+  press(second === 'the same button' ? stop : next, end, place)
+  expect(isUnseen()).toBe(unseen)
+})
