@@ -1,4 +1,4 @@
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -81,7 +81,11 @@ export function createResearch({ core, priority, projection, media, plan, worksp
     },
     excludedPostIds: (keyword: string) => excludedPostIds(store, keyword),
     whyUnread: (postId: string, workspaceId: string) =>
-      whyPostIsUnread(store.cachedList<ResearchJob>('job'), { postId, workspaceId }),
+      whyPostIsUnread(store.cachedList<ResearchJob>('job'), {
+        postId,
+        workspaceId,
+        pictures: Number(recordOf(store.get('post', postId)?.raw).capturedSlides),
+      }),
     pauseStranded: repaired(
       pauseStrandedCaptures,
       (count) => `Paused ${count} stranded legacy capture job(s).`,

@@ -51,16 +51,21 @@ describe('whoever needs the pictures of a post hears what became of reading them
     ],
     ['why it failed', failed, 'Das Konto ist privat.'],
     ['that it ended without them', { status: 'done' }, 'Die Originale konnten nicht erfasst werden.'],
+    [
+      'that there is only one',
+      { status: 'done' },
+      'Dieser Beitrag hat nur ein Bild. Eine eigene Version braucht mindestens 2.',
+      1,
+    ],
     ['nothing of an old failure', { ...failed, updatedAt: ago(3600) }, ''],
     ['nothing of another brand', { ...failed, workspaceId: 'acme' }, ''],
-  ] as const)('%s', (_name, job, reason) => {
+  ] as const)('%s', (_name, job, reason, pictures?: number) => {
     const jobs = [
       aSearch('old', { postUrls: [photo], status: 'done', createdAt: ago(601) }),
       aSearch('a', { postUrls: [photo], updatedAt: ago(5), ...(job as Partial<ResearchJob>) }),
     ]
-    expect(whyPostIsUnread(jobs, { postId: '7300000000000000001', workspaceId: 'main', at: now })).toBe(
-      reason,
-    )
+    const post = { postId: '7300000000000000001', workspaceId: 'main', pictures }
+    expect(whyPostIsUnread(jobs, { ...post, at: now })).toBe(reason)
   })
 })
 

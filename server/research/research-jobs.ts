@@ -88,7 +88,18 @@ export function runningTopicSearch(
 /** Why the pictures of a post are not being read any more, in German; empty while they are, and where nobody has tried. */
 export function whyPostIsUnread(
   jobs: readonly ResearchJob[],
-  { postId, workspaceId, at = Date.now() }: { postId: string; workspaceId: string; at?: number },
+  {
+    postId,
+    workspaceId,
+    pictures,
+    at = Date.now(),
+  }: {
+    postId: string
+    workspaceId: string
+    /** As many as were seen there. */
+    pictures?: number
+    at?: number
+  },
 ): string {
   const last = jobs
     .filter((job) => ownedBy(job, workspaceId))
@@ -97,7 +108,12 @@ export function whyPostIsUnread(
   if (!last) return ''
   // The next try may go better than an old one.
   const isOld = Math.abs(at - Date.parse(last.updatedAt ?? last.createdAt)) > mergeWindowMs
-  return isOld && last.status !== 'paused' ? '' : whyUnread(last)
+  if (isOld && last.status !== 'paused') return ''
+  // Reading it once more would change nothing.
+  if (last.status === 'done' && pictures === 1) {
+    return 'Dieser Beitrag hat nur ein Bild. Eine eigene Version braucht mindestens 2.'
+  }
+  return whyUnread(last)
 }
 
 export function sameKeyword(left: unknown, right: unknown): boolean {

@@ -25,6 +25,7 @@ export default {
   'Der Recherche-Browser hat die Originale noch nicht vollständig gesichert. Öffne die Vorlage in der Mac-App, prüfe die Anmeldung und versuche es erneut. Gesicherte Bilder bleiben erhalten.':
     "The research browser hasn't saved all originals yet. Open the template in the Mac app, check that you're signed in, and try again. Saved images are kept.",
   'Die Originale konnten nicht erfasst werden.': "Couldn't capture the originals.",
+  'Dieser Beitrag hat nur ein Bild. Eine eigene Version braucht mindestens 2.': 'This post has only one image. Your own version needs at least 2.',
   // Preparing a creation job
   'Die Vorlage fehlt auf diesem Mac. Der Auftrag ist angehalten.': 'The template is missing on this Mac. The job is paused.',
   'Vorlage fehlt auf diesem Mac. Der Auftrag bleibt ehrlich blockiert.': 'This template is missing on this Mac, so the job is blocked.',
