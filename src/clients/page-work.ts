@@ -15,6 +15,18 @@ export function beginPageWork(): () => void {
   return () => count(-1)
 }
 
+const unsaved = new Set<object>()
+
+/** Changes that the service is about to have. A program that ends at once would take them along. */
+export const hasUnsavedChanges = (): boolean => unsaved.size > 0
+
+export function noteUnsaved(owner: object, isUnsaved: boolean): void {
+  if (unsaved.has(owner) === isUnsaved) return
+  if (isUnsaved) unsaved.add(owner)
+  else unsaved.delete(owner)
+  for (const listener of listeners) listener()
+}
+
 export function subscribePageWork(listener: () => void): () => void {
   listeners.add(listener)
   return () => {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { lastNews, subscribeChanges } from '../../clients/live-events.ts'
-import { pageWorks, subscribePageWork } from '../../clients/page-work.ts'
+import { hasUnsavedChanges, pageWorks, subscribePageWork } from '../../clients/page-work.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { hasDirtyDialog, subscribeModals } from '../../kit/modal-stack.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
@@ -50,7 +50,10 @@ function editorState(app: AppController): EditorState {
   const { draft } = app.get()
   return {
     // An idea is there again at the next start.
-    dirty: (isBriefStarted(draft) ? !keepOpenIdea(app) : app.commands.hasUnsavedEdits()) || hasDirtyDialog(),
+    dirty:
+      (isBriefStarted(draft) ? !keepOpenIdea(app) : app.commands.hasUnsavedEdits()) ||
+      hasUnsavedChanges() ||
+      hasDirtyDialog(),
     busy:
       draft.studioBusy ||
       draft.exporting ||

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { aSlide } from '../../../tests/support/video-projects.ts'
+import { hasUnsavedChanges } from '../../clients/page-work.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { editCaptionText } from '../../models/video/captions/caption-edits.ts'
@@ -70,6 +71,8 @@ test('several changes are saved once, and an untouched project never', async () 
   lengthen(100)
   lengthen(400)
   expect(session.state().saveStatus).toBe('pending')
+  // Whoever quits now waits that long.
+  expect(hasUnsavedChanges()).toBe(true)
   await passed(300)
   expect(slides()[0]).toMatchObject({ videoDurationSeconds: 3.5, videoTransition: 'fade' })
   await passed(600)

@@ -1,5 +1,6 @@
 import { autosaveRetryDelay, isPurged } from '../../clients/draft-autosave.ts'
 import { subscribeChanges, whenGreeted } from '../../clients/live-events.ts'
+import { noteUnsaved } from '../../clients/page-work.ts'
 import { dropFilm, keepFilm, keptFilm } from '../../clients/unsaved-films.ts'
 import { loadProject, saveProject } from '../../clients/video-studio-client.ts'
 import { isRefused } from '../../models/core/app-error.ts'
@@ -182,6 +183,7 @@ export function createProjectSession({
   }
   const tell = () => {
     state = read()
+    noteUnsaved(listeners, saveStatus === 'saving' || (isOpen && saveStatus === 'pending'))
     for (const listener of [...listeners]) listener()
   }
 
@@ -426,6 +428,7 @@ export function createProjectSession({
         endChanges()
         void flush()
         isOpen = false
+        tell()
         if (takers.get(draftId) === take) takers.delete(draftId)
       }
     },

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { hasUnsavedChanges } from '../../clients/page-work.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { createStoryboardSession, isBriefChanged } from './storyboard-state.ts'
@@ -100,9 +101,11 @@ test('a storyboard with a card less can be built as it is', async () => {
 test('leaving the screen saves what was just typed', async () => {
   const { session, retitle, storedTitles } = openStoryboard()
   retitle('a', 'First')
+  // Whoever quits the program waits until then.
+  expect(hasUnsavedChanges()).toBe(true)
   session.leave()
   await vi.runAllTimersAsync()
-  expect(storedTitles()[0]).toBe('First')
+  expect([storedTitles()[0], hasUnsavedChanges()]).toEqual(['First', false])
 })
 
 test('a post whose pictures are gone is read anew, and the plan says what it waits for', async () => {

@@ -9,6 +9,7 @@ import {
   takePlan,
   tellFailure,
 } from '../../clients/lasting-plans.ts'
+import { noteUnsaved } from '../../clients/page-work.ts'
 import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
@@ -166,6 +167,8 @@ export function createStoryboardSession({
   function update(change: Partial<StoryboardState>): void {
     // What helped against the last error helps against no other.
     state = { ...state, ...('error' in change && { recovery: null }), ...change }
+    const { saving, busy } = state
+    noteUnsaved(listeners, saving === 'saving' || (saving === 'pending' && busy !== 'card' && !isLeft))
     for (const listener of [...listeners]) listener()
   }
 
