@@ -65,13 +65,24 @@ export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Elemen
 function questionFor(details: ConsentDetails, t: Translate): Question {
   switch (details.kind) {
     case 'times': {
-      const { name, current, times, zone } = details
+      const { name, current, times, zone, others = [] } = details
       const text =
         'Jetzt: {current}. Vorschlag aus deinen besten Zeiten: {times} ({zone}). Autopilot und alles andere bleiben, wie sie sind.'
       return {
         group: 'Neue Zeiten',
         title: t('Zeiten von „{name}“ ändern?', { name }),
-        text: t(text, { current: current.join(', ') || '—', times: times.join(', '), zone: zone || 'UTC' }),
+        text: (
+          <>
+            {t(text, { current: current.join(', ') || '—', times: times.join(', '), zone: zone || 'UTC' })}
+            {others.length > 0 && (
+              <p>
+                {t('Es sind die Postingzeiten der Marke. Sie gelten auch für {list}.', {
+                  list: others.join(', '),
+                })}
+              </p>
+            )}
+          </>
+        ),
         yes: 'Ja, Zeiten übernehmen',
         no: 'Nein, so lassen',
         afterYes: 'Zeiten übernommen',

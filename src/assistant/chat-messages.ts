@@ -9,7 +9,15 @@ import { isRecord } from '../models/core/json.ts'
 
 /** What an action asks before it goes on. */
 export type ConsentDetails =
-  | { kind: 'times'; name: string; current: string[]; times: string[]; zone: string }
+  | {
+      kind: 'times'
+      name: string
+      current: string[]
+      times: string[]
+      zone: string
+      /** Automations that post at the brand's times as well, which change for all of them. */
+      others?: string[]
+    }
   | { kind: 'storyboard'; why: string; changes: StoryboardChange[] }
   | {
       kind: 'autopilot' | 'resume'

@@ -28,7 +28,10 @@ function serve(automation: JsonRecord, sync: JsonRecord = {}): void {
     '/api/results': { posts, attempted: [], breakouts: [], platforms: {} },
     '/api/results/sync': sync,
     '/api/automations': {
-      automations: [{ id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation }],
+      automations: [
+        { id: 'a1', name: 'Daily tips', channels: ['tiktok'], ...automation },
+        { id: 'a2', name: 'Recipes', channels: ['tiktok'], schedule: { source: 'rhythm' } },
+      ],
     },
     '/api/schedule': {
       jobs: [],
@@ -102,7 +105,10 @@ for (const { name, schedule, yes, saves } of [
     })
     const { done, consent } = run('automation.applyBestTime', { automationId: 'a1' }, yes)
     await done
-    expect(consent).toHaveBeenCalledWith(expect.objectContaining({ current: ['12:00'], times: ['18:00'] }))
+    const others = schedule === shared ? ['Recipes'] : []
+    expect(consent).toHaveBeenCalledWith(
+      expect.objectContaining({ current: ['12:00'], times: ['18:00'], others }),
+    )
     expect(sent.map(({ path }) => path)).toEqual(saves)
     expect(sent.map(({ body }) => body.schedule ?? body)).toMatchObject(
       saves.map(() => ({ times: ['18:00'], timezone })),

@@ -11,7 +11,7 @@ import { AppError } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
-import { AUTOMATION_CHANNELS } from '../models/planning/automation.ts'
+import { AUTOMATION_CHANNELS, type AutomationChannel } from '../models/planning/automation.ts'
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { hasPlannedPosts } from '../models/planning/planned-posts.ts'
 import { DEFAULT_CAPS } from '../models/planning/posting-rhythm.ts'
@@ -224,6 +224,15 @@ export async function findUnchanged(asked: ListedAutomation): Promise<ListedAuto
   throw new AppError('Die Automation wurde inzwischen geändert. Versuch es noch einmal.')
 }
 
+/** The names of other automations that post at the brand's times of these channels. */
+async function followersOf(channels: readonly AutomationChannel[], id: string): Promise<string[]> {
+  const { automations } = await readAutomations()
+  return automations
+    .filter((other) => other.id !== id && other.schedule.source === 'rhythm')
+    .filter((other) => other.channels.some((channel) => channels.includes(channel)))
+    .map(({ name }) => name)
+}
+
 async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const { t } = ui
   const automation = await findAutomation(args.automationId)
@@ -247,7 +256,8 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   if (same)
     return { text: t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown }) }
   const zone = present.timezone || 'UTC'
-  const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone })
+  const others = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
+  const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone, others })
   if (!agreed) return { text: t('Zeiten nicht geändert.'), isDeclined: true }
   const latest = await findUnchanged(automation)
   const { workspaceId } = latest
