@@ -31,8 +31,11 @@ let taps = 1
 const keyed = { key: '', target: null as EventTarget | null, at: 0, count: 0 }
 
 /** How many quick presses at one place, or of one key, this is, as far as they can be told apart. */
-export const pressCount = ({ detail }: Pick<MouseEvent, 'detail'>): number =>
-  detail ? Math.max(detail, taps) : keyed.count
+export function pressCount({ detail }: Pick<MouseEvent, 'detail'>): number {
+  if (detail) return Math.max(detail, taps)
+  // A screen reader presses without any key: what was typed before it doesn't count.
+  return performance.now() - keyed.at < NEXT_TAP_MS ? keyed.count : 0
+}
 
 /**
  * Quick presses on one and the same control all count, unless it opens something; those that meet another one than the

@@ -269,7 +269,8 @@ export default function StoryboardView(props: StoryboardViewProps): JSX.Element 
                 {t('Freigeben und bauen')}
               </Button>
             )}
-            <p className="brief-page-note" id="storyboard-hint">
+            {/* Also tells who can't see it that the storyboard is there. */}
+            <p className="brief-page-note" id="storyboard-hint" role="status">
               {hint}
             </p>
           </section>
