@@ -12,6 +12,7 @@ import { readYouTubeAccounts } from '../../clients/youtube-accounts-client.ts'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
+import { isUnseen } from '../../kit/second-press.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 
 import { AppError } from '../../models/core/app-error.ts'
@@ -242,7 +243,7 @@ export function RepublishAction({
         busy={running}
         disabled={disabled || blocked || channels.length === 0}
         title={disabled ? t('Ein Versand läuft noch oder gehört zu einer anderen Marke.') : undefined}
-        onClick={() => void republish()}
+        onClick={() => isUnseen() || void republish()}
       >
         {label}
       </Button>

@@ -5,6 +5,7 @@ import { nextFreeSlot } from '../../../clients/schedule-client.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
+import { isUnseen } from '../../../kit/second-press.ts'
 import { TextField } from '../../../kit/TextField.tsx'
 import { slotTime } from '../../../models/planning/slot-time.ts'
 import { scheduleWord } from './schedule-word.ts'
@@ -143,7 +144,7 @@ export function SchedulePicker({
           look="primary"
           busy={busy}
           disabled={held || !isAhead(chosen)}
-          onClick={() => chosen && onConfirm(chosen)}
+          onClick={() => chosen && !isUnseen() && onConfirm(chosen)}
         >
           {scheduleWord(locale, t)}
         </Button>

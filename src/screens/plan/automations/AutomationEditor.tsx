@@ -7,6 +7,7 @@ import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { Modal } from '../../../kit/Modal.tsx'
+import { isUnseen } from '../../../kit/second-press.ts'
 import { unlessDoubled } from '../../../kit/unless-doubled.ts'
 import { useStepStart } from '../../../kit/use-step-start.ts'
 import type { SlideFormat } from '../../../models/decks/slide-format.ts'
@@ -100,7 +101,7 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
               busy={saving && editor.testRun?.state !== 'queued' && editor.testRun?.state !== 'generating'}
               disabled={firstIssue !== undefined || saving}
               aria-describedby={firstIssue && 'automation-issue'}
-              onClick={() => void editor.saveAndClose()}
+              onClick={() => isUnseen() || void editor.saveAndClose()}
             >
               {t(editor.isStarted ? 'Speichern' : 'Automation starten')}
             </Button>
