@@ -338,7 +338,7 @@ export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): 
 }
 
 /** Of these, nothing can be on the platform. */
-const unsentEnds: readonly PostState[] = ['blocked', 'missed']
+const unsentEnds: readonly PostState[] = ['blocked', 'cancelled', 'missed']
 
 /** Whether its owner has nothing left to do about what a post left open: it has gone out since, or has its time. */
 export function isSeenTo(post: ListedPost, posts: readonly ListedPost[]): boolean {

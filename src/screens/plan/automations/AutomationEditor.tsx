@@ -25,6 +25,8 @@ import {
 import { useAutomationPreview } from './use-automation-preview.ts'
 
 interface AutomationEditorProps extends EditorProps {
+  /** What the next draft of a stored one is about. */
+  nextTopic: string | null
   reloadCollections: () => Promise<void>
   onEditTimes: (channel?: AutomationChannel) => void
   onOpenDraft: (draftId: string) => void
@@ -50,10 +52,12 @@ export function AutomationEditor(props: AutomationEditorProps): JSX.Element {
     flushSync(() => setStep(missing))
     shownStep.current?.querySelector<HTMLElement>(MISSING)?.focus()
   }
+  // Those that are typed now come before all that had their draft.
+  const isNext = (topic: string) => topic === props.nextTopic || !props.initial.topics.list.includes(topic)
   const slides = useAutomationPreview({
     value,
     formats,
-    hook: value.topics.mode === 'list' ? (topics[0] ?? '') : '',
+    hook: value.topics.mode === 'list' ? (topics.find(isNext) ?? topics[0] ?? '') : '',
     images: chosenImages(value, collections, { limit: 24 }).urls,
   })
   return (

@@ -152,6 +152,7 @@ export function AutomationsSection({
         <AutomationEditor
           initial={editing.value}
           automationId={editing.id}
+          nextTopic={list?.find(({ id }) => id === editing.id)?.nextTopic ?? null}
           formats={formats.formats}
           collections={collections.collections ?? []}
           reloadCollections={collections.reload}
