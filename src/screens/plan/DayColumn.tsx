@@ -327,7 +327,7 @@ const JobCard = memo(function JobCard({
           className="plan-card-lift"
           label={t('Termin aufheben')}
           disabled={isBusy}
-          onClick={() => isUnseen() || onLift(job)}
+          onClick={() => isUnseen(t('Termin aufheben')) || onLift(job)}
         />
       )}
     </li>
