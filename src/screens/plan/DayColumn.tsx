@@ -327,7 +327,7 @@ const JobCard = memo(function JobCard({
           className="plan-card-lift"
           label={t('Termin aufheben')}
           disabled={isBusy}
-          onClick={() => isUnseen(t('Termin aufheben')) || onLift(job)}
+          onClick={() => isUnseen() || onLift(job)}
         />
       )}
     </li>
