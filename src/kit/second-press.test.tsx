@@ -8,6 +8,7 @@ test.each([
   { second: 'what took its place', after: 900, place: 4, unseen: true },
   { second: 'what took its place, once seen', after: 1600, place: 4, unseen: false },
   { second: 'a button beside it', after: 300, place: 60, unseen: false },
+  { second: 'what took its place, after a press elsewhere', after: 900, place: 4, unseen: false },
   { second: 'the same button', after: 900, place: 0, unseen: false },
 ])('after a button, $second is pressed unseen: $unseen', ({ second, after, place, unseen }) => {
   const [stop, next] = [document.createElement('button'), document.createElement('button')]
@@ -21,6 +22,7 @@ test.each([
   // What was pressed in the case before is long ago.
   for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
   press(stop, end - after, 0)
+  if (second.endsWith('elsewhere')) press(document.body, end - after / 2, 90)
   press(second === 'the same button' ? stop : next, end, place)
   expect(isUnseen()).toBe(unseen)
 })

@@ -5,15 +5,15 @@ const AGAIN_MS = 1500
 
 /**
  * Whether another control got a press at this place a moment ago. Then this one came in under the finger, as the next
- * row of a list or what takes a stop back, and was not what its person meant.
+ * row of a list or what takes a stop back, and was not what its person meant. Whoever pressed elsewhere in between did
+ * mean it.
  */
 export function isUnseen(): boolean {
   const [press, ...earlier] = presses
   if (!press || performance.now() - press.at > AGAIN_MS) return false
-  return earlier.some(
-    ({ control, at, x, y }) =>
-      control !== press.control &&
-      press.at - at < AGAIN_MS &&
-      Math.hypot(press.x - x, press.y - y) < NEXT_TAP_PX,
-  )
+  for (const { control, at, x, y } of earlier) {
+    if (press.at - at >= AGAIN_MS || Math.hypot(press.x - x, press.y - y) >= NEXT_TAP_PX) return false
+    if (control !== press.control) return true
+  }
+  return false
 }
