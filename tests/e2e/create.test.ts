@@ -25,7 +25,9 @@ test('an approved storyboard is built as it reads, though the service dies and t
   // Longer than any text that an AI may write.
   const words =
     'Das Handy bleibt über Nacht im Flur, damit ich morgens zuerst ans Fenster gehe und nicht an die Nachrichten'
-  await page.getByRole('textbox', { name: 'Text auf Slide 2' }).fill(words)
+  const text = page.getByRole('textbox', { name: 'Text auf Slide 2' })
+  await text.click()
+  await text.fill(words)
   // Loaded anew before it hears that its slideshow was begun.
   const begun = Promise.withResolvers<void>()
   const beginUnheard = (route: Route) => route.fetch().then(() => begun.resolve())
@@ -91,6 +93,7 @@ test('when the plan’s allowance ends in the middle, one’s pictures stay and 
   const build = page.getByRole('button', { name: 'Freigeben und bauen' })
   await expect.poll(() => build.isEnabled(), { timeout: 15_000 }).toBe(true)
   await codex.behave({ appServer: [{}, {}, {}, { error: 'usage limit, try again in 2 hours' }] })
+  await page.getByRole('textbox', { name: 'Text auf Slide 2' }).click()
   await build.click()
   await page.getByText('Das Bild-Limit deines ChatGPT-Abos ist für heute erreicht.').waitFor()
   const pictures = async () => {

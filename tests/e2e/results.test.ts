@@ -58,6 +58,7 @@ test('somebody reads how it went, by keyboard too, and takes the posts into a sp
 
   const download = page.waitForEvent('download')
   await page.getByRole('button', { name: 'Filters' }).press('Enter')
+  await page.keyboard.press('ArrowDown')
   await page.getByRole('menuitem', { name: 'Export 48 posts as CSV' }).press('Enter')
   const file = await download
   expect(file.suggestedFilename()).toMatch(/^radarez-results-[\d-]+-all-instagram\.csv$/)

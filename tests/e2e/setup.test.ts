@@ -48,7 +48,8 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   await page.keyboard.press('Enter')
   const field = wizard.getByLabel('API key', { exact: true })
   const tryKey = async (key: string, outcome: string) => {
-    await field.fill(key)
+    await field.fill('')
+    await field.pressSequentially(key)
     await page.keyboard.press('Enter')
     await wizard.getByText(outcome).waitFor()
   }
@@ -69,6 +70,8 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
 
   for (const name of ['Continue', 'Finish setup', 'Create your first slideshow']) {
     await wizard.getByRole('button', { name }).focus()
+    await page.keyboard.press('Shift+Tab')
+    await page.keyboard.press('Tab')
     await page.keyboard.press('Enter')
   }
   await page.getByRole('textbox', { name: 'What is your slideshow about?' }).waitFor()
