@@ -15,7 +15,7 @@ export interface MusicVariety {
   turn: number
 }
 
-export type ProgressDetails = Pick<ProgressEvent, 'attention' | 'diagnostics'> & {
+export type ProgressDetails = Pick<ProgressEvent, 'attention' | 'diagnostics' | 'earlierPosts'> & {
   /** The person may have posted by hand already, so a cancel comes too late. */
   mayBeSent?: boolean
 }

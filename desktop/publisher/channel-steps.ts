@@ -39,6 +39,7 @@ import {
 import {
   confirmTikTokAfterSubmit,
   findHandmadePost,
+  listEarlierPosts,
   type ReadPage,
   reconcileInstagramAfterSubmit,
   reconcileTikTokAfterSubmit,
@@ -52,6 +53,7 @@ import type { MusicHandoff } from './sound/sound-choice.ts'
 export interface StepTimings {
   /** Until the platform has taken all files. */
   uploadTimeoutMs?: number
+  earlierPostsMs?: number
   receiptTimeoutMs?: number
   reconcileTimeoutMs?: number
   musicTiming?: Partial<MusicTiming>
@@ -59,6 +61,11 @@ export interface StepTimings {
   pollMs?: number
   studioMs?: number
   readBackMs?: number
+}
+
+/** A run that knows what its account had before it sent anything. */
+interface StepsRun extends ChannelRun {
+  earlierPosts(): Promise<readonly string[]>
 }
 
 /** Sends one channel through the platform's own composer. */
@@ -69,23 +76,50 @@ export const runChannel =
     const createdAfter = Date.now() - CLOCK_TOLERANCE_MS
     let holdsFiles = false
     let maySend = false
+    let earlier: ReturnType<typeof lookAtEarlierPosts> = Promise.resolve(undefined)
     const upload: PageDriver['upload'] = async (...files) => {
+      earlier = lookAtEarlierPosts(run, timings)
       holdsFiles = true
       await driver.upload(...files)
     }
-    const progress: ChannelRun['progress'] = (status, ...report) => {
+    const progress: ChannelRun['progress'] = async (status, phase, details) => {
       maySend ||= status === 'submitting'
-      return run.progress(status, ...report)
+      const earlierPosts = maySend || details?.attention ? await earlier : undefined
+      return run.progress(status, phase, earlierPosts ? { ...details, earlierPosts } : details)
     }
+    const steps: StepsRun = { ...run, progress, earlierPosts: async () => (await earlier) ?? [] }
     try {
-      return await runChannelSteps({ ...run, progress }, { ...driver, upload }, timings)
+      return await runChannelSteps(steps, { ...driver, upload }, timings)
     } catch (error) {
       if (maySend || !holdsFiles || !run.wasInFront() || !(await isComposerGone(driver))) throw error
-      return await postedInView(run, driver, { error, createdAfter, timings })
+      return await postedInView(steps, driver, { error, createdAfter, timings })
     } finally {
       await driver.dispose()
     }
   }
+
+/** Reads the account on a page of its own: that of the run may be uploading. */
+const readBeside = <Result>(
+  { platform, withHiddenPage }: ChannelRun,
+  step: (page: ReadPage) => Promise<Result>,
+): Promise<Result> =>
+  withHiddenPage(async (page) => {
+    const driver = makeDriver(page.view, platform)
+    return step({ ...page, driver }).finally(driver.dispose)
+  })
+
+/** Undefined where the account couldn't be read. */
+function lookAtEarlierPosts(
+  run: ChannelRun,
+  { earlierPostsMs: timeoutMs }: StepTimings,
+): Promise<readonly string[] | undefined> {
+  const { platform, manifest } = run
+  const search = { account: manifest.target, isReel: isReel(platform, manifest) }
+  const look = readBeside(run, (page) =>
+    listEarlierPosts(page, { ...search, ...(timeoutMs ? { timeoutMs } : {}) }),
+  )
+  return look.catch(() => undefined)
+}
 
 const INSTAGRAM_UPLOADS = {
   unopened: 'Der Instagram-Composer lässt sich nicht eindeutig öffnen.',
@@ -94,7 +128,7 @@ const INSTAGRAM_UPLOADS = {
 }
 
 export async function runChannelSteps(
-  run: ChannelRun,
+  run: StepsRun,
   driver: PageDriver,
   timings: StepTimings = {},
 ): Promise<PlatformReceipt> {
@@ -209,7 +243,8 @@ export async function runChannelSteps(
       const proof = await driver.page('sound-applied', { title: music.title, exclude }).catch(() => null)
       music.preSubmitVisible = proof?.applied ?? false
     }
-    const { links: beforeLinks } = await driver.check()
+    const { links } = await driver.check()
+    const beforeLinks = [...links, ...(await run.earlierPosts())]
     const labels = LABELS.submit[platform]
     const before = await driver.page('submit-receipt', { beforeLinks, expectedCaption: caption })
     if (before.explicitSuccess || before.newLinks.length > 0) {
@@ -247,7 +282,7 @@ export async function runChannelSteps(
   }
 
   const page: ReadPage = { view: run.view, driver, load: run.load }
-  const expected = { account: target, caption, createdAfter }
+  const expected = { account: target, caption, createdAfter, known: await run.earlierPosts() }
   const confirmTikTok = (expectedUrl: string | null) =>
     confirmTikTokAfterSubmit(page, {
       ...expected,
@@ -488,7 +523,7 @@ async function isComposerGone(driver: PageDriver): Promise<boolean> {
 
 /** Whoever watched the composer being filled may have pressed its last button themselves. */
 async function postedInView(
-  run: ChannelRun,
+  run: StepsRun,
   driver: PageDriver,
   lost: LostComposer & { timings: StepTimings },
 ): Promise<PlatformReceipt> {
@@ -497,15 +532,13 @@ async function postedInView(
     { cause: lost.error },
   )
   if (run.platform === 'tiktok') return composerLeftOutcome(run, driver, { ...lost, error })
-  const { platform, manifest, progress, withHiddenPage } = run
-  const { target: account, caption } = manifest
-  const expected = { account, caption, createdAfter: lost.createdAfter, isReel: isReel(platform, manifest) }
+  const { platform, manifest, progress } = run
+  const { target: account } = manifest
+  const expected = { ...(await handmadePost(run, lost)), isReel: isReel(platform, manifest) }
   await progress('submitting', 'Beitrag wird geprüft, kein erneutes Senden', { mayBeSent: true })
-  // Its own page may still be uploading.
-  const post = await withHiddenPage(async ({ view, load }) => {
-    const hidden = makeDriver(view, platform)
-    return reconcileInstagramAfterSubmit({ view, load, driver: hidden }, expected).finally(hidden.dispose)
-  }).catch(() => undefined)
+  const post = await readBeside(run, (page) => reconcileInstagramAfterSubmit(page, expected)).catch(
+    () => undefined,
+  )
   if (post) return instagramReceipt(account, post.url)
   throw error
 }
@@ -524,6 +557,13 @@ interface LostComposer {
   createdAfter: number
 }
 
+const handmadePost = async ({ manifest, earlierPosts }: StepsRun, { createdAfter }: LostComposer) => ({
+  account: manifest.target,
+  caption: manifest.caption,
+  createdAfter,
+  known: await earlierPosts(),
+})
+
 const handmadeMusic = (error: unknown) => ({
   title: stopDetails(error).chosenTitle ?? null,
   match: 'manual',
@@ -533,17 +573,18 @@ const handmadeMusic = (error: unknown) => ({
 
 /** The person left the composer, and may have posted: the channel is never sent again. */
 async function composerLeftOutcome(
-  run: ChannelRun,
+  run: StepsRun,
   driver: PageDriver,
-  { error, createdAfter, timings }: LostComposer & { timings: StepTimings },
+  { timings, ...lost }: LostComposer & { timings: StepTimings },
 ): Promise<PlatformReceipt> {
+  const { error } = lost
   const { progress, manifest, view, load } = run
   await progress(
     'submitting',
     'TikTok-Upload-Seite wurde während der Soundauswahl verlassen · Beitrag wird geprüft, kein erneutes Senden',
     { mayBeSent: true },
   )
-  const expected = { account: manifest.target, caption: manifest.caption, createdAfter }
+  const expected = await handmadePost(run, lost)
   const reading = await reconcileTikTokAfterSubmit(
     { view, load, driver },
     expected,
@@ -558,24 +599,14 @@ async function composerLeftOutcome(
 }
 
 /** The composer is still there, but was in the person's hands. Their account says whether they posted. */
-async function handmadeOutcome(
-  run: ChannelRun,
-  { error, createdAfter }: LostComposer,
-): Promise<PlatformReceipt> {
-  const { progress, manifest, platform, withHiddenPage } = run
-  const expected = { account: manifest.target, caption: manifest.caption, createdAfter }
+async function handmadeOutcome(run: StepsRun, lost: LostComposer): Promise<PlatformReceipt> {
+  const { progress, manifest } = run
+  const { error } = lost
+  const expected = await handmadePost(run, lost)
   // A cancel must not keep us from finding out.
   const found = await withCancelCheck(
     () => {},
-    () =>
-      withHiddenPage(async ({ view, load }) => {
-        const driver = makeDriver(view, platform)
-        try {
-          return await findHandmadePost({ view, load, driver }, expected)
-        } finally {
-          await driver.dispose()
-        }
-      }),
+    () => readBeside(run, (page) => findHandmadePost(page, expected)),
   ).catch(() => ({ state: 'unclear' as const }))
   if (found.state === 'none') throw error
   await progress('submitting', 'Beitrag wird geprüft, kein erneutes Senden', { mayBeSent: true })

@@ -1,4 +1,4 @@
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { AccountPlatform } from '../../src/models/bridge/account-types.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
@@ -6,7 +6,13 @@ import { channelSteps } from '../../src/models/publishing/post-steps.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
 import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
-import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+import {
+  aDraft,
+  aReviewedRequest,
+  aSlidePicture,
+  openPublishingRoom,
+  type PublishingRoom,
+} from '../../tests/support/publishing.ts'
 import type { AccountController, Parts } from '../parts.ts'
 import { program } from '../standin/program.ts'
 import { type ConfirmationViews, createConfirmationViews } from './confirmation-views.ts'
@@ -137,6 +143,31 @@ test('a post that is nowhere stays unclear, and its user is told that the search
   })
   await vi.waitFor(() => expect(state()?.autoConfirm?.status).toBe('not-found'), 20_000)
   expect(state()?.status).toBe('uncertain')
+}, 30_000)
+
+test('an unclear post is not taken for the next one with the same caption, which the platform did not name', async () => {
+  report('submitting', { earlierPosts: [] })
+  report('uncertain', { autoConfirm: true })
+  const { publicationId: lost } = claim
+  room.store.put('draft', aDraft({ id: 'next' }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  const next = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images })
+  claim = room.claim(await room.publisher.prepare(next))
+  report('submitting', { earlierPosts: [] })
+  postOnPlatform('content')
+  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
+  report('published', { receipt })
+
+  // The search takes its time.
+  const now = performance.now.bind(performance)
+  const since = now()
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => since + (now() - since) * 6)
+  onTestFinished(() => clock.mockRestore())
+  views = start()
+  views.resumeReadBacks()
+  const lostState = () => room.publisher.history().find(({ id }) => id === lost)?.channels.tiktok
+  await vi.waitFor(() => expect(lostState()?.autoConfirm?.status).not.toBe('checking'), 20_000)
+  expect(lostState()).toMatchObject({ status: 'uncertain', autoConfirm: { status: 'not-found' } })
 }, 30_000)
 
 test('a post under review counts as published once the platform shows it', async () => {

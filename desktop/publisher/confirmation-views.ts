@@ -3,9 +3,10 @@ import type { AccountPlatform, AccountProfile } from '../../src/models/bridge/ac
 import { messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
+import { accountHandle } from '../../src/models/publishing/account-handle.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { PlatformReceipt } from '../../src/models/publishing/desktop-run.ts'
-import { attemptStart } from '../../src/models/publishing/publication-evidence.ts'
+import { attemptStart, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
 import type { ChannelState, Publication } from '../../src/models/publishing/publication-types.ts'
 import { ACCOUNT_ORIGINS, accountOrigin, validPlatform } from '../accounts/account-platforms.ts'
 import { fence } from '../accounts/account-views.ts'
@@ -250,7 +251,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     if (publication.status === 'publishing' || isOccupied()) return 'deferred'
     const { fingerprint } = publication
     const request = { workspaceId, platform, fingerprint }
-    const search = { ...item, known: otherPosts(publications, publication, platform) }
+    const known = otherPosts(publications, publication, platform)
+    const search = { ...item, known, among: stoodBeforeNext(publications, publication, platform) }
     const found = await withReader(item, (page) => readBackPublishedPost(page, search)).catch(() => undefined)
     if (found) {
       const { source, url } = found
@@ -414,14 +416,33 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
   }
 }
 
-/** Earlier attempts with the same text look alike, but their posts are spoken for. */
+/** Earlier attempts with the same text look alike, but their posts are spoken for, or stood there before. */
 function otherPosts(
+  publications: readonly Publication[],
+  { id, channels }: Publication,
+  platform: AccountPlatform,
+): string[] {
+  const others = publications.filter((publication) => publication.id !== id)
+  const known = others.flatMap((publication) => publication.channels[platform]?.url ?? [])
+  return [...known, ...(channels[platform]?.earlierPosts ?? [])]
+}
+
+/** Whoever posts again soon, with the same caption: the platform may not have named that post, and it isn't this one. */
+function stoodBeforeNext(
   publications: readonly Publication[],
   publication: Publication,
   platform: AccountPlatform,
-): string[] {
-  const others = publications.filter(({ id }) => id !== publication.id)
-  return others.flatMap(({ channels }) => channels[platform]?.url ?? [])
+): readonly string[] | undefined {
+  const sentAt = (post: Publication) => attemptStart(post, platform)
+  const accountOf = (post: Publication) => accountHandle(scopeOf(post, platform).account)
+  const [next] = publications
+    .filter((post) => {
+      const state = post.channels[platform]
+      const isNameless = mayBeOut(state) && !state?.url && state?.earlierPosts
+      return isNameless && accountOf(post) === accountOf(publication) && sentAt(post) > sentAt(publication)
+    })
+    .sort((a, b) => sentAt(a) - sentAt(b))
+  return next?.channels[platform]?.earlierPosts
 }
 
 function scopeOf({ accountTargets, targets, captions }: Publication, platform: AccountPlatform) {

@@ -19,6 +19,10 @@ const { tiktok: TIKTOK, instagram: INSTAGRAM } = ACCOUNT_ORIGINS
 export const STUDIO_CONTENT = `${TIKTOK}/tiktokstudio/content`
 const GRID_LIMIT_MS = 12_000
 const INSTAGRAM_TILES = 4
+/** Of TikTok's list, which may be long. */
+const EARLIER_POSTS = 8
+/** Where a reel may stand; photos stand in the first alone. */
+const INSTAGRAM_TABS = ['', 'reels/']
 
 export interface ReadPage extends HiddenPage {
   driver: PageDriver
@@ -29,9 +33,14 @@ interface ExpectedPost {
   caption: string
   /** Milliseconds; older posts are others. */
   createdAfter: number
-  /** Addresses of posts that belong to other publications. */
+  /** Addresses of posts that belong to other publications, or stood there before. */
   known?: readonly string[]
+  /** Where later posts may look the same, all that it can be. */
+  among?: readonly string[] | undefined
 }
+
+const mayBe = ({ known = [], among }: Pick<ExpectedPost, 'known' | 'among'>, url: string) =>
+  !known.includes(url) && (among?.includes(url) ?? true)
 
 /** The upper half of a TikTok post's number is the second in which it was made. */
 export function tiktokPostTime(id: unknown): number {
@@ -51,17 +60,82 @@ async function settled<Value, Other>(work: Promise<Value>, other: Other): Promis
   }
 }
 
+const openInstagramProfile = (page: ReadPage, handle: string, tab = '') =>
+  open(page, `${INSTAGRAM}/${handle}/${tab}`)
+
+async function readInstagramGrid({ driver }: ReadPage, handle: string): Promise<string[]> {
+  const { posts } = await until(
+    () => driver.page('instagram-profile-posts', { account: handle }),
+    ({ ready }) => ready,
+    'Instagram-Profil nicht geladen.',
+    GRID_LIMIT_MS,
+  )
+  return posts
+}
+
+interface EarlierSearch {
+  account: string
+  isReel: boolean
+  timeoutMs?: number
+}
+
+/**
+ * What the account has before a post is sent. Two posts with the same caption look alike, but none of these is the one
+ * that comes next.
+ */
+export async function listEarlierPosts(
+  page: ReadPage,
+  { account, isReel, timeoutMs = GRID_LIMIT_MS }: EarlierSearch,
+): Promise<string[] | undefined> {
+  const handle = accountHandle(account)
+  if (page.driver.platform === 'instagram') {
+    const posts: string[] = []
+    for (const tab of isReel ? INSTAGRAM_TABS : ['']) {
+      await openInstagramProfile(page, handle, tab)
+      posts.push(...(await readInstagramGrid(page, handle)))
+    }
+    return posts
+  }
+  await open(page, STUDIO_CONTENT)
+  const list = readStudioList(page.driver, { account: handle, expectedCaption: '' }, timeoutMs)
+  const content = await settled(list, undefined)
+  if (!content) return (await hasNoTikTokPost(page, handle)) ? [] : undefined
+  const newestFirst = content.rows.toSorted((a, b) => tiktokPostTime(b.id) - tiktokPostTime(a.id))
+  return newestFirst
+    .slice(0, EARLIER_POSTS)
+    .flatMap(({ url }) => linkCandidateUrl('tiktok', url, handle) ?? [])
+}
+
+const readStudioList = (
+  driver: PageDriver,
+  request: { account: string; expectedCaption: string },
+  timeoutMs: number,
+) =>
+  until(
+    () => driver.page('tiktok-content', request),
+    ({ ready }) => ready,
+    'TikTok Studio-Beitragsliste nicht verfügbar.',
+    timeoutMs,
+  )
+
+/** An account without any post has no list of contents. */
+async function hasNoTikTokPost(page: ReadPage, handle: string): Promise<boolean> {
+  await open(page, `${TIKTOK}/@${handle}`)
+  const { ready, posts } = await page.driver.page('tiktok-profile-posts', { account: handle })
+  return ready && posts.length === 0
+}
+
 /** The account's list of contents. Left alone while the page may still be uploading. */
 export async function reconcileTikTokAfterSubmit(
   page: ReadPage,
-  { account, caption, createdAfter }: ExpectedPost,
+  { account, caption, createdAfter, known = [] }: ExpectedPost,
   timeoutMs = 15_000,
 ): Promise<ReceiptReading | undefined> {
   const { driver } = page
   const state = await driver.page('state').catch(() => undefined)
   if (!state || state.url.includes('/tiktokstudio/upload')) return undefined
   if (!state.url.includes('/tiktokstudio/content')) await open(page, STUDIO_CONTENT, 3)
-  const request = { beforeLinks: [], createdAfter, expectedAccount: account, expectedCaption: caption }
+  const request = { beforeLinks: known, createdAfter, expectedAccount: account, expectedCaption: caption }
   const reading = until(
     () => driver.page('submit-receipt', request),
     ({ studioVerified, pending }) => studioVerified || pending,
@@ -163,7 +237,8 @@ export async function readBackTikTokPost(
     account,
     caption,
     createdAfter,
-    known = [],
+    known,
+    among,
     expectedUrl = null,
     timeoutMs = 45_000,
     retryMs = 8000,
@@ -173,12 +248,13 @@ export async function readBackTikTokPost(
   const handle = accountHandle(account)
   if (!handle || !captionKey(caption)) return undefined
   const deadline = clockMs() + timeoutMs
-  const only = expectedUrl ? linkCandidateUrl('tiktok', expectedUrl, handle) : undefined
+  const expected = expectedUrl ? linkCandidateUrl('tiktok', expectedUrl, handle) : undefined
+  const only = expected && mayBe({ known, among }, expected) ? expected : undefined
   for (;;) {
     const posts = only
       ? [tiktokPostAt(only)]
       : (await newestTikTokPosts(page, handle))
-          .filter(({ createdAt, url }) => (createdAt ?? 0) >= createdAfter && !known.includes(url))
+          .filter(({ createdAt, url }) => (createdAt ?? 0) >= createdAfter && mayBe({ known, among }, url))
           .slice(0, maxPosts)
     for (const post of posts) {
       await open(page, post.url)
@@ -207,21 +283,15 @@ interface InstagramSearch extends ExpectedPost {
 /** Pinned posts come first, so the newest may stand behind them. */
 export async function reconcileInstagramAfterSubmit(
   page: ReadPage,
-  { account, caption, createdAfter, known = [], isReel }: InstagramSearch,
+  { account, caption, createdAfter, known, among, isReel }: InstagramSearch,
 ): Promise<{ url: string; postedAt: number } | undefined> {
   const handle = accountHandle(account)
   if (!handle) return undefined
-  const profile = `${INSTAGRAM}/${handle}/`
-  for (const address of [profile, ...(isReel ? [`${profile}reels/`] : [])]) {
+  for (const tab of isReel ? INSTAGRAM_TABS : ['']) {
     try {
-      await open(page, address)
-      const { posts } = await until(
-        () => page.driver.page('instagram-profile-posts', { account: handle }),
-        ({ ready }) => ready,
-        'Instagram-Profil nicht geladen.',
-        GRID_LIMIT_MS,
-      )
-      for (const url of posts.slice(0, INSTAGRAM_TILES).filter((post) => !known.includes(post))) {
+      await openInstagramProfile(page, handle, tab)
+      const posts = await readInstagramGrid(page, handle)
+      for (const url of posts.slice(0, INSTAGRAM_TILES).filter((post) => mayBe({ known, among }, post))) {
         await open(page, url)
         const detail = until(
           () => page.driver.page('instagram-post-detail', { account: handle, caption }),
@@ -294,12 +364,7 @@ export async function reconcileTikTokPending({
   }
   const plain = (url: string) => url.replace(/[?#].*$/, '').replace(/\/$/, '')
   try {
-    const { rows } = await until(
-      () => driver.page('tiktok-content', { account: handle, expectedCaption }),
-      ({ ready }) => ready,
-      'TikTok Studio-Beitragsliste nicht verfügbar.',
-      timeoutMs,
-    )
+    const { rows } = await readStudioList(driver, { account: handle, expectedCaption }, timeoutMs)
     const expected = expectedUrl && linkCandidateUrl('tiktok', expectedUrl, handle)
     const candidates = rows.filter(
       (row) =>
@@ -346,14 +411,8 @@ export async function listRecentPosts(
   if (!handle) return []
   const count = Math.min(12, Math.max(1, Number(limit) || 6))
   if (platform === 'tiktok') return (await newestTikTokPosts(page, handle)).slice(0, count)
-  await open(page, `${INSTAGRAM}/${handle}/`)
-  const grid = until(
-    () => page.driver.page('instagram-profile-posts', { account: handle }),
-    ({ ready }) => ready,
-    'Instagram-Profil nicht geladen.',
-    GRID_LIMIT_MS,
-  )
-  const { posts } = await settled(grid, { posts: [] })
+  await openInstagramProfile(page, handle)
+  const posts = await settled(readInstagramGrid(page, handle), [])
   return posts.slice(0, count).map((url) => ({ url, id: url.split('/').at(-2) ?? null, createdAt: null }))
 }
 
@@ -427,25 +486,18 @@ export type HandmadePost = { state: 'none' | 'unclear' } | { state: 'found'; rea
  * they did not: they may have changed the caption.
  */
 export async function findHandmadePost(page: ReadPage, expected: ExpectedPost): Promise<HandmadePost> {
-  const { account, caption, createdAfter } = expected
+  const { account, caption, createdAfter, known = [] } = expected
   const handle = accountHandle(account)
   await open(page, STUDIO_CONTENT, 3)
-  const list = until(
-    () => page.driver.page('tiktok-content', { account: handle, expectedCaption: caption }),
-    ({ ready }) => ready,
-    'TikTok Studio-Beitragsliste nicht verfügbar.',
-    GRID_LIMIT_MS,
-  )
+  const list = readStudioList(page.driver, { account: handle, expectedCaption: caption }, GRID_LIMIT_MS)
   const content = await settled(list, undefined)
   if (content) {
-    const isNew = content.rows.some(({ id }) => tiktokPostTime(id) >= createdAfter)
+    const isKnown = (url: string) => known.includes(linkCandidateUrl('tiktok', url, handle) ?? url)
+    const isNew = content.rows.some(({ id, url }) => tiktokPostTime(id) >= createdAfter && !isKnown(url))
     if (!isNew) return { state: 'none' }
-    const request = { beforeLinks: [], createdAfter, expectedAccount: handle, expectedCaption: caption }
+    const request = { beforeLinks: known, createdAfter, expectedAccount: handle, expectedCaption: caption }
     const reading = await page.driver.page('submit-receipt', request)
     return reading.pending ? { state: 'found', reading } : { state: 'unclear' }
   }
-  // An account without any post has no list.
-  await open(page, `${TIKTOK}/@${handle}`)
-  const { ready, posts } = await page.driver.page('tiktok-profile-posts', { account: handle })
-  return { state: ready && posts.length === 0 ? 'none' : 'unclear' }
+  return { state: (await hasNoTikTokPost(page, handle)) ? 'none' : 'unclear' }
 }

@@ -85,6 +85,22 @@ for (const platform of ['tiktok', 'instagram'] as const) {
   }
 }
 
+for (const [platform, works, fails] of [
+  ['tiktok', { afterPost: 'content' }, { afterPost: 'lost' }],
+  ['instagram', { afterShare: 'notice' }, { afterShare: 'lost' }],
+] as const) {
+  test(`a post that never reached ${platform} isn't proven by those right before it`, async () => {
+    Object.assign(room[platform].treatment, works)
+    const addresses = [await post({ platform }).receipt, await post({ platform }).receipt].map(
+      ({ url }) => url,
+    )
+    expect(addresses[0] && addresses[0] === addresses[1]).toBeFalsy()
+    Object.assign(room[platform].treatment, fails)
+    await expect(post({ platform }).receipt).rejects.toThrow()
+    expect(room[platform].posts).toHaveLength(2)
+  }, 90_000)
+}
+
 const ownHands = [
   ['tiktok', 'Upload aller', 'post'],
   ['instagram', 'Musik wird ausgewählt', 'share'],

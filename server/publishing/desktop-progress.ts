@@ -12,7 +12,7 @@ import type {
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState, PublicationStatus } from '../../src/models/publishing/publication-types.ts'
 import { secretMatches } from '../core/callers.ts'
-import { assertReceiptAccount, validatePostUrl } from './account-binding.ts'
+import { assertReceiptAccount, boundHandle, validatePostUrl } from './account-binding.ts'
 import { channelStatusFor } from './channels/contract.ts'
 import { channelAdapter, isSlideshowChannel } from './channels/registry.ts'
 import { claimedChannels, isRetryable, isSettled, stoppedStatus } from './desktop-claim.ts'
@@ -45,6 +45,9 @@ const eventStatuses: readonly unknown[] = [
 ] satisfies ProgressStatus[]
 
 const alreadySettled = 'Dieser Kanal hat bereits einen dauerhaften Plattformstatus. Kein erneuter Versand.'
+
+/** Of a reel, two lists of eight. */
+const maxEarlierPosts = 16
 
 function refusal(message: string, code: ResultRefusal): AppError {
   return new AppError(message, { code })
@@ -146,6 +149,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       updatedAt: now,
       attention: event.status === 'preparing' && event.attention === 'music' ? 'music' : null,
       autoConfirm: null,
+      ...earlierPostsOf(publication, channel, event),
       ...outcomeOf(publication, channel, event, { isSubmitting, now }),
     }
     assertReadBack(publication, next)
@@ -373,6 +377,19 @@ function outcomeOf(
   }
 }
 
+function earlierPostsOf(
+  publication: StoredPublication,
+  channel: SlideshowChannelId,
+  { earlierPosts }: ProgressEvent,
+): Pick<ChannelState, 'earlierPosts'> {
+  if (!Array.isArray(earlierPosts)) return {}
+  const handle = boundHandle(publication, channel)
+  const addresses = earlierPosts.flatMap(
+    (url) => channelAdapter(channel)?.postUrl(textForm(url), handle) ?? [],
+  )
+  return { earlierPosts: addresses.slice(0, maxEarlierPosts) }
+}
+
 function publishedState(
   publication: StoredPublication,
   channel: SlideshowChannelId,
@@ -396,6 +413,8 @@ function publishedState(
     completedAt: now,
     music: receipt.music ?? null,
     ...followUpFields(receipt, url, now),
+    // Without an address, it might still be taken for one that went out before it.
+    ...(url ? { earlierPosts: undefined } : {}),
     ...(isPublicRow
       ? {
           verification: {

@@ -10,7 +10,7 @@ import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/worksp
 import { assertReceiptAccount, boundHandle, validatePostUrl } from './account-binding.ts'
 import { channelAdapter, isSlideshowChannel } from './channels/registry.ts'
 import { pendingPhase, pendingState, validatePendingReceipt } from './platform-receipts.ts'
-import { assertOwnPost } from './prior-delivery.ts'
+import { assertOwnPost, olderThanAttempt } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import type { PublisherParts } from './publisher.ts'
 
@@ -175,9 +175,7 @@ function assertLinkedReceipt({ signal, contentMatched, verification }: PlatformR
 function assertAfterAttempt(attempt: number, postedAt: unknown): void {
   const isKnown = typeof postedAt === 'number' && Number.isFinite(postedAt)
   if (!isKnown || postedAt < attempt - olderThanAttemptMs) {
-    throw new AppError(
-      'Dieser Beitrag ist älter als der Sendeversuch. Wähle den Beitrag, der danach entstanden ist.',
-    )
+    throw new AppError(olderThanAttempt)
   }
 }
 

@@ -136,15 +136,26 @@ export function isOvertaken(
   )
 }
 
-/** Attempts with the same text look alike on the platform, so each post there proves one publication only. */
+export const olderThanAttempt =
+  'Dieser Beitrag ist älter als der Sendeversuch. Wähle den Beitrag, der danach entstanden ist.'
+
+/**
+ * Attempts with the same text look alike on the platform, so each post there proves one publication only, and none that
+ * was sent after it.
+ */
 export function assertOwnPost(
   publications: PublicationStore,
-  { id }: StoredPublication,
+  { id, channels }: StoredPublication,
   url: string | null | undefined,
 ): void {
-  const address = (value: unknown) => textForm(value).replace(/\/$/, '')
+  // Its platform shows the same one under several addresses, as a post and as a reel or video.
+  const nameOf = (value: unknown) => textForm(value).replace(/\/$/, '').split('/').at(-1)
+  const stoodBefore = Object.values(channels ?? {}).some(({ earlierPosts }) =>
+    earlierPosts?.some((earlier) => nameOf(earlier) === nameOf(url)),
+  )
+  if (stoodBefore) throw new AppError(olderThanAttempt)
   const isThere = ({ status, url: known }: ChannelState) =>
-    (status === 'published' || status === 'pending-review') && address(known) === address(url)
+    (status === 'published' || status === 'pending-review') && nameOf(known) === nameOf(url)
   const isTaken = publications
     .deliveries()
     .some(

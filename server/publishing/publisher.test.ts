@@ -585,14 +585,16 @@ test('the rest of a post that was given a time waits for its owner once its slid
 test('a linked post must be newer than the attempt, and belongs to one publication', async () => {
   const publication = await prepare({ channels: ['tiktok'] })
   const claim = room.claim(publication)
-  report(claim, 'tiktok', 'submitting')
+  const now = BigInt(Math.floor(Date.now() / 1000))
+  const postFrom = (minutesAgo: number) =>
+    `https://www.tiktok.com/@my.shop/photo/${(now - BigInt(minutesAgo * 60)) << 32n}`
+  report(claim, 'tiktok', 'submitting', { earlierPosts: [postFrom(9)] })
   report(claim, 'tiktok', 'uncertain')
   // Another channel went on an hour later.
   const stored = room.store.get<StoredPublication>('publication', publication.id) as StoredPublication
   room.store.put('publication', { ...stored, startedAt: new Date(Date.now() + 3_600_000).toISOString() })
   const link = (minutesAgo: number) => {
-    const seconds = BigInt(Math.floor(Date.now() / 1000) - minutesAgo * 60)
-    const url = `https://www.tiktok.com/@my.shop/photo/${seconds << 32n}`
+    const url = postFrom(minutesAgo)
     const verification = { source: 'linked-post-readback', accountMatched: true, captionMatched: true }
     return room.publisher.linkPost(publication.id, {
       workspaceId: 'main',
@@ -604,7 +606,9 @@ test('a linked post must be newer than the attempt, and belongs to one publicati
     })
   }
   expect(() => link(11)).toThrow('älter als der Sendeversuch')
-  expect(link(9)).toMatchObject({
+  // It stood there before the last click.
+  expect(() => link(9)).toThrow('älter als der Sendeversuch')
+  expect(link(8)).toMatchObject({
     status: 'published',
     channels: { tiktok: { linked: { source: 'pasted' } } },
   })

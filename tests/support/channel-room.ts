@@ -108,6 +108,7 @@ export const manifest: PhotoManifest = {
 }
 
 const timings: StepTimings = {
+  earlierPostsMs: 2000,
   receiptTimeoutMs: 8000,
   leftComposerGraceMs: 500,
   pollMs: 100,

@@ -111,12 +111,16 @@ function madeAt(id: string): number {
 
 /** On the account's list of contents, exactly one new row with the caption is the post. */
 function studioReading(request: ReceiptRequest): Partial<ReceiptReading> | undefined {
-  const { createdAfter = 0, expectedAccount, expectedCaption } = request
+  const { beforeLinks, createdAfter = 0, expectedAccount, expectedCaption } = request
   if (createdAfter <= 0 || !expectedAccount || !expectedCaption) return undefined
   const { ready, rows } = readBackCommands['tiktok-content']({ account: expectedAccount, expectedCaption })
   if (!ready) return undefined
+  const isEarlier = (id: string) => beforeLinks.some((link) => link.split(/[/?#]/).includes(id))
   const candidates = rows.filter(
-    (row) => madeAt(row.id) >= createdAfter && (row.captionMatched || row.captionPrefixMatched),
+    (row) =>
+      madeAt(row.id) >= createdAfter &&
+      !isEarlier(row.id) &&
+      (row.captionMatched || row.captionPrefixMatched),
   )
   const pending = candidates.length === 1 ? (candidates[0] ?? null) : null
   const isVerified = pending?.public === true && !pending.underReview

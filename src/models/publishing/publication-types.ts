@@ -47,6 +47,8 @@ export interface ChannelState {
   autoConfirm?: AutoConfirmation | null
   metadataWarning?: unknown
   linked?: { source: 'pasted' | 'recent'; at: string }
+  /** Addresses that stood on the account before the post was sent: none of them is it. */
+  earlierPosts?: readonly string[]
   /** The person stopped it before anything was sent. */
   cancelled?: boolean
   reportedAt?: string

@@ -11,9 +11,9 @@ export interface InstagramPost {
 export interface InstagramTreatment {
   /**
    * What follows the last click: a notice, one that names the post, one that names somebody else's, or nothing.
-   * `login`: the session has ended, and nothing is taken.
+   * `login`: the session has ended, and nothing is taken. `lost`: nothing is taken, and nothing said.
    */
-  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login'
+  afterShare: 'notice' | 'link' | 'strange-link' | 'closed' | 'login' | 'lost'
   isSignedOut: boolean
   /** Shows the pictures square, whatever is chosen. */
   isSquare: boolean
@@ -143,6 +143,7 @@ ${treatment.asksToNotify ? '<div role="dialog">Turn on Notifications <button>Tur
     }
   }
   const share = async () => {
+    if (treatment.afterShare === 'lost') return layer.replaceChildren()
     const values = new URLSearchParams({ caption: layer.querySelector('[role="textbox"]').innerText, photos: files.length,
       ai: layer.querySelector('#ai').checked, facebook: layer.querySelector('#facebook').checked })
     const code = await (await fetch('/fake/post?' + values)).text()

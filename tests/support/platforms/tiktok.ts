@@ -16,8 +16,11 @@ export interface TikTokPost {
 export interface TikTokTreatment {
   /** Until the page says that all photos have arrived. */
   uploadMs: number
-  /** What follows the last click. `login`: the session has ended, and nothing is taken. */
-  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away' | 'login'
+  /**
+   * What follows the last click. `login`: the session has ended, and nothing is taken. `lost`: the list of contents, and
+   * nothing is taken.
+   */
+  afterPost: 'content' | 'review' | 'question' | 'nothing' | 'away' | 'login' | 'lost'
   /** A picture that never comes keeps the page loading for ever. */
   hasLatePicture: boolean
   isSignedOut: boolean
@@ -60,6 +63,7 @@ export function createTikTok(): FakeTikTok {
   }
 
   function take(values: URLSearchParams, handle: string): string {
+    if (treatment.afterPost === 'lost') return 'taken'
     const id = String((BigInt(Math.floor(Date.now() / 1000)) << 32n) + BigInt(posts.length))
     posts.push({
       id,
