@@ -1,6 +1,7 @@
 import { type JSX, type ReactNode, useEffect, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from '../kit/Button.tsx'
+import { isUnseen } from '../kit/second-press.ts'
 import { askedQuestion } from './asked-questions.ts'
 import type { ConsentDetails, MessageOf, ShownValue, StoryboardChange } from './chat-messages.ts'
 
@@ -50,7 +51,7 @@ export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Elemen
           <Button disabled={isUnread} onClick={() => onAnswer(message, false)}>
             {t(no)}
           </Button>
-          <Button look="primary" disabled={isUnread} onClick={() => onAnswer(message, true)}>
+          <Button look="primary" disabled={isUnread} onClick={() => isUnseen() || onAnswer(message, true)}>
             {t(yes)}
           </Button>
         </div>

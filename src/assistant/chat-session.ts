@@ -240,8 +240,9 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       (message): message is MessageOf<'consent'> => message.role === 'consent' && questions.has(message.id),
     )
     const answer = saidAnswer(said, question && wordsOfQuestion(question.details, t))
-    if (question && answer === 'yes' && begun && said.startsWith(begun)) {
-      // They were for what was said before. The question still waits.
+    const isEarlier = answer === 'yes' && begun && said.startsWith(begun)
+    if (question && (answer === 'thanks' || isEarlier)) {
+      // They are for what was said before. The question still waits.
       const message = withId({ role: 'user', text: said })
       update({ messages: state.messages.toSpliced(state.messages.indexOf(question), 0, message) })
       return true

@@ -36,8 +36,9 @@ test.each([
     null,
     `ja, aber nur die erste|ja aber später|ja, und dann auch noch die 4|ja, wenn das nichts kostet|ja, die 4|yes, but not TikTok
     später|vielleicht|warte mal|warum?|was kostet das?|ja?|ok?|ja nein|na ja|ja oder nein|nein, mach|klar, nicht|mach das nicht|lieber die 4|stopp mal, welche Slide?
-    danke|ok danke|super, danke!|fine, thanks|ändern|alles gut|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure`,
+    ändern|alles gut|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure`,
   ],
+  [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|fine, thanks'],
   [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],
   [['pause'], 'yes', 'Stopp!|halt|Ja, pausieren|yes, stop it|turn it off|ausschalten'],
   [['post'], 'yes', 'Ja, automatisch posten|Yes, post automatically'],
