@@ -4,7 +4,7 @@ import {
   TURN_MESSAGE_LENGTH,
   TURN_MESSAGES,
 } from '../../src/models/assistant/assistant-actions.ts'
-import { shownTopics } from '../../src/models/assistant/shown-topics.ts'
+import { withShownTopics } from '../../src/models/assistant/shown-topics.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -58,9 +58,6 @@ export function agentInput(request: JsonRecord): AssistantRequest {
   }
 }
 
-/** How many topics of each automation are named where not all of them have room. */
-const SHORTER_LISTS = [20, 8, 3]
-
 /** The context as JSON. What doesn't fit loses long slide texts, late templates and late topics first. */
 export function compactContext(context: JsonRecord = {}): string {
   const whole = JSON.stringify(context)
@@ -71,14 +68,11 @@ export function compactContext(context: JsonRecord = {}): string {
   const slides = recordsOf(draft.slides).map((slide) => ({ ...slide, body: clip(slide.body, 220) }))
   // At the end: where that is still too much, the last slides are missing, and no brand or automation.
   if (open) short.draft = { ...draft, slides }
-  let text = JSON.stringify(short)
-  for (const most of SHORTER_LISTS) {
-    if (text.length <= MAX_CONTEXT) break
-    const automations = recordsOf(short.automations).map((automation) => ({
-      ...automation,
-      topics: shownTopics(listOf(automation.topics), most),
-    }))
-    text = JSON.stringify({ ...short, ...(short.automations !== undefined && { automations }) })
+  if (short.automations !== undefined) {
+    short.automations = withShownTopics(
+      recordsOf(short.automations),
+      (automations) => JSON.stringify({ ...short, automations }).length <= MAX_CONTEXT,
+    )
   }
-  return text.slice(0, MAX_CONTEXT)
+  return JSON.stringify(short).slice(0, MAX_CONTEXT)
 }

@@ -22,6 +22,7 @@ import { type Presence, usePresence } from '../kit/floating/use-presence.ts'
 import { Icon } from '../kit/Icon.tsx'
 import { IconButton } from '../kit/IconButton.tsx'
 import { useModalOpen } from '../kit/modal-stack.ts'
+import { isUnseen } from '../kit/second-press.ts'
 import { unlessDoubled } from '../kit/unless-doubled.ts'
 import { getFormattingLocale } from '../locales/translate.ts'
 import { TURN_MESSAGE_LENGTH } from '../models/assistant/assistant-actions.ts'
@@ -363,6 +364,7 @@ function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
       />
       {busy ? (
         <IconButton
+          key="stop"
           className="assistant-stop"
           icon={Square}
           iconSize={12}
@@ -375,11 +377,12 @@ function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
         />
       ) : (
         <IconButton
+          key="send"
           icon={ArrowUp}
           label={t('Senden')}
           data-no-auto-busy=""
           disabled={!typed.trim()}
-          onClick={send}
+          onClick={() => isUnseen() || send()}
         />
       )}
     </div>

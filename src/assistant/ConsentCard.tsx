@@ -1,6 +1,8 @@
 import { type JSX, type ReactNode, useEffect, useState } from 'react'
 import { useLocale } from '../clients/LocaleProvider.tsx'
 import { Button } from '../kit/Button.tsx'
+import { isUnseen } from '../kit/second-press.ts'
+import { askedQuestion } from './asked-questions.ts'
 import type { ConsentDetails, MessageOf, ShownValue, StoryboardChange } from './chat-messages.ts'
 
 interface ConsentCardProps {
@@ -11,10 +13,7 @@ interface ConsentCardProps {
 interface Question {
   /** Names the card for those who can't see it. */
   group: string
-  title: string
   text: ReactNode
-  yes: string
-  no: string
   /** What stands there once it was answered. */
   afterYes: string
   afterNo: string
@@ -35,6 +34,7 @@ export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Elemen
     return () => clearTimeout(timer)
   }, [])
   const question = questionFor(details, t)
+  const { title, values, yes, no } = askedQuestion(details)
   // Whoever confirms a change is told below how it went.
   const afterYes = failed && details.kind !== 'change' ? 'Das hat nicht geklappt.' : question.afterYes
   const result = stale ? 'Nicht beantwortet' : answer ? afterYes : question.afterNo
@@ -44,15 +44,15 @@ export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Elemen
       role="group"
       aria-label={t(question.group)}
     >
-      <strong>{question.title}</strong>
+      <strong>{t(title, values)}</strong>
       <div className="chat-card-text">{question.text}</div>
       {answer === null ? (
         <div className="chat-card-actions">
           <Button disabled={isUnread} onClick={() => onAnswer(message, false)}>
-            {t(question.no)}
+            {t(no)}
           </Button>
-          <Button look="primary" disabled={isUnread} onClick={() => onAnswer(message, true)}>
-            {t(question.yes)}
+          <Button look="primary" disabled={isUnread} onClick={() => isUnseen() || onAnswer(message, true)}>
+            {t(yes)}
           </Button>
         </div>
       ) : (
@@ -65,12 +65,11 @@ export function ConsentCard({ message, onAnswer }: ConsentCardProps): JSX.Elemen
 function questionFor(details: ConsentDetails, t: Translate): Question {
   switch (details.kind) {
     case 'times': {
-      const { name, current, times, zone, others = [] } = details
+      const { current, times, zone, others = [] } = details
       const text =
         'Jetzt: {current}. Vorschlag aus deinen besten Zeiten: {times} ({zone}). Autopilot und alles andere bleiben, wie sie sind.'
       return {
         group: 'Neue Zeiten',
-        title: t('Zeiten von „{name}“ ändern?', { name }),
         text: (
           <>
             {t(text, { current: current.join(', ') || '—', times: times.join(', '), zone: zone || 'UTC' })}
@@ -83,8 +82,6 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
             )}
           </>
         ),
-        yes: 'Ja, Zeiten übernehmen',
-        no: 'Nein, so lassen',
         afterYes: 'Zeiten übernommen',
         afterNo: 'Zeiten bleiben',
       }
@@ -92,7 +89,6 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
     case 'storyboard':
       return {
         group: 'Storyboard-Vorschlag',
-        title: t('Storyboard ändern?'),
         text: (
           <>
             {details.why && <p>{details.why}</p>}
@@ -101,33 +97,25 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
             ))}
           </>
         ),
-        yes: 'Ja, übernehmen',
-        no: 'Nein, so lassen',
         afterYes: 'Ins Storyboard übernommen. Gebaut wird erst nach deiner Freigabe.',
         afterNo: 'Storyboard bleibt, wie es ist.',
       }
     case 'remove-slide':
       return {
         group: 'Slide entfernen',
-        title: t('Slide {n} entfernen?', { n: details.slide }),
         text: (
           <>
             {details.text && <p>{details.text}</p>}
             {t('Mit Rückgängig holst du sie zurück.')}
           </>
         ),
-        yes: 'Slide entfernen',
-        no: 'Nein, behalten',
         afterYes: 'Slide entfernt',
         afterNo: 'Die Slide bleibt.',
       }
     case 'change':
       return {
         group: 'Änderung bestätigen',
-        title: t(details.title, { name: details.name }),
         text: <ShownValues values={details.changes} />,
-        yes: 'Ja, übernehmen',
-        no: 'Nein, so lassen',
         afterYes: 'Bestätigt',
         afterNo: 'Nichts geändert.',
       }
@@ -138,15 +126,12 @@ function questionFor(details: ConsentDetails, t: Translate): Question {
         '„{name}“ veröffentlicht jeden vorbereiteten Beitrag um {times} automatisch auf {channels}. Ausschalten kannst du das jederzeit unter Automationen.'
       return {
         group: 'Autopilot',
-        title: t('Automatisch posten?'),
         text: (
           <>
             {t(text, { name, times: times.join(', '), channels: channels.join(', ') })}
             <ShownValues values={changes} />
           </>
         ),
-        yes: 'Ja, automatisch posten',
-        no: kind === 'resume' ? 'Nein, pausiert lassen' : 'Nein, erst freigeben',
         afterYes: 'Autopilot eingeschaltet',
         afterNo: kind === 'resume' ? 'Die Automation bleibt pausiert.' : 'Mit Freigabe vor jedem Post',
       }

@@ -493,18 +493,22 @@ test('a change to an automation keeps everything that was not asked for', async 
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
 
-  // Nothing brings back topics that others took the place of.
+  // Nothing brings back what something else took the place of.
   stored.topics = { mode: 'list', list: ['Linsen', 'Bohnen', 'Erbsen'], theme: 'Suppen' }
+  const slots = { times: ['09:00'], weekdays: [1] }
+  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', ...stored, slots }] })
   const t = vi.fn((text: string) => text)
   await run(
-    [['automation.update', { id: 'a1', topics: ['Linsen', 'Kohl'] }]],
+    [['automation.update', { id: 'a1', topics: ['Linsen', 'Kohl'], times: ['18:00'] }]],
     () => true,
     undefined,
     undefined,
     undefined,
     t,
   )
-  expect(t).toHaveBeenCalledWith('Vorher stand dort: {text}', { text: 'Bohnen, Erbsen' })
+  expect(t).toHaveBeenCalledWith('Vorher stand dort: {text}', {
+    text: 'Themen: Bohnen, Erbsen · Zeiten: 09:00',
+  })
   stored.topics = {
     mode: 'list',
     list: Array.from({ length: 60 }, (_, index) => `Suppe ${index}`),

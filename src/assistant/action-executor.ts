@@ -344,15 +344,24 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   // People name it without, and a brand keeps no other.
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
-  const shown = (values: JsonRecord) => shownValues(values, { t: ui.t, locale: context.locale, emptied: '—' })
-  const present = shown(changes)
-  // No undo brings it back.
-  const replaced = shown(Object.fromEntries(fields.map((field) => [field, recordOf(known)[field]])))
-    .filter(({ text }, index) => text !== '—' && text !== present[index]?.text)
-    .map(({ label, text }) => `${ui.t(label)}: ${text}`)
+  const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
+  const before = Object.fromEntries(fields.map((field) => [field, recordOf(known)[field]]))
+  return done(
+    present.map(({ label }) => ui.t(label)).join(', ') + replacedText(before, changes, { ui, context }),
+  )
+}
+
+/** What others took the place of, in the words of its settings. No undo brings it back. */
+function replacedText(before: JsonRecord, after: JsonRecord, { ui, context }: Pick<Run, 'ui' | 'context'>) {
+  const shown = (values: JsonRecord) =>
+    shownValues(values, { t: ui.t, locale: context.locale }).map(
+      ({ label, text }) => `${ui.t(label)}: ${text}`,
+    )
+  const kept = shown(after)
+  const text = shown(before)
+    .filter((value) => !kept.includes(value))
     .join(' · ')
-  const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
-  return done(present.map(({ label }) => ui.t(label)).join(', ') + before)
+  return text && ` · ${ui.t('Vorher stand dort: {text}', { text })}`
 }
 
 const namesOf = (channels: readonly AutomationChannel[]) => channels.map((channel) => CHANNEL_NAMES[channel])
@@ -552,8 +561,16 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const updated = await updateAutomation(id, input, { workspaceId })
-  const replaced = topics.list.filter((topic) => !input.topics.list.includes(topic)).join(', ')
-  const before = replaced && ` · ${ui.t('Vorher stand dort: {text}', { text: replaced })}`
+  const settingsOf = ({ cta, schedule: { times, weekdays }, ...settings }: AutomationInput) => ({
+    ...settings,
+    theme: settings.topics.theme,
+    topics: topics.list.filter((topic) => !input.topics.list.includes(topic)),
+    cta: cta.enabled ? cta.text : '',
+    // Those of the brand, where it has none of its own.
+    times: times.length > 0 ? times : slots?.times,
+    weekdays: weekdays.length > 0 ? weekdays : slots?.weekdays,
+  })
+  const before = replacedText(settingsOf(stored), { ...settingsOf(input), topics: [] }, { ui, context })
   const name = `${updated.name || wished.name}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'

@@ -13,6 +13,7 @@ import {
   TURN_MESSAGE_LENGTH,
   TURN_MESSAGES,
 } from '../models/assistant/assistant-actions.ts'
+import { withShownTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../models/core/json.ts'
 import { sha256Hex } from '../models/core/sha256.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
@@ -36,7 +37,7 @@ export async function askAssistant(
   const answer = await askOnce<Partial<AssistantTurn>>(
     'agent/turn',
     {
-      messages: newest(turnMessages(messages, t)),
+      messages: newest(turnMessages(messages, t), REQUEST_BYTES - bytesOf(context)),
       context,
       uiLanguage: getCurrentLocale(),
       timezone: userTimeZone(),
@@ -47,16 +48,20 @@ export async function askAssistant(
   return { reply: '', status: '', ask: null, actions: [], ...answer }
 }
 
-/** The rest of a request's room is for what is on screen. */
+/** A little less than the service takes. */
+const REQUEST_BYTES = 118_000
 const CHAT_BYTES = 50_000
+/** More than that of them isn't read either. */
+const AUTOMATIONS_LENGTH = 16_000
+
+const bytesOf = (value: unknown) => new TextEncoder().encode(JSON.stringify(value)).length
 
 /** As much of the chat as is read. All of it would at some point be refused, and so would every message after that. */
-function newest(messages: readonly AssistantMessage[]): AssistantMessage[] {
+function newest(messages: readonly AssistantMessage[], room: number): AssistantMessage[] {
   const read = messages
     .slice(-TURN_MESSAGES)
     .map(({ role, text }) => ({ role, text: text.trim().slice(0, TURN_MESSAGE_LENGTH) }))
-  const bytes = () => new TextEncoder().encode(JSON.stringify(read)).length
-  while (read.length > 1 && bytes() > CHAT_BYTES) read.shift()
+  while (read.length > 1 && bytesOf(read) > Math.min(CHAT_BYTES, room)) read.shift()
   return read
 }
 
@@ -78,7 +83,7 @@ async function describeScreen(
     results,
     editor: agentSurface('editor')?.snapshot() ?? null,
     ...(storyboard ? { storyboard } : {}),
-    automations,
+    automations: withShownTopics(automations, (shown) => JSON.stringify(shown).length <= AUTOMATIONS_LENGTH),
     workspaces: workspaces.map(({ id, brand, name, website }) => ({
       id,
       brand: brand || name,

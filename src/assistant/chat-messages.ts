@@ -1,4 +1,5 @@
 import { workspaceKey } from '../clients/workspace-scope.ts'
+import type { TextValues } from '../locales/translate.ts'
 import type { Recovery } from '../models/ai/recovery.ts'
 import type {
   AssistantAction,
@@ -6,6 +7,7 @@ import type {
   AssistantMessage,
 } from '../models/assistant/assistant-actions.ts'
 import { isRecord } from '../models/core/json.ts'
+import { askedQuestion } from './asked-questions.ts'
 
 /** What an action asks before it goes on. */
 export type ConsentDetails =
@@ -174,7 +176,7 @@ const ANSWERS: Record<ConsentDetails['kind'], { yes: string; no: string }> = {
 /** The chat as the service reads it. */
 export function turnMessages(
   messages: readonly ChatMessage[],
-  t: (german: string) => string,
+  t: (german: string, values?: TextValues) => string,
 ): AssistantMessage[] {
   return messages.flatMap((message): AssistantMessage[] => {
     switch (message.role) {
@@ -188,7 +190,10 @@ export function turnMessages(
       case 'consent': {
         if (message.answer === null) return []
         // Whoever loaded the page anew has said neither.
-        if (message.stale) return [{ role: 'assistant', text: t('Nicht beantwortet') }]
+        if (message.stale) {
+          const { title, values } = askedQuestion(message.details)
+          return [{ role: 'assistant', text: `${t(title, values)} ${t('Nicht beantwortet')}` }]
+        }
         const { yes, no } = ANSWERS[message.details.kind]
         return [{ role: 'user', text: t(message.answer ? yes : no) }]
       }

@@ -4,7 +4,7 @@ import type { AssistantTurn } from '../models/assistant/assistant-actions.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { UNREACHABLE } from '../models/core/unreachable.ts'
 import type { ActionUi } from './action-ui.ts'
-import { type ChatMessage, type ConsentDetails, type MessageOf, turnMessages } from './chat-messages.ts'
+import { type ChatMessage, type MessageOf, turnMessages } from './chat-messages.ts'
 import { createChatSession } from './chat-session.ts'
 
 const t = (german: string) => german
@@ -54,19 +54,8 @@ afterEach(() => {
 
 test.each([
   ['Ja!', true],
-  ['Yes, please', true],
-  ['ja gerne, mach das', true],
-  ['Passt', true],
-  ['Na klar, danke', true],
-  ['Ja super, so machen wir das', true],
-  ['Yes, post automatically', true],
-  ['No, approve first', false],
-  ['ja genau', true],
-  ['Ja, automatisch posten', true],
-  ['not that one', false],
   ['nee, doch nicht', false],
   ['Stopp!', false],
-  ['Nein, lieber nicht.', false],
 ])('whoever types "%s" below a question has answered it', async (text, answer) => {
   const chat = openChat()
   chat.say('Automation bitte')
@@ -89,7 +78,7 @@ test.each(['nee, das andere', 'ja, aber später', 'Ok?'])(
     expect(answers).toEqual([false])
     expect(chat.getState()).toMatchObject({ busy: null, typed: '' })
     expect(turnMessages(chat.getState().messages, t).slice(-3)).toEqual([
-      { role: 'assistant', text: 'Nicht beantwortet' },
+      { role: 'assistant', text: 'Automatisch posten? Nicht beantwortet' },
       { role: 'user', text },
       { role: 'assistant', text: 'Gut.' },
     ])
@@ -122,25 +111,19 @@ test('whoever objects while actions run stops them, and is heard next', async ()
   ])
 })
 
-const pause: ConsentDetails = { kind: 'change', title: '', name: 'Tipps', changes: [], ends: true }
-test.each([
-  ['Stopp!', pause],
-  ['Ja, pausieren', pause],
-  ['yes, stop it', pause],
-  ['Ja, ändern', { ...pause, ends: false }],
-  ['Ja, löschen bitte', { kind: 'remove-slide', slide: 2 }],
-] as const)('"%s" repeats what the question asks, and is a yes', async (said, details) => {
-  const chat = createChatSession({
-    ask: async () => pausing,
-    async runActions(_, ui) {
-      answers.push(await ui.consent(details))
-      return []
-    },
-    t,
-  })
-  chat.say('Halt die Automation an und lösch die zweite')
+test('what was being typed before a question came agrees to nothing', async () => {
+  const chat = openChat()
+  chat.say('Automation bitte')
+  chat.type('ok')
+  expect(chat.say('ok')).toBe(false)
   await vi.waitUntil(() => chat.getState().messages.some(asks))
-  expect(chat.say(said)).toBe(true)
+  expect(chat.say('ok')).toBe(true)
+  expect(chat.getState().messages.slice(-2)).toMatchObject([
+    { text: 'ok' },
+    { role: 'consent', answer: null },
+  ])
+  chat.type('')
+  chat.say('ok')
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([true])
 })
@@ -168,7 +151,7 @@ test('a stop in the middle of a run says no for the user, and the run tells what
     'Automation bitte',
     'Ich lege sie an.',
     'Ausgeführt: Anlegen ✓ angelegt (id a1); Zahlen ✓ ',
-    'Nicht beantwortet',
+    'Automatisch posten? Nicht beantwortet',
   ])
 })
 

@@ -5,10 +5,10 @@ import { randomUuid } from '../models/core/random-uuid.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
 import type { ActionResult, RunActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
+import { wordsOfQuestion } from './asked-questions.ts'
 import {
   answersInWords,
   type ChatMessage,
-  type ConsentDetails,
   isUnanswered,
   type MessageOf,
   type RunStep,
@@ -19,6 +19,7 @@ import {
   storeTyped,
   type TriedAction,
 } from './chat-messages.ts'
+import { saidAnswer } from './said-answer.ts'
 
 export type Mood = 'idle' | 'thinking' | 'working' | 'happy' | 'sad'
 
@@ -46,22 +47,11 @@ type NewMessage = ChatMessage extends infer Message
     : never
   : never
 
-/** What people type below a question, instead of pressing one of its buttons. Some repeat what stands on them. */
-const SAID_YES =
-  /^(?:ja|jo|jau|jap|jep|jawohl|(?:na )?klar|natürlich|genau|passt|gerne?|mach(?: das)?|yes|yep|yeah|sure|ok|okay|do it|go ahead)(?:\W+(?:ja|bitte|danke|gerne?|genau|klar|passt(?: so)?|okay|ok|(?:zeiten )?übernehmen|übernimm (?:das|es|sie)|(?:so )?machen wir(?: das| es)?(?: so)?|perfekt|super|automatisch posten|mach(?: das| mal)?|please|thanks|thank you|do it|go ahead|apply(?: times)?|post automatically))*[^\w?]*$/i
-const SAID_NO =
-  /^(?:nein|nee?|nö|no|nope|(?:doch|lieber) nicht|nicht die|not that one|lass (?:mal|es|das))(?:\W+(?:nein|danke|(?:bitte|doch|lieber) nicht|nicht die|behalten|(?:so|pausiert) lassen|erst freigeben|lass (?:mal|es|das)|not that one|thanks|thank you|(?:keep|leave) (?:it(?: paused)?|as is)|approve first))*\W*$/i
-const SAID_STOP = /^(?:stopp?|halt|abbrechen|cancel)(?:\W+(?:bitte|mal|das|please|it|that))*\W*$/i
-/** Or they repeat what it asks: "ja, pausieren". */
-const REPEATS: Partial<Record<ConsentDetails['kind'] | 'end', RegExp>> = {
-  end: /^(?:stopp?(?:en)?|halt|pausieren?|pause|ausschalten|(?:turn|switch) (?:it )?off)(?:\W+(?:bitte|mal|das|sie|please|it|that))*\W*$/i,
-  change: /^(?:ändern?|machen|fortsetzen|ausführen|change|resume|run)(?:\W+(?:bitte|please|it))*\W*$/i,
-  resume: /^(?:fortsetzen|resume)(?:\W+(?:bitte|please|it))*\W*$/i,
-  'remove-slide':
-    /^(?:(?:die )?(?:slide )?(?:entferne?n?|lösche?n?)|weg|(?:remove|delete)(?: (?:the )?slide)?)(?:\W+(?:bitte|damit|sie|please|it))*\W*$/i,
-}
+/** While actions run, these stop them. */
 const OBJECTS =
   /^(?:stopp?|halt|abbrechen|cancel|warte?|wait|nein|nee?|nö|no(?! problem| worries)|not th(?:at|e)|doch nicht|(?:nicht|lass) (?:die|das|den|mal|es))(?![\wäöüß])/i
+
+const withId = (message: NewMessage) => ({ ...message, id: randomUuid().slice(0, 8) }) as ChatMessage
 
 const MOOD_MS = 2600
 const PAGE_GOES_MS = 300
@@ -90,6 +80,8 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
   let turn: AbortController | null = null
   /** It is asked once the turn has ended that it stopped. */
   let next = ''
+  /** What stood in the field when the last question came. */
+  let begun = ''
   let moodEnds: ReturnType<typeof setTimeout> | undefined
 
   function update(change: Partial<ChatState>): void {
@@ -105,7 +97,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
   }
 
   function add(...messages: NewMessage[]): string[] {
-    const added = messages.map((message) => ({ ...message, id: randomUuid().slice(0, 8) }) as ChatMessage)
+    const added = messages.map(withId)
     update({ messages: [...state.messages, ...added] })
     return added.map(({ id }) => id)
   }
@@ -135,6 +127,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
         if (signal.aborted) return Promise.resolve(false)
         const [id = ''] = add({ role: 'consent', details, answer: null })
         asked.push(id)
+        begun = state.typed.trim()
         update({ status: t('Wartet auf deine Antwort …') })
         return new Promise((resolve) => questions.set(id, resolve))
       },
@@ -224,18 +217,6 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     questions.delete(id)
   }
 
-  function saysYes(question: string | undefined, said: string): boolean {
-    const asked = state.messages.find(({ id }) => id === question)
-    if (asked?.role !== 'consent') return false
-    const { details } = asked
-    const isEnd = details.kind === 'change' && details.ends
-    const wish = said.replace(/^(?:(?:ja|yes|ok|okay|bitte|please|sofort|jetzt)[\s,.!]+)+/i, '')
-    const isRepeated = REPEATS[isEnd ? 'end' : details.kind]?.test(wish) === true
-    // A mere "ändern" may be for the question itself.
-    const isClear = isEnd || details.kind === 'remove-slide' || /^(?:ja|yes|ok)/i.test(said)
-    return SAID_YES.test(said) || (isRepeated && isClear)
-  }
-
   /** Nobody answers any more: whatever waits gets a no. */
   function leaveQuestions(): void {
     if (questions.size === 0) return
@@ -255,20 +236,26 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
    * "wait, not that one", no longer wants the rest.
    */
   function interrupt(said: string): boolean {
-    const [question] = questions.keys()
-    const isStop = SAID_STOP.test(said)
-    const isNo = SAID_NO.test(said)
-    const isYes = saysYes(question, said)
-    if (question && (isYes || isNo)) {
-      settle(question, isYes)
+    const question = state.messages.find(
+      (message): message is MessageOf<'consent'> => message.role === 'consent' && questions.has(message.id),
+    )
+    const answer = saidAnswer(said, question && wordsOfQuestion(question.details, t))
+    const isEarlier = answer === 'yes' && begun && said.startsWith(begun)
+    if (question && (answer === 'thanks' || isEarlier)) {
+      // They are for what was said before. The question still waits.
+      const message = withId({ role: 'user', text: said })
+      update({ messages: state.messages.toSpliced(state.messages.indexOf(question), 0, message) })
+      return true
+    }
+    if (question && (answer === 'yes' || answer === 'no')) {
+      settle(question.id, answer === 'yes')
       update({ status: t('Arbeite …') })
       return true
     }
     if (!question && !OBJECTS.test(said)) return false
-    const isAll = isStop || isNo
-    next = isAll ? '' : said
+    next = answer ? '' : said
     stop()
-    return isAll
+    return answer !== null
   }
 
   return {
@@ -286,7 +273,10 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
       void takeTurn()
       return true
     },
-    type: (typed: string) => update({ typed }),
+    type(typed: string): void {
+      if (!typed.trim().startsWith(begun)) begun = ''
+      update({ typed })
+    },
     /** Asks once more what got no answer. */
     again(): void {
       if (state.busy || !isUnanswered(state.messages)) return

@@ -1,0 +1,20 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { askAssistant } from './ask-assistant.ts'
+
+afterEach(() => vi.unstubAllGlobals())
+
+test('the assistant hears of every automation, however many long topics they have', async () => {
+  const list = Array.from({ length: 60 }, (_, index) => `Übung ${index} `.padEnd(160, 'ü'))
+  const automations = Array.from({ length: 12 }, (_, index) => ({ id: `a${index}`, topics: { list } }))
+  let sent = ''
+  vi.stubGlobal('fetch', async (address: string, { body }: RequestInit = {}) => {
+    if (address.includes('agent/turn')) sent = String(body)
+    return Response.json(address.includes('automations') ? { automations } : {})
+  })
+  const text = 'ü'.repeat(3000)
+  const chat = Array.from({ length: 16 }, (_, index) => ({ id: `${index}`, role: 'user', text }) as const)
+  await askAssistant(chat, [], new AbortController().signal, () => {})
+  // What the service takes.
+  expect(new TextEncoder().encode(sent).length).toBeLessThan(120_000)
+  expect(JSON.parse(sent).context.automations).toHaveLength(12)
+})

@@ -1,0 +1,60 @@
+import { expect, test } from 'vitest'
+import { wordsOfQuestion } from './asked-questions.ts'
+import type { ConsentDetails } from './chat-messages.ts'
+import { saidAnswer } from './said-answer.ts'
+
+const change = { kind: 'change' as const, name: 'Nie wieder nein', changes: [] }
+const questions = {
+  remove: { kind: 'remove-slide', slide: 3 },
+  pause: { ...change, title: 'Automation „{name}“ pausieren?', ends: true },
+  post: { kind: 'autopilot', name: 'Tipps', channels: ['TikTok', 'Instagram'], times: [], brand: '' },
+  pictures: { ...change, title: 'Neue KI-Bilder machen?' },
+  plan: { kind: 'storyboard', why: '', changes: [] },
+} satisfies Record<string, ConsentDetails>
+const english: Record<string, string> = {
+  'Ja, automatisch posten': 'Yes, post automatically',
+  'Nein, erst freigeben': 'No, approve first',
+}
+const all = Object.keys(questions) as (keyof typeof questions)[]
+
+// A wrong yes posts, pays or deletes. Whatever isn't clear only leads to another question.
+test.each([
+  [
+    all,
+    'yes',
+    `Ja!|jo|Jaaa bitte|na klar|klar doch|mach|ja, tu das|Passt|ok|in Ordnung|Auf jeden Fall|einverstanden|sehr gerne|ja danke|👍
+    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it`,
+  ],
+  [
+    all,
+    'no',
+    `nein|Nein danke|nö lass mal|nee, doch nicht|bitte nicht|Nein, lieber nicht.|no thanks|nope|please don’t|not that one`,
+  ],
+  [['remove', 'post', 'pictures', 'plan'], 'stop', 'Stopp!|halt|stop it please|abbrechen'],
+  [
+    all,
+    null,
+    `ja, aber nur die erste|ja aber später|ja, und dann auch noch die 4|ja, wenn das nichts kostet|ja, die 4|yes, but not TikTok
+    später|vielleicht|warte mal|warum?|was kostet das?|ja?|ok?|ja nein|na ja|ja oder nein|nein, mach|klar, nicht|mach das nicht|lieber die 4|stopp mal, welche Slide?
+    ändern|alles gut|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure`,
+  ],
+  [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|fine, thanks'],
+  [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],
+  [['pause'], 'yes', 'Stopp!|halt|Ja, pausieren|yes, stop it|turn it off|ausschalten'],
+  [['post'], 'yes', 'Ja, automatisch posten|Yes, post automatically'],
+  [['post'], 'no', 'Nein, erst freigeben|No, approve first'],
+  [['post', 'pictures', 'plan'], null, 'löschen|aus|ja, pausieren|ja, Slide 3|posten|TikTok'],
+  [['pictures'], 'yes', 'ja, neue Bilder|mach neue Bilder'],
+  [['plan', 'pause'], null, 'mach neue Bilder'],
+] as const)('below the questions %s, it is taken for %s', (asked, answer, texts) => {
+  const others = asked.flatMap((name) =>
+    texts
+      .split(/\s*[|\n]\s*/)
+      .filter((said) => {
+        const words = wordsOfQuestion(questions[name], (german) => english[german] ?? german)
+        return saidAnswer(said, words) !== answer
+      })
+      .map((said) => `${name}: ${said}`),
+  )
+  expect(others).toEqual([])
+})

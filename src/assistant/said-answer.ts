@@ -1,0 +1,52 @@
+/** The words of a question, in every language that its person may repeat them in. */
+export interface QuestionWords {
+  /** What it asks, and its button for a yes: whoever agrees may repeat them. */
+  asks: string
+  /** The button for a no. */
+  refuses: string
+  /** What it would do, as people call it themselves: saying so agrees by itself. */
+  does?: RegExp
+}
+
+// Below a question, only words that can mean nothing else answer it. With a single word more, such as "but", "later" or
+// another slide's number, the assistant is asked what was meant, and nothing is done until then.
+
+const PHRASES =
+  /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing)\b/g
+const AGREES = /^(?:ja|jo|joa|jau|j[aeu]p|jawol|klar|natürlich|gerne?|y|yes|yep|yup|yeah|sure)$/
+/** With thanks or praise, these may be for what was said before. */
+const ACCEPTS =
+  /^(?:ok|oki|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
+const THANKS = /^(?:danke?|thanks?|super|perfekt|prima|great)$/
+const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
+const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
+const BESIDE = /^(?:bitte|please|mal|ruhig|doch|sehr|so|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
+
+/** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
+const wordsOf = (text: string) =>
+  (
+    text
+      .toLowerCase()
+      .replaceAll(/['’]/g, '')
+      .match(/[\p{L}\p{N}]+|[👍👎]/gu) ?? []
+  ).map((word) => word.replace(/(\p{L})\1+$/u, '$1'))
+
+/**
+ * What somebody answers who types below a question instead of pressing a button; null where that isn't clear. Mere
+ * thanks answer nothing.
+ */
+export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no' | 'stop' | 'thanks' | null {
+  if (said.includes('?')) return null
+  const words = wordsOf(said.toLowerCase().replaceAll(PHRASES, 'ok').replace('na klar', 'klar'))
+  const has = (kind: RegExp | undefined) => words.some((word) => kind?.test(word))
+  const isAll = (kinds: readonly (RegExp | undefined)[], repeated = '') => {
+    const known = wordsOf(repeated)
+    return words.every((word) => known.includes(word) || kinds.some((kind) => kind?.test(word)))
+  }
+  const does = question?.does
+  const agrees = has(AGREES) || has(does) || (has(ACCEPTS) && !has(THANKS))
+  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, does], question?.asks)) return 'yes'
+  if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
+  if (has(STOPS) && isAll([STOPS, BESIDE])) return 'stop'
+  return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
+}
