@@ -8,7 +8,8 @@ export const cutOff = {
     status: 'blocked',
     nativeImageStatus: 'waiting',
     error: DRAWING_CUT_OFF,
-    errorDetail: 'Ob die Bilder fertig wurden, ist unklar. Gespeicherte Bilder bleiben erhalten.',
+    errorDetail:
+      'Ob die Bilder fertig wurden, ist unklar. Setzt du fort, entstehen fehlende neu und werden vielleicht noch einmal berechnet.',
     recovery: 'retry',
     token: null,
     imagesRunning: 0,

@@ -33,7 +33,13 @@ import type { KeepStarterPhotos } from './starter-media.ts'
 /** The brand's own sets of photos. */
 export interface PhotoCollections {
   /** Refuses a collection that isn't there or belongs to another brand. */
-  owned(collectionId: string, workspaceId: string): { items: readonly { url: string }[] }
+  owned(
+    collectionId: string,
+    workspaceId: string,
+  ): {
+    items: readonly { url: string }[]
+    usage?: Readonly<Record<string, number>>
+  }
   /** One photo per slide, the least used first. */
   draw(collectionId: string, workspaceId: string, count: number): string[]
 }

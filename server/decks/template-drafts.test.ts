@@ -10,6 +10,12 @@ import { createTemplateDrafts } from './template-drafts.ts'
 
 const workspace = { id: 'main', brand: 'Marke', benefit: 'Nutzen' } as Workspace
 
+/** Another slideshow has shown the first one. */
+const kitchens = {
+  items: ['a', 'b', 'c'].map((name) => ({ url: `/media/${name}.jpg` })),
+  usage: { '/media/a.jpg': 1 },
+}
+
 function setUp(designs: SlideDesign[]) {
   const store = openDocumentStore({ file: ':memory:' })
   const slides = designs.map((design, index) => ({
@@ -32,6 +38,7 @@ function setUp(designs: SlideDesign[]) {
       })),
     }),
   )
+  const draw = vi.fn(() => [])
   const make = createTemplateDrafts({
     store,
     compose: createDeckComposer({
@@ -42,9 +49,11 @@ function setUp(designs: SlideDesign[]) {
     }),
     collections: {
       owned(id) {
-        if (id !== 'ic-empty') throw new Error('Sammlung nicht gefunden.')
-        return { items: [] }
+        const collection = { 'ic-empty': { items: [] }, 'ic-kitchens': kitchens }[id]
+        if (!collection) throw new Error('Sammlung nicht gefunden.')
+        return collection
       },
+      draw,
     },
     now: () => '2026-10-07T08:00:00.000Z',
   })
@@ -55,7 +64,7 @@ function setUp(designs: SlideDesign[]) {
       language: 'de',
       signal: new AbortController().signal,
     })
-  return { store, generate, from }
+  return { store, generate, draw, from }
 }
 
 test('an idea takes the look of a saved format, slide by slide', async () => {
@@ -138,6 +147,17 @@ test('an empty collection gives way to the photos of built-in templates, and say
   const { draft, notice } = await from({ images: 'collection', collectionId: 'ic-empty' })
   expect(notice).toEqual({ code: 'collection-empty' })
   expect(draft.slides[0]?.image).toMatch(/^\/media\/[\w-]+\.jpg$/)
+})
+
+test('photos of a collection come as the brief shows them, and only a finished slideshow has used them', async () => {
+  const { from, draw, generate } = setUp([{}, {}])
+  const wish = { images: 'collection', collectionId: 'ic-kitchens', slideCount: 2 }
+  generate.mockRejectedValueOnce(new Error('Guthaben verbraucht'))
+  await expect(from(wish)).rejects.toThrow()
+  expect(draw).not.toHaveBeenCalled()
+  const { draft } = await from(wish)
+  expect(draft.slides.map(({ image }) => image)).toEqual(['/media/b.jpg', '/media/c.jpg'])
+  expect(draw).toHaveBeenCalledExactlyOnceWith('ic-kitchens', 'main', 2)
 })
 
 const refused = [

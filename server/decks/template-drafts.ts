@@ -3,6 +3,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
 import { oneLine } from '../../src/models/core/text.ts'
+import { collectionPhotoOrder } from '../../src/models/creator/create-form.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import { normalizeTemplateReference } from '../../src/models/drafts/template-reference.ts'
@@ -14,7 +15,7 @@ import type { PhotoCollections, StudioRequest } from './studio-generation.ts'
 interface TemplateDraftsOptions {
   store: Pick<DocumentStore, 'put' | 'cachedList'>
   compose: ComposeDeck
-  collections: Pick<PhotoCollections, 'owned'>
+  collections: PhotoCollections
   now: () => string
 }
 
@@ -36,11 +37,12 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       .filter((asset) => asset.kind !== 'sticker' && belongsToWorkspace(asset, workspaceId))
       .map(({ url }) => localImage(url))
 
-  /** None where no collection is named. */
+  /** Those shown longest ago come first, as the person saw them; none where no collection is named. */
   function collectionPhotos(collectionId: unknown, workspaceId: string): string[] {
     if (typeof collectionId !== 'string' || !/^[\w-]{1,80}$/.test(collectionId)) return []
     try {
-      return collections.owned(collectionId, workspaceId).items.map(({ url }) => url)
+      const { items, usage } = collections.owned(collectionId, workspaceId)
+      return collectionPhotoOrder(items, usage)
     } catch (cause) {
       throw new AppError('Die gewählte Sammlung ist nicht mehr verfügbar.', {
         status: 404,
@@ -76,6 +78,8 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       },
       signal,
     })
+    // Only now: whoever tries again after a failure gets the same ones.
+    if (usesCollection) collections.draw(String(input.collectionId), workspace.id, slides.length)
     const draft = store.put<Draft>('draft', {
       id: randomUUID(),
       workspaceId: workspace.id,

@@ -42,6 +42,10 @@ test('an approved storyboard is built as it reads, though the service dies and t
   await page.reload()
   // What was being drawn may have been paid for.
   await page.getByText('Unklar · bitte prüfen').first().waitFor()
+  await page
+    .getByText(/werden vielleicht noch einmal berechnet/)
+    .first()
+    .waitFor()
   await page.getByRole('button', { name: 'Bilder weiter erstellen' }).click()
   await page.getByRole('button', { name: 'Slide 2' }).first().waitFor()
 

@@ -1,16 +1,38 @@
 import { isTextEntry } from '../../kit/text-entry.ts'
+import { showToast } from '../../kit/toast-stack.ts'
 import { wordsOfElements } from '../../models/editor/copied-elements.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 
-/** Elements copied in the editor are words to whoever pastes them into a field, on any page. Ends with the returned function. */
+/**
+ * What is pasted into a field, on any page. Elements copied in the editor are words there, and whoever pastes more than
+ * a field takes hears that it is cut off. Ends with the returned function.
+ */
 export function pasteWords(): () => void {
   const pasted = (event: ClipboardEvent) => {
     if (event.defaultPrevented || !isTextEntry(event.target)) return
-    const words = wordsOfElements(event.clipboardData?.getData('text/plain') ?? '')
+    const text = event.clipboardData?.getData('text/plain') ?? ''
+    const words = wordsOfElements(text)
+    tellWhatIsCut(event.target, words === null ? text : plainText(words))
     if (words === null) return
     event.preventDefault()
     document.execCommand('insertText', false, plainText(words))
   }
   document.addEventListener('paste', pasted)
   return () => document.removeEventListener('paste', pasted)
+}
+
+function tellWhatIsCut(field: EventTarget | null, text: string): void {
+  const isArea = field instanceof HTMLTextAreaElement
+  if (!isArea && !(field instanceof HTMLInputElement)) return
+  const { value, maxLength, selectionStart, selectionEnd } = field
+  const kept = value.length - ((selectionEnd ?? 0) - (selectionStart ?? 0))
+  // As browsers count it.
+  const { length } = text.replace(isArea ? /\r(?=\n)/g : /[\r\n]/g, '')
+  if (maxLength < 0 || kept + length <= maxLength) return
+  showToast({
+    id: 'cut-off-paste',
+    tone: 'warn',
+    message: 'Hier passen nur {count} Zeichen hinein. Das Ende deines Texts fehlt.',
+    values: { count: maxLength },
+  })
 }
