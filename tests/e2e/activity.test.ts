@@ -206,3 +206,18 @@ test('on a small screen, too, what an automation could not make leads to the aut
   const reason = page.getByText('Last run failed: Check your AI provider')
   await expect.poll(async () => (await reason.boundingBox())?.y).toBeLessThan(800)
 })
+
+test('on the first page, too, a post leads to its slideshow, however old that is', async () => {
+  const title = 'A letter from last spring'
+  await makePost(service, title, { sent: { tiktok: 'unclear', instagram: 'published' } })
+  for (let n = 0; n < 24; n++) {
+    await service.request('/api/drafts', {
+      body: { title: `Newer ${n}`, slides: [{ title: 'x', body: '' }] },
+    })
+  }
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: /^Activity/ }).click()
+  await page.getByRole('dialog', { name: 'Activity' }).getByText(title).first().click()
+  await page.getByRole('button', { name: 'Open draft', exact: true }).click()
+  await page.getByText('Slide 1 of 2').waitFor()
+})

@@ -8,14 +8,14 @@ import { type RunningService, startService } from '../support/start-service.ts'
 let service: RunningService
 beforeAll(async () => {
   service = await startService()
+  for (const title of ['Green tea', 'Cold water']) {
+    await service.request('/api/drafts', { body: { title, slides: [{ title, body: '' }] } })
+  }
   for (let n = 0; n < 230; n++) {
     const { body } = await service.request('/api/drafts', {
       body: { title: `Old idea ${n}`, slides: [{ title: 'x', body: '' }] },
     })
     await service.request('/api/drafts/trash', { body: { id: body.id, trashed: true } })
-  }
-  for (const title of ['Green tea', 'Cold water']) {
-    await service.request('/api/drafts', { body: { title, slides: [{ title, body: '' }] } })
   }
 })
 afterAll(async () => {

@@ -265,6 +265,15 @@ test('after many months an AI still hears what the newest posts were about', asy
     schedule: { times: ['09:00'] },
     history: { topics, hooks: [], photos: {}, seq: 26, looks: 26 },
   })
+  for (let day = 1; day <= 40; day++) {
+    const slotAt = new Date(clock - (100 + day) * 24 * hour).toISOString()
+    const failed = { automationId: 'au-1', workspaceId: 'main', state: 'failed', events: [], slotAt }
+    store.put('automation-run', {
+      id: `au-1:failed-${day}`,
+      topic: `Misslungen ${'x'.repeat(day)}`,
+      ...failed,
+    })
+  }
   generate.mockImplementation(async ({ benefit }: { benefit: string }) => ({
     ideas: [topics.at(-1) ?? '', 'Trost für lange Nächte']
       .filter((title) => !benefit.includes(title))
@@ -273,7 +282,7 @@ test('after many months an AI still hears what the newest posts were about', asy
   }))
   server.schedulePass()
   await server.processPass()
-  expect(runsOf()).toMatchObject([{ state: 'ready', topic: 'Trost für lange Nächte' }])
+  expect(runsOf().at(-1)).toMatchObject({ state: 'ready', topic: 'Trost für lange Nächte' })
 })
 
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {

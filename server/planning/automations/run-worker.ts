@@ -45,7 +45,8 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   async function chooseTopic(automation: Automation, workspace: Workspace): Promise<string | null> {
     const { mode } = automation.topics
     if (mode === 'list') return listedTopic(automation)
-    const used = [...usedBy(automation), ...stoppedTopics(automation)]
+    // The AI hears only of the last ones: after years of failures those would be nothing but old ones.
+    const used = [...stoppedTopics(automation), ...usedBy(automation)]
     const request = { automation, workspace, avoid: used.slice(-AVOIDED) }
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
     const topic = seeds.length > 0 ? pickTopic(await generator.ideas({ ...request, seeds }), used) : null

@@ -38,6 +38,17 @@ export function topicWords(topic: string): Set<string> {
   )
 }
 
+const knownWords = new Map<string, ReadonlySet<string>>()
+const MOST_KNOWN = 2000
+
+/** After years, the same few hundred topics are compared a hundred thousand times for one answer. */
+function wordsOf(topic: string): ReadonlySet<string> {
+  const words = knownWords.get(topic) ?? topicWords(topic)
+  if (knownWords.size >= MOST_KNOWN) knownWords.clear()
+  knownWords.set(topic, words)
+  return words
+}
+
 /** From 0 to 1. */
 function sharedPart(words: ReadonlySet<string>, others: ReadonlySet<string>): number {
   const shared = [...words].filter((word) => others.has(word)).length
@@ -46,12 +57,12 @@ function sharedPart(words: ReadonlySet<string>, others: ReadonlySet<string>): nu
 
 /** From 0 to 1: how many of their words two topics share. */
 function similarity(one: string, other: string): number {
-  const [words, others] = [topicWords(one), topicWords(other)]
+  const [words, others] = [wordsOf(one), wordsOf(other)]
   if (words.size === 0 || others.size === 0) return normalizeTopic(one) === normalizeTopic(other) ? 1 : 0
   return sharedPart(words, others)
 }
 
-const withNumbers = (topic: string) => new Set([...topicWords(topic), ...(topic.match(/\d+/g) ?? [])])
+const withNumbers = (topic: string) => new Set([...wordsOf(topic), ...(topic.match(/\d+/g) ?? [])])
 
 /**
  * Whether something like it was there already. Where somebody wrote a list, "Where to eat in Girona" was none of

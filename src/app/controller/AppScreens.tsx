@@ -144,7 +144,8 @@ function CurrentPage({ app }: { app: AppController }): ReactNode {
   const creating = useAppState(app, ({ creation }) => creation.creating)
   const brand = useBrandFacts(app)
   const drafts = allDrafts.filter(({ trashedAt }) => !trashedAt)
-  useBrandPart(app, 'allDrafts', !PAGES_WITH_FEW_DRAFTS.has(page))
+  // The slideshow of a post may be old.
+  useBrandPart(app, 'allDrafts', publicationId !== null || !PAGES_WITH_FEW_DRAFTS.has(page))
   const { commands } = app
   const create = (idea?: string) => void commands.createPost(idea)
 

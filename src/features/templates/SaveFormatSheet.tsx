@@ -5,6 +5,7 @@ import { Button } from '../../kit/Button.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
+import { ListEnd } from '../../kit/ListEnd.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
@@ -18,7 +19,8 @@ import type { StarterCard } from '../../models/starter/starter-gallery.ts'
 import { StarterCover } from '../starter/StarterCover.tsx'
 import { saveFormatFromDraft, saveFormatFromStarter } from './formats-client.ts'
 
-const SHOWN_DRAFTS = 60
+/** Drawn at once; those below follow when one gets there. */
+const DRAWN_TOGETHER = 60
 
 interface SaveFormatSheetProps {
   drafts: readonly DraftCard[]
@@ -47,7 +49,10 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
   const [busy, setBusy] = useState(false)
   const [problem, setProblem] = useProblem()
   const isShown = useIsShown()
-  const usable = drafts.filter(({ slideCount }) => slideCount >= 2).slice(0, SHOWN_DRAFTS)
+  const [drawn, setDrawn] = useState(DRAWN_TOGETHER)
+  const usable = drafts
+    .filter(({ slideCount }) => slideCount >= 2)
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
 
   const pick = (choice: Picked) => {
     setPicked(choice)
@@ -103,7 +108,7 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
         <div className="format-sources-list">
           <ul className="format-sources">
             {source === 'drafts'
-              ? usable.map((draft) => (
+              ? usable.slice(0, drawn).map((draft) => (
                   <li key={draft.id}>
                     <DeckCard
                       picture={<DraftArtwork draft={draft} maxWidth={220} />}
@@ -130,6 +135,9 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
                   </li>
                 ))}
           </ul>
+          {source === 'drafts' && drawn < usable.length && (
+            <ListEnd key={drawn} onNear={() => setDrawn(drawn + DRAWN_TOGETHER)} />
+          )}
         </div>
         {picked && (
           <>

@@ -17,10 +17,10 @@ import { EmptyState } from '../../kit/EmptyState.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { ListEnd } from '../../kit/ListEnd.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { statusIcons } from '../../kit/status/StatusChip.tsx'
-import { useNearViewport } from '../../kit/use-near-viewport.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -293,16 +293,6 @@ function firstRows<Section extends { groups: readonly SentGroup[] }>(
     left -= rows.length
     return { ...section, rows }
   })
-}
-
-/** Stands below the last row that is drawn. */
-function ListEnd({ onNear }: { onNear: () => void }) {
-  const [element, near] = useNearViewport<HTMLDivElement>('900px')
-  const drawMore = useEffectEvent(onNear)
-  useEffect(() => {
-    if (near) drawMore()
-  }, [near])
-  return <div ref={element} />
 }
 
 type Trash = ReturnType<typeof useLibraryTrash>

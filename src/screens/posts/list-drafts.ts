@@ -20,8 +20,10 @@ export function listDrafts(
   const locale = getFormattingLocale()
   const wanted = search.trim().toLocaleLowerCase(locale)
   const fitting = drafts.filter(({ content }) => filter === 'all' || content.kind === filter)
+  // Whoever looks for an old one in the trash has mostly just thrown it away.
+  const timeOf = ({ trashedAt, updatedAt }: DraftCard) => trashedAt || updatedAt
   const recent = (a: DraftCard, b: DraftCard) =>
-    a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1
+    timeOf(a) === timeOf(b) ? 0 : timeOf(a) < timeOf(b) ? 1 : -1
   // Titles of hundreds take long to put together, and most often nobody asks for them.
   if (!wanted && sort === 'recent') return fitting.sort(recent)
 

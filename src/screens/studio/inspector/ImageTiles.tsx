@@ -3,6 +3,7 @@ import { type ChangeEvent, type JSX, useId, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
+import { ListEnd } from '../../../kit/ListEnd.tsx'
 import { Spinner } from '../../../kit/Spinner.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { useEditor } from '../editor-state.ts'
@@ -10,6 +11,8 @@ import type { ImageChoice } from '../image-choices.ts'
 import { useInSight } from './use-in-sight.ts'
 
 const SHOWN = 11
+/** Thousands would hold up each change of the slide for seconds. */
+const DRAWN_TOGETHER = 120
 
 /** Another picture for the slide. */
 export function ImageTiles({
@@ -29,8 +32,10 @@ export function ImageTiles({
   const { props } = useEditor()
   const name = useId()
   const chooser = useRef<HTMLInputElement>(null)
-  const [showsAll, setShowsAll] = useState(false)
-  const shown = showsAll ? choices : choices.slice(0, SHOWN)
+  const [drawn, setDrawn] = useState(SHOWN)
+  const showsAll = drawn > SHOWN
+  const shown = choices.slice(0, drawn)
+  const drawMore = () => setDrawn(showsAll ? drawn + DRAWN_TOGETHER : DRAWN_TOGETHER)
   return (
     <section ref={part} className="image-panel-mode" aria-label={t('Bild ersetzen')}>
       <div className="image-tiles" role="radiogroup" aria-label={t('Bild auswählen')}>
@@ -73,8 +78,9 @@ export function ImageTiles({
           </label>
         ))}
       </div>
+      {showsAll && drawn < choices.length && <ListEnd key={drawn} onNear={drawMore} />}
       {choices.length > SHOWN && (
-        <Button look="plain" size="compact" onClick={() => setShowsAll(!showsAll)}>
+        <Button look="plain" size="compact" onClick={() => (showsAll ? setDrawn(SHOWN) : drawMore())}>
           {showsAll ? t('Weniger anzeigen') : t('Alle {n} Bilder anzeigen', { n: choices.length })}
         </Button>
       )}
