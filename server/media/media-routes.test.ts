@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
@@ -31,6 +31,22 @@ test('only a picture that is written once may be kept for good', async () => {
   expect(captured.response.headers.get('Cache-Control')).toBe('private, max-age=3600')
   const etag = once.response.headers.get('ETag') ?? ''
   expect((await load(`/media/${upload}`, { 'If-None-Match': etag })).response.status).toBe(304)
+})
+
+test('a picture that a failing disk cut short or lost is shown whole, for as long as it has its copy', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const
+  const picture = sharp({ create: { width: 300, height: 300, channels: 3, background: '#fff', noise } })
+  const data = `data:image/jpeg;base64,${(await picture.jpeg().toBuffer()).toString('base64')}`
+  const { url } = (await service.request('/api/vault', { body: { data, name: 'Choir' } })).body
+  const { bytes: whole } = await load(url)
+  const half = whole.subarray(0, whole.length / 2)
+  const zeroed = Buffer.concat([half, Buffer.alloc(whole.length - half.length)])
+  for (const left of [half, zeroed, null]) {
+    if (left) await writeFile(service.data + url, left)
+    else await rm(service.data + url)
+    // What shows it first must not spoil the copy for the next one.
+    for (let time = 0; time < 2; time++) expect((await load(url)).bytes.equals(whole)).toBe(true)
+  }
 })
 
 const refused = [
