@@ -1,4 +1,6 @@
-import { rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
@@ -47,6 +49,23 @@ test('a picture that a failing disk cut short or lost is shown whole, for as lon
     // What shows it first must not spoil the copy for the next one.
     for (let time = 0; time < 2; time++) expect((await load(url)).bytes.equals(whole)).toBe(true)
   }
+})
+
+test('a picture that was ruined on the way to a new computer comes back from its copy', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'radarez-moved-'))
+  const [before, after] = [join(folder, 'Alter Rechner'), join(folder, 'Neuer Rechner – Übungen')]
+  const earlier = await startService({ data: before })
+  const { bytes } = await load(`/media/${upload}`)
+  const data = `data:image/png;base64,${bytes.toString('base64')}`
+  const { url } = (await earlier.request('/api/vault', { body: { data, name: 'Choir' } })).body
+  await earlier.stop()
+  await rename(before, after)
+  await writeFile(after + url, '')
+  const moved = await startService({ data: after })
+  const shown = await fetch(moved.url + url)
+  expect(Buffer.from(await shown.arrayBuffer()).equals(bytes)).toBe(true)
+  await moved.stop()
+  await rm(folder, { recursive: true, force: true })
 })
 
 const refused = [
