@@ -8,6 +8,7 @@ import { createImageDownload, type ImageDownload } from './image-download.ts'
 import { createMediaReplies } from './media-replies.ts'
 import { createMediaRoutes, type MediaRoutesOptions } from './media-routes.ts'
 import { createMediaStore, type MediaStore } from './media-store.ts'
+import { takeCopiesAlong } from './moved-copies.ts'
 import { createPostImages, type StorePostImages } from './post-images.ts'
 import { createReadableMedia, type ReadableMedia } from './readable-media.ts'
 import { createThumbnailer, type Thumbnailer } from './thumbnails.ts'
@@ -22,7 +23,7 @@ export interface Media {
   download: ImageDownload
   read: ReadableMedia
   savePostImages: StorePostImages
-  /** Ends what a kill has cut off. */
+  /** Ends what a kill has cut off, and finds the second copies of a library that was moved. */
   recover(): Promise<void>
   routes: RouteHandler
 }
@@ -48,11 +49,13 @@ export function createMedia({ core, ...others }: MediaOptions): Media {
     download,
     read,
     savePostImages: createPostImages({ store, media, imageDownload: download }),
-    recover: () =>
-      endCutOffWrites(
+    async recover() {
+      await takeCopiesAlong(core.cache('media'))
+      await endCutOffWrites(
         [mediaDir, core.cache('media'), thumbnails],
         (name) => store.get('asset', parse(name).name)?.url === `/media/${name}`,
-      ),
+      )
+    },
     routes: createMediaRoutes({
       data,
       store,

@@ -1,4 +1,6 @@
-import { writeFile } from 'node:fs/promises'
+import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
@@ -31,6 +33,39 @@ test('only a picture that is written once may be kept for good', async () => {
   expect(captured.response.headers.get('Cache-Control')).toBe('private, max-age=3600')
   const etag = once.response.headers.get('ETag') ?? ''
   expect((await load(`/media/${upload}`, { 'If-None-Match': etag })).response.status).toBe(304)
+})
+
+test('a picture that a failing disk cut short or lost is shown whole, for as long as it has its copy', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 40 } as const
+  const picture = sharp({ create: { width: 300, height: 300, channels: 3, background: '#fff', noise } })
+  const data = `data:image/jpeg;base64,${(await picture.jpeg().toBuffer()).toString('base64')}`
+  const { url } = (await service.request('/api/vault', { body: { data, name: 'Choir' } })).body
+  const { bytes: whole } = await load(url)
+  const half = whole.subarray(0, whole.length / 2)
+  const zeroed = Buffer.concat([half, Buffer.alloc(whole.length - half.length)])
+  for (const left of [half, zeroed, null]) {
+    if (left) await writeFile(service.data + url, left)
+    else await rm(service.data + url)
+    // What shows it first must not spoil the copy for the next one.
+    for (let time = 0; time < 2; time++) expect((await load(url)).bytes.equals(whole)).toBe(true)
+  }
+})
+
+test('a picture that was ruined on the way to a new computer comes back from its copy', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'radarez-moved-'))
+  const [before, after] = [join(folder, 'Alter Rechner'), join(folder, 'Neuer Rechner – Übungen')]
+  const earlier = await startService({ data: before })
+  const { bytes } = await load(`/media/${upload}`)
+  const data = `data:image/png;base64,${bytes.toString('base64')}`
+  const { url } = (await earlier.request('/api/vault', { body: { data, name: 'Choir' } })).body
+  await earlier.stop()
+  await rename(before, after)
+  await writeFile(after + url, '')
+  const moved = await startService({ data: after })
+  const shown = await fetch(moved.url + url)
+  expect(Buffer.from(await shown.arrayBuffer()).equals(bytes)).toBe(true)
+  await moved.stop()
+  await rm(folder, { recursive: true, force: true })
 })
 
 const refused = [

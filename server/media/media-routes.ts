@@ -131,7 +131,14 @@ export function createMediaRoutes({
     const name = basename(path)
     const file = join(data, 'media', name)
     const info = name && path !== '/media/' ? await fileInfo(file) : null
-    if (!info) throw new AppError('Datei fehlt.', { status: 404 })
+    if (!info) {
+      // A failing disk may lose a picture that still has its second copy.
+      const copy = await readMedia(file).catch(() => null)
+      if (!copy) throw new AppError('Datei fehlt.', { status: 404 })
+      const headers = { 'Content-Type': typeOf(name), 'Cache-Control': 'no-cache' }
+      sendBytes(request, response, copy, { ...securityHeaders, ...headers })
+      return
+    }
     const cacheControl = writtenOnce.test(name) ? IMMUTABLE_CACHE : 'private, max-age=3600'
     const primary = info.size > 0 && info.size <= maxPrimaryBytes
     const width = thumbnailWidth(url)

@@ -2,7 +2,7 @@ import { rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { writeFileAtomically } from '../core/atomic-file.ts'
-import { imageTypeOf } from '../core/image-type.ts'
+import { imageTypeOf, isCutShort } from '../core/image-type.ts'
 import { readLocalMedia } from './local-media.ts'
 
 export const MAX_MEDIA_BYTES = 12 * 1024 * 1024
@@ -91,11 +91,13 @@ export function createMediaStore({
     async read(name) {
       checkName(name)
       const primary = await readImage(join(mediaDir, name))
-      if (primary) {
-        void mirror(name, primary)
-        return primary
-      }
-      return (await readImage(join(cacheDir, name))) ?? (await restoreSnapshot(name))
+      const isWhole = primary !== null && !isCutShort(primary)
+      const copy = isWhole ? null : await readImage(join(cacheDir, name))
+      if (!primary) return copy ?? (await restoreSnapshot(name))
+      // What a failing disk left of a picture must not take the place of its whole copy.
+      if (copy && !isCutShort(copy)) return copy
+      void mirror(name, primary)
+      return primary
     },
 
     async write(name, bytes, record) {
