@@ -12,8 +12,9 @@ export const NEXT_TAP_PX = 24
 const OPENERS = 'summary, [aria-expanded]'
 /** Nobody means more by one press. */
 const KEPT = 6
-/** What they meet is pressed or deleted. */
-const KEYS = ['Enter', ' ', 'Delete', 'Backspace']
+const PRESSING = ['Enter', ' ']
+/** Several slides are deleted by as many quick presses, and all come back at once. Only a key that is held takes one alone. */
+const KEYS = [...PRESSING, 'Delete', 'Backspace']
 /** A hand that shakes presses a key again before anyone could see what the first press did. */
 const NEXT_KEY_MS = 300
 
@@ -67,7 +68,8 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
 
 function stopStrayKey(event: KeyboardEvent): void {
   const { key, target, timeStamp: at, repeat } = event
-  const follows = keyed.count > 0 && key === keyed.key && (repeat || at - keyed.at < NEXT_KEY_MS)
+  const isSoon = PRESSING.includes(key) && at - keyed.at < NEXT_KEY_MS
+  const follows = keyed.count > 0 && key === keyed.key && (repeat || isSoon)
   if (!follows) Object.assign(keyed, { key, target, count: 0 })
   if (KEYS.includes(key) && !repeat) keyed.count++
   keyed.at = at

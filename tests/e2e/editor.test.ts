@@ -569,6 +569,15 @@ test('hands meet what they aim at', async () => {
     await isOn(from)
   }
 
+  // Quick presses of "Delete" take as many slides.
+  for (const _ of '12') await page.keyboard.press('Control+d')
+  await page.getByRole('button', { name: 'Edit slide 2' }).click()
+  for (const last of [4, 3]) {
+    await page.locator('.film-item:nth-child(2) [aria-current]:focus').waitFor()
+    await page.keyboard.press('Delete')
+    await page.getByRole('button', { name: `Edit slide ${last}` }).waitFor({ state: 'detached' })
+  }
+
   // A text that was added after a click on its slide in the strip is deleted alone, without the slide.
   const added = page.locator('[data-sel-id^="layer-"][data-selected]')
   await page.getByRole('button', { name: 'Edit slide 1' }).click()
