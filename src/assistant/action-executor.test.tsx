@@ -526,6 +526,10 @@ test('a change to an automation keeps everything that was not asked for', async 
     topics: { list: ['Neu', 'Suppe 1', ...stored.topics.list.slice(3)] },
   })
 
+  // Of a full list, an earlier one makes room for what is new.
+  await run([['automation.update', { id: 'a1', topics: [...stored.topics.list, 'Neu'] }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ topics: { list: ['Neu', ...stored.topics.list.slice(0, -1)] } })
+
   const [unknown] = await run([['automation.update', { id: 'a1', templateIds: ['my-own'] }]], () => true)
   expect(unknown).toMatchObject({ error: 'Diese Vorlage gibt es nicht.' })
 

@@ -510,7 +510,10 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const stored = automationInput(automation)
   const { topics, look, schedule } = stored
   const workspace = context.workspaces.find(({ id }) => id === activeWorkspaceId()) ?? {}
-  const named = wholeTopics(listOf(args.topics).map(textForm), topics.list).slice(0, MAX_TOPICS)
+  const given = wholeTopics(listOf(args.topics).map(textForm), topics.list)
+  const added = given.filter((topic) => !topics.list.includes(topic))
+  // In a full list, earlier ones make room.
+  const named = given.length > MAX_TOPICS ? [...new Set([...added, ...given])].slice(0, MAX_TOPICS) : given
   const wished = assistantAutomationInput(
     {
       name: stored.name,

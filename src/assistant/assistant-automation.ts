@@ -7,6 +7,7 @@ import {
   AUTOMATION_CHANNELS,
   type AutomationFields,
   MAX_AUTOMATION_SLIDES,
+  MAX_TOPICS,
   MIN_AUTOMATION_SLIDES,
   TOPIC_MODES,
 } from '../models/planning/automation.ts'
@@ -35,7 +36,7 @@ export function assistantAutomationInput(
   const theme = (textForm(args.theme) || defaults.topics.theme).slice(0, 300)
   const channels = AUTOMATION_CHANNELS.filter((channel) => listOf(args.channels).includes(channel))
   const images = IMAGE_CHOICES.find((choice) => choice === args.images) ?? 'starter'
-  const topics = wholeTopics(listOf(args.topics).map(textForm)).slice(0, 50)
+  const topics = wholeTopics(listOf(args.topics).map(textForm)).slice(0, MAX_TOPICS)
   const times = listOf(args.times)
     .map((time) => textForm(time).trim().padStart(5, '0'))
     .filter((time) => TIME_OF_DAY.test(time))

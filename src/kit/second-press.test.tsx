@@ -10,6 +10,7 @@ test.each([
   { second: 'a button beside it', after: 300, place: 60, unseen: false },
   { second: 'what took its place, after a press elsewhere', after: 900, place: 4, unseen: false },
   { second: 'the same button', after: 900, place: 0, unseen: false },
+  { second: 'what lay behind the shade of a dialog', after: 900, place: 4, unseen: false },
 ])('after a button, $second is pressed unseen: $unseen', ({ second, after, place, unseen }) => {
   const [stop, next] = [document.createElement('button'), document.createElement('button')]
   document.body.append(stop, next)
@@ -21,7 +22,7 @@ test.each([
   }
   // What was pressed in the case before is long ago.
   for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
-  press(stop, end - after, 0)
+  press(second.includes('shade') ? document.body : stop, end - after, 0)
   if (second.endsWith('elsewhere')) press(document.body, end - after / 2, 90)
   press(second === 'the same button' ? stop : next, end, place)
   expect(isUnseen()).toBe(unseen)

@@ -13,7 +13,7 @@ export function isUnseen(): boolean {
   if (!press || performance.now() - press.at > AGAIN_MS) return false
   for (const { control, at, x, y } of earlier) {
     if (press.at - at >= AGAIN_MS || Math.hypot(press.x - x, press.y - y) >= NEXT_TAP_PX) return false
-    if (control !== press.control) return true
+    if (control && control !== press.control) return true
   }
   return false
 }

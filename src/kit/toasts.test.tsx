@@ -164,6 +164,22 @@ test('a notice makes room for the buttons of a dialog that takes the place of an
   await page.viewport(innerWidth, innerHeight)
 })
 
+test('a double click on the action of a notice doesn’t press that of the next in its place, too', async () => {
+  const left = ['first', 'second']
+  const offer = () => {
+    if (left.length === 0) return
+    showToast({ id: 'a', message: 'Slide entfernt', action: { label: 'Rückgängig', onClick: takeBack } })
+  }
+  const takeBack = () => {
+    left.pop()
+    offer()
+  }
+  await render(<ToastHost />)
+  offer()
+  await page.getByText('Rückgängig').dblClick()
+  expect(left).toEqual(['first'])
+})
+
 test('nothing to say shows nothing, and longer texts stay longer', () => {
   expect(showToast('')).toBeUndefined()
   expect([10, 100, 300].map((length) => toastDuration('x'.repeat(length)))).toEqual([5000, 9000, 15_000])

@@ -10,6 +10,7 @@ import { IconButton } from './IconButton.tsx'
 import { useModalOpen } from './modal-stack.ts'
 import { Spinner } from './Spinner.tsx'
 import { closeToast, type Toast, useToastStack } from './toast-stack.ts'
+import { unlessDoubled } from './unless-doubled.ts'
 
 /** Shows the toasts. Mounted once, at the root of the interface. */
 export function ToastHost(): JSX.Element | null {
@@ -89,7 +90,8 @@ export function ToastItem({ toast }: { toast: Toast }): JSX.Element {
       </span>
       <span className="toast-buttons">
         {action && (
-          <button type="button" className="toast-action" onClick={act}>
+          // Several steps back may follow one another in the same notice.
+          <button type="button" className="toast-action" onClick={unlessDoubled(act)}>
             {t(action.label)}
           </button>
         )}

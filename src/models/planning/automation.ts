@@ -140,7 +140,7 @@ export type AutomationRun = {
   /** Why it was skipped or cancelled. */
   reason: string | null
   attempts: number
-  /** Asked for by its owner, so it is made while the automation pauses, too. */
+  /** Asked for by its owner, so it is made while the automation pauses, too. False: they have paused it since. */
   isWanted?: boolean
   retryAt?: string | null
   startedAt?: string

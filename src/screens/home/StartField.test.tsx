@@ -40,6 +40,21 @@ test('words that were only typed are there again, until they have led somewhere'
   await expect.element(field).toHaveValue('')
 })
 
+test('a link that has led to its post is gone the next time', async () => {
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ id: '1' }))
+  const inspect = vi.fn()
+  const open = () => render(<StartField onIdea={vi.fn()} onInspect={inspect} onNavigate={vi.fn()} />)
+  const first = await open()
+  await page.getByRole('textbox').fill('https://www.tiktok.com/@loma/photo/7300000000000000001')
+  await page.getByRole('button').click()
+  await expect.element(page.getByRole('button')).toBeEnabled()
+  expect(inspect).toHaveBeenCalledOnce()
+  await first.unmount()
+  await open()
+  await expect.element(page.getByRole('textbox')).toHaveValue('')
+  vi.restoreAllMocks()
+})
+
 test('a niche is looked into on Discover, and an unusable link is explained', async () => {
   const navigate = vi.fn()
   const idea = vi.fn()

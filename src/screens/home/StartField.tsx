@@ -60,9 +60,10 @@ export function StartField({
       runPendingResearch: () => desktopBridge()?.runPendingResearch?.(),
     })
     setBusy(false)
+    if (result.kind === 'existing' || result.kind === 'capture') return
     isUsed.current = false
     if (result.kind === 'unsupported') setProblem({ message: LINK_PROBLEMS[result.reason], canRetry: false })
-    if (result.kind === 'error') setProblem({ message: result.message, canRetry: true })
+    else setProblem({ message: result.message, canRetry: true })
   }
 
   function submit(event: FormEvent): void {
