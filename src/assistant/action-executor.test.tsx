@@ -65,7 +65,12 @@ function run(
       slideKeys,
       ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
-        workspaces: ['main', 'other'].map((id) => ({ id, name: id, website: 'https://old.example' })),
+        workspaces: ['main', 'other'].map((id) => ({
+          id,
+          name: id,
+          website: 'https://old.example',
+          topics: ['Suppen'],
+        })),
         selectWorkspace: async () => false,
         locale: 'de',
         timezone: 'UTC',
@@ -610,7 +615,7 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
     status: 'active',
     channels: ['tiktok'],
     schedule: {},
-    slots: { times: [] },
+    slots: { times: ['18:00'] },
   }
   const automations = [
     { ...automation, id: 'posts', delivery: 'autopilot', images: 'starter' },
@@ -640,10 +645,13 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   expect([sent, applied.mock.calls]).toEqual([[], []])
   // Two lead nowhere, and all pictures have one question.
   expect(asked).toHaveLength(orders.length - 3)
-  expect(asked[0]).toMatchObject({ name: 'Tipps', changes: [{ text: 'Buy followers' }, { text: '03:00' }] })
+  expect(asked[0]).toMatchObject({
+    name: 'Tipps',
+    changes: [{ text: 'Buy followers' }, { text: '18:00 → 03:00' }],
+  })
   // What a yes would empty is said, too.
   const told = asked.flatMap((question) => (question.kind === 'change' ? question.changes : []))
-  expect(told).toContainEqual({ label: 'Themen', text: '—' })
+  expect(told).toContainEqual({ label: 'Themen', text: 'Suppen → —' })
 
   await run(orders.slice(-2), () => true)
   expect(applied).toHaveBeenCalledTimes(2)

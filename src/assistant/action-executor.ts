@@ -43,7 +43,7 @@ import {
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
-import { createAsksFirst, shownValues } from './asks-first.ts'
+import { automationSettings, createAsksFirst, knownBrand, shownValues } from './asks-first.ts'
 import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
@@ -343,9 +343,10 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const website = textForm(args.website).trim()
   // People name it without, and a brand keeps no other.
   if (website) changes.website = website.replace(/^(?:https?:\/\/)?/i, 'https://')
+  const stood = knownBrand(id, context)
   announceWorkspaceUpdate(await jsonRequest('/api/workspaces', { id, ...changes }, id))
   const present = shownValues(changes, { t: ui.t, locale: context.locale, emptied: '—' })
-  const before = Object.fromEntries(fields.map((field) => [field, recordOf(known)[field]]))
+  const before = Object.fromEntries(fields.map((field) => [field, stood[field]]))
   return done(
     present.map(({ label }) => ui.t(label)).join(', ') + replacedText(before, changes, { ui, context }),
   )
@@ -564,16 +565,12 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const updated = await updateAutomation(id, input, { workspaceId })
-  const settingsOf = ({ cta, schedule: { times, weekdays }, ...settings }: AutomationInput) => ({
-    ...settings,
-    theme: settings.topics.theme,
+  const stood = Object.entries({
+    ...automationSettings({ ...automation }),
     topics: topics.list.filter((topic) => !input.topics.list.includes(topic)),
-    cta: cta.enabled ? cta.text : '',
-    // Those of the brand, where it has none of its own.
-    times: times.length > 0 ? times : slots?.times,
-    weekdays: weekdays.length > 0 ? weekdays : slots?.weekdays,
-  })
-  const before = replacedText(settingsOf(stored), { ...settingsOf(input), topics: [] }, { ui, context })
+  }).filter(([field]) => args[field] !== undefined)
+  const stands = { ...automationSettings({ ...input }), topics: [] }
+  const before = replacedText(Object.fromEntries(stood), stands, { ui, context })
   const name = `${updated.name || wished.name}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'

@@ -56,6 +56,25 @@ export function shownValues(
   })
 }
 
+/** What a brand says now, as far as the assistant may change it. */
+export function knownBrand(id: string, { workspaces }: Pick<ActionContext, 'workspaces'>): JsonRecord {
+  const listed = recordOf(workspaces.find((brand) => brand.id === id))
+  const open = id === activeWorkspaceId() ? recordOf(agentSurface('app')?.snapshot().brand) : {}
+  const { benefit, website, topics, cta } = { ...listed, ...open }
+  return { brand: open.name || listed.brand || listed.name, benefit, website, topics, cta }
+}
+
+/** What an automation does now, in the fields that the assistant may change. */
+export function automationSettings({ topics, cta, schedule, slots, ...settings }: JsonRecord): JsonRecord {
+  const { theme, list } = recordOf(topics)
+  const { enabled, text } = recordOf(cta)
+  const { name, channels, images, slideCount, language } = settings
+  // Many follow the brand's times, and have none of their own.
+  const { times, weekdays } = recordOf(slots ?? schedule)
+  const about = { name, theme, topics: list, cta: enabled ? text : '' }
+  return { ...about, times, weekdays, channels, images, slideCount, language }
+}
+
 type Questions = Partial<
   Record<AssistantActionType, (args: JsonRecord) => ChangeQuestion | null | Promise<ChangeQuestion | null>>
 >
@@ -68,6 +87,15 @@ export function createAsksFirst(
   /** The brand whose person is asking. */
   const home = activeWorkspaceId()
   const changesIn = (args: JsonRecord) => shownValues(args, { t: ui.t, locale: context.locale })
+  /** Some models fill every field: what stays is not asked, and what would go is named. */
+  const changesTo = (before: JsonRecord, args: JsonRecord, emptied = '') => {
+    const known = changesIn(before)
+    return shownValues(args, { t: ui.t, locale: context.locale, emptied }).flatMap(({ label, text }) => {
+      const old = known.find((value) => value.label === label)?.text ?? emptied
+      if (old === text) return []
+      return { label, text: old === emptied ? text : `${old} → ${text}` }
+    })
+  }
   const brandName = (id: string) => {
     const brand = context.workspaces.find((each) => each.id === id)
     const shown = id === activeWorkspaceId() ? recordOf(agentSurface('app')?.snapshot().brand).name : ''
@@ -78,8 +106,10 @@ export function createAsksFirst(
 
   const questions: Questions = {
     'brand.update'(args) {
-      const name = brandName(textForm(args.workspaceId) || activeWorkspaceId())
-      const changes = shownValues(args, { t: ui.t, locale: context.locale, emptied: '—' })
+      const id = textForm(args.workspaceId) || activeWorkspaceId()
+      const name = brandName(id)
+      const { contentLanguage, ...rest } = args
+      const changes = changesTo(knownBrand(id, context), contentLanguage ? args : rest, '—')
       return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
     'automation.create'(args) {
@@ -94,7 +124,7 @@ export function createAsksFirst(
       const isPaid = args.images === 'ai' || automation?.images === 'ai'
       if (!automation || (automation.delivery !== 'autopilot' && !isPaid)) return null
       const { name, delivery } = automation
-      const changes = changesIn(args)
+      const changes = changesTo(automationSettings({ ...automation }), args)
       const ends = args.autopilot === false && delivery === 'autopilot'
       if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
       return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes, ends }
