@@ -136,6 +136,8 @@ export default {
   'Entwurf entsteht …': 'Creating draft…',
   'Deine Idee darf höchstens 500 Zeichen haben.': 'Your idea can be up to 500 characters.',
   'Hier passen nur {count} Zeichen hinein. Das Ende deines Texts fehlt.': 'Only {count} characters fit here. The end of your text is missing.',
+  'Die anderen Varianten entstehen weiter.': 'The other variants are still being made.',
+  'Auch stoppen': 'Stop them, too',
   'Mit dem neuen Stil sind deine Fotos abgewählt.': 'The new style has deselected your photos.',
   'Fotos behalten': 'Keep photos',
   'Erstellen geht in Radarez auf deinem Mac.': 'Create in Radarez on your Mac.',
