@@ -745,6 +745,20 @@ test('a slideshow with images is planned first; three variants are made at once'
   await again
 })
 
+test('whoever stops one of several variants can stop the others, too', async () => {
+  const screen = await render(<ToastHost />)
+  let status = 'running'
+  service['public-adapt'] = ({ hookStyle, jobId }) => ({ job: { id: hookStyle ?? jobId, status } })
+  service['public-adapt?jobId=question'] = () => ({ job: { id: 'question', status } })
+  await app.commands.createPost('Bird calls')
+  await app.commands.startCreation({ variants: 3 })
+  status = 'cancelled'
+  await app.creationJob.cancel()
+  await screen.getByRole('button', { name: 'Auch stoppen' }).click()
+  const stopped = () => bodiesOf('public-adapt').flatMap(({ action, jobId }) => (action ? [jobId] : []))
+  await expect.poll(stopped).toEqual(['question', 'statement', 'moment'])
+})
+
 test('whoever turns to something else while their approval is stored has it built, and stays there', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   await app.commands.createPost('Bird calls')

@@ -1,8 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { renderHook } from 'vitest-browser-react'
+import { render, renderHook } from 'vitest-browser-react'
+import { ToastHost } from '../../kit/toasts.tsx'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
-import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
-import { suggestStylePreset } from '../../models/creator/style-presets.ts'
+import { type CreatorOptions, normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { STYLE_PRESETS, suggestStylePreset } from '../../models/creator/style-presets.ts'
 import type { CreateBriefProps } from '../frame/screen-props.ts'
 import { usePresetFollowing } from './use-preset-following.ts'
 
@@ -47,3 +48,27 @@ test.each([
     expect(setIdeaSlideCount.mock.calls.flat()).toEqual(gives)
   },
 )
+
+test('whoever tries another style gets their own photos back with one press', async () => {
+  const photos = { source: 'collection', collectionId: 'ic-kitchen' } as const
+  let options = normalizeCreatorOptions({ photos })
+  const [setGenerateImages, setIdeaSlideCount] = [vi.fn(), vi.fn()]
+  const props = {
+    ...{ template: null, ai: true, ideaSlideCount: 12, topic: 'Eichenküche' },
+    ...{ setFormat: vi.fn(), setGenerateImages, setIdeaSlideCount },
+    setCreatorOptions: (change: (now: CreatorOptions) => CreatorOptions) => {
+      options = change(options)
+    },
+  } as unknown as CreateBriefProps
+  const choices = { ...options, format: '', photos: 'collection', slideCount: 12, preset: undefined }
+  const following = await renderHook(() =>
+    usePresetFollowing({ props, isFresh: true, options, choices, suggestion: null }),
+  )
+  const screen = await render(<ToastHost />)
+  following.result.current.pick(STYLE_PRESETS.find(({ id }) => id === 'liste')!)
+  expect(options).toMatchObject({ preset: 'liste' })
+  expect(options.photos).toBeUndefined()
+  await screen.getByRole('button', { name: 'Fotos behalten' }).click()
+  expect(options).toMatchObject({ preset: 'liste', photos })
+  expect([setGenerateImages.mock.lastCall, setIdeaSlideCount.mock.lastCall]).toEqual([[false], [12]])
+})

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { activeWorkspaceId, scopedStorage } from '../../clients/workspace-scope.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import {
   clampSlideCount,
   DEFAULT_CREATOR_FORMAT,
@@ -15,6 +16,7 @@ import {
 import type { CreateBriefProps } from '../frame/screen-props.ts'
 
 const PAUSE_MS = 900
+const PHOTOS_TOAST = 'photos-of-the-look'
 
 /** The idea that was begun as the brief showed it. Whoever comes back to it finds the same choices, also after a reload. */
 const BEGUN = 'radarez:begun-idea'
@@ -99,8 +101,27 @@ export function usePresetFollowing({ props, isFresh, options, choices, suggestio
     return () => clearTimeout(timer)
   }, [isFollowing, suggested])
 
+  useEffect(() => () => closeToast(PHOTOS_TOAST), [])
+
   return {
-    pick: (preset: StylePreset, wantedFormat: string | null = null) => apply(preset, wantedFormat, false),
+    pick(preset: StylePreset, wantedFormat: string | null = null) {
+      apply(preset, wantedFormat, false)
+      const { photos } = options
+      if (!photos) return
+      // Whoever only wants another look would pay for pictures in place of their own.
+      const keepPhotos = () => {
+        props.setGenerateImages(false)
+        // As many slides as there were for them.
+        props.setIdeaSlideCount(choices.slideCount)
+        props.setCreatorOptions((current) => ({ ...current, photos }))
+      }
+      showToast({
+        id: PHOTOS_TOAST,
+        message: 'Mit dem neuen Stil sind deine Fotos abgewählt.',
+        duration: 20_000,
+        action: { label: 'Fotos behalten', onClick: keepPhotos },
+      })
+    },
     stopFollowing: () => setFollowed(''),
     keepForIdea() {
       try {

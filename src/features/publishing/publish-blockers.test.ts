@@ -22,6 +22,7 @@ const nothingMissing: PublishBlockersInput = {
   nativePublishingAvailable: true,
   slideCount: 6,
   awaitsPicture: false,
+  photoless: [],
   brand: 'Loma',
   copyGenerating: false,
   copyPending: false,
@@ -52,6 +53,7 @@ const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: strin
     rows: ['caption-instagram'],
   },
   { what: 'a channel that has these slides', changes: { withSlides: ['tiktok'] }, rows: ['posted-tiktok'] },
+  { what: 'photos that could not be made', changes: { photoless: [3, 5] }, rows: ['photos'] },
   { what: 'all texts', changes: noTexts, rows: ['copy'] },
   {
     what: 'texts that Instagram alone needs not',

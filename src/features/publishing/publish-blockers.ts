@@ -200,6 +200,8 @@ export interface PublishBlockersInput extends CopyFields {
   slideCount: number
   /** A new picture of a slide, which may never come. */
   awaitsPicture: boolean
+  /** Where others have a photo, the places of the slides without one. */
+  photoless: readonly number[]
   brand?: string
   copyGenerating: boolean
   copyPending: boolean
@@ -259,6 +261,13 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     add('slides-max', 'Höchstens 35 Slides pro Beitrag', { fix: { kind: 'edit' } })
   if (input.awaitsPicture)
     add('picture', 'Bilder werden noch erstellt …', { tone: 'waiting', fix: { kind: 'leave-picture' } })
+  const [photoless] = input.photoless
+  if (photoless !== undefined)
+    add('photos', input.photoless.length === 1 ? '1 Slide hat kein Foto' : '{count} Slides haben kein Foto', {
+      values: { count: input.photoless.length },
+      tone: 'warning',
+      fix: { kind: 'open-slide', slideIndex: photoless, target: null },
+    })
   for (const channel of input.withSlides) {
     if (!(channel === 'youtube' ? youtube : channels.includes(channel))) continue
     add(`posted-${channel}`, '{platform} hat diese Slides schon', {

@@ -5,6 +5,7 @@ import { type AccountTargets, channelsWithSlides } from '../../clients/publicati
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import type { AccountPlatform, AccountProfile } from '../../models/bridge/account-types.ts'
 import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
+import { photoGaps } from '../../models/drafts/pending-images.ts'
 import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import { isVerifiedAccountStatus } from '../../models/publishing/account-handle.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -275,6 +276,7 @@ export function useCompose(options: ComposeOptions): Compose {
     (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
+  const photoless = photoGaps(slides)
   const isReady = history.ready && !video.isChecking
   const validation = validatePublishChannels({
     channels,
@@ -315,6 +317,7 @@ export function useCompose(options: ComposeOptions): Compose {
       nativePublishingAvailable: abilities.nativePublishing,
       slideCount,
       awaitsPicture: panel.awaitsPicture,
+      photoless: photoless.length < slideCount && !hasPendingImages(slides) ? photoless : [],
       brand,
       copyGenerating: copy.writing,
       copyPending,

@@ -156,6 +156,8 @@ export default {
   // Post-again panel and its hand-off to the desktop shell
   'Kanäle für neue Veröffentlichung': 'Channels for the new post',
   'Der Versuch konnte nicht gestartet werden.': "Couldn't start the attempt.",
+  '1 Slide hat kein Foto': '1 slide has no photo',
+  '{count} Slides haben kein Foto': '{count} slides have no photo',
   'Die Antwort dauert zu lange. Ein neuer Klick prüft denselben Auftrag.': 'The response is taking too long. Clicking again checks the same request.',
   'Wird erneut veröffentlicht …': 'Republishing…',
   'Veröffentlichungsstatus geöffnet': 'Publishing status opened',
