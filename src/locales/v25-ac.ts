@@ -80,6 +80,7 @@ export default {
   'Letzter Lauf fehlgeschlagen: {reason}': 'Last run failed: {reason}',
   // What still blocks starting the automation
   'Wähle mindestens ein Thema': 'Add at least one topic',
+  'Streiche alte Themen: Höchstens 60 passen': 'Remove old topics: 60 at most',
   'Beschreib kurz, worum es gehen soll': 'Briefly describe what it should be about',
   'Wähle mindestens einen Look': 'Pick at least one look',
   'Schreib einen Text für die letzte Slide': 'Write text for the last slide',

@@ -1,9 +1,11 @@
 import './dialogs.css'
 import { ChevronRight } from 'lucide'
+import { useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { DraftArtwork } from '../../kit/DraftArtwork.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Icon } from '../../kit/Icon.tsx'
+import { ListEnd } from '../../kit/ListEnd.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { displayDate, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
@@ -12,12 +14,14 @@ import type { AppController } from '../controller/app-types.ts'
 import { useBrandPart } from '../controller/use-brand-part.ts'
 
 const NO_DRAFTS: DraftCard[] = []
+const DRAWN_TOGETHER = 40
 
 /** Leads from the editor to another slideshow. */
 export function DraftsDialog({ app }: { app: AppController }) {
   const { t } = useLocale()
   const all = useAppState(app, ({ brandState }) => brandState?.drafts ?? NO_DRAFTS)
   useBrandPart(app, 'allDrafts')
+  const [drawn, setDrawn] = useState(DRAWN_TOGETHER)
   const drafts = all
     .filter(({ trashedAt }) => !trashedAt)
     .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
@@ -34,7 +38,7 @@ export function DraftsDialog({ app }: { app: AppController }) {
         />
       ) : (
         <ul className="dialog-drafts">
-          {drafts.map((draft) => (
+          {drafts.slice(0, drawn).map((draft) => (
             <li key={draft.id}>
               <button type="button" onClick={() => void app.commands.openDraft(draft)}>
                 <span className="dialog-draft-picture">
@@ -55,6 +59,7 @@ export function DraftsDialog({ app }: { app: AppController }) {
           ))}
         </ul>
       )}
+      {drawn < drafts.length && <ListEnd key={drawn} onNear={() => setDrawn(drawn + DRAWN_TOGETHER)} />}
     </Modal>
   )
 }

@@ -76,6 +76,11 @@ const issues: [string, Partial<AutomationInput>, string[]][] = [
   ['with pictures by AI', { look: { templateIds: [], formatIds: [] }, images: 'ai' }, []],
   ['without photos', { images: 'collection', collections: null }, ['Wähle Fotos aus']],
   [
+    'with new topics below a full list',
+    { topics: { mode: 'list', list: Array.from({ length: 61 }, (_, index) => `Tee ${index}`), theme: '' } },
+    ['Streiche alte Themen: Höchstens 60 passen'],
+  ],
+  [
     'whose collection is gone',
     { images: 'collection', collections: { hook: 'gone', body: 'own' } },
     ['Diese Sammlung gibt es nicht mehr'],

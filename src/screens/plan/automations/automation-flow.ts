@@ -1,7 +1,11 @@
 import type { AutomationInput } from '../../../clients/automations-client.ts'
 import type { TextValues } from '../../../locales/translate.ts'
 import type { ImageCollection } from '../../../models/collections/image-collection.ts'
-import type { AutomationRun, AutomationSchedule } from '../../../models/planning/automation.ts'
+import {
+  type AutomationRun,
+  type AutomationSchedule,
+  MAX_TOPICS,
+} from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 
@@ -110,6 +114,9 @@ export function automationIssues(
   }
   const isList = value.topics.mode === 'list'
   check('topics', isList && topics.length === 0, 'Wähle mindestens ein Thema')
+  // The service would leave out the last ones, which are the new ones.
+  const isFull = new Set(topics).size > MAX_TOPICS
+  check('topics', isList && isFull, 'Streiche alte Themen: Höchstens 60 passen')
   check('topics', !isList && !value.topics.theme.trim(), 'Beschreib kurz, worum es gehen soll')
 
   const hasTemplate = look.templateIds.length + look.formatIds.length > 0
