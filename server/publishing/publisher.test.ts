@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
@@ -663,6 +663,27 @@ test('the post of an earlier attempt does not prove its repetition', async () =>
   report(claim, 'tiktok', 'uncertain')
   const read = { platform: 'tiktok', fingerprint: again.fingerprint, workspaceId: 'main' }
   expect(() => room.publisher.reconcile(again.id, { ...read, ...found })).toThrow('schon mit einer anderen')
+})
+
+test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
+  const { id, fingerprint } = await prepare()
+  const uploads = join(room.data, 'publications', id, 'uploads')
+  await writeFile(join(uploads, 'tiktok', 'slide-1.jpg'), '')
+  await rm(join(uploads, 'instagram', 'slide-2.jpg'))
+  const again = await room.publisher.republish(id, {
+    workspaceId: 'main',
+    fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['tiktok', 'instagram'],
+    confirm: 'REPUBLISH_SELECTED_CHANNELS',
+    contentReviewed: true,
+  })
+  const { reviewToken } = again
+  for (const platform of ['tiktok', 'instagram'] as const) {
+    const accountProfileId = accounts[platform].profileId
+    const asked = { workspaceId: 'main', platform, reviewToken, accountProfileId }
+    expect(await room.publisher.desktopManifest(again.id, asked)).toMatchObject({ images: [{}, {}] })
+  }
 })
 
 test('a republish takes the approved files to the account that is chosen now', async () => {

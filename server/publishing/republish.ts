@@ -17,7 +17,7 @@ import { makeFolder } from '../core/library-place.ts'
 import { accountIdentity, normalizeAccountTargets, sameChannelAccount } from './account-binding.ts'
 import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts'
 import { renderInstagramImage } from './instagram-image.ts'
-import { encode, sha256 } from './media-optimization.ts'
+import { encode, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
 import { findDelivery, isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
@@ -403,13 +403,16 @@ async function copyInstagramSlides({
   )
 }
 
-/** Upload images keep their bytes; every manifest checks them before they are used. */
+/** Upload images keep their bytes. Where a failing disk has ruined one, all are made anew of the approved slides. */
 async function copyOptimized(
   images: OptimizedImage[] | undefined,
   sources: readonly string[],
   outputDir: string,
 ): Promise<OptimizedImage[] | undefined> {
   if (images?.length !== sources.length) return undefined
+  const uploads = images.filter(({ optimized }) => optimized)
+  const checks = await Promise.allSettled(uploads.map(verifyOptimizedImage))
+  if (checks.some(({ status }) => status === 'rejected')) return undefined
   return Promise.all(
     images.map(async (image, index) => {
       if (!image.optimized) return { ...image, path: String(sources[index]) }

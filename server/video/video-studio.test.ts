@@ -89,6 +89,9 @@ test('a recording is kept, measured and played', async () => {
   const fromTheMiddle = await fetch(played.url, { headers: { Range: 'bytes=90000-' } })
   expect(fromTheMiddle.status).toBe(206)
   expect(Buffer.from(await fromTheMiddle.arrayBuffer()).equals(bytes.subarray(90_000))).toBe(true)
+  // What a failing disk left of it is as good as gone, and the page says so before a film is made with it.
+  await writeFile(service.data + body.media, '')
+  expect((await fetch(played.url)).status).toBe(404)
 
   const silent = join(service.data, 'silent.mp4')
   execFileSync(ffmpegPath(), ['-v', 'error', '-f', 'lavfi', '-i', 'color=s=64x64:d=1', silent])

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
@@ -30,7 +30,7 @@ export interface VoiceOver {
 
 export interface VoiceOvers {
   save(name: unknown, data: unknown): Promise<VoiceOver>
-  /** Null when there is no such recording. */
+  /** Null when there is no such recording, or nothing left of it. */
   find(fileId: string): Promise<string | null>
 }
 
@@ -65,7 +65,9 @@ export function createVoiceOvers({ mediaDir, ffprobe }: VoiceOversOptions): Voic
       if (!/^[0-9a-f-]{36}$/.test(fileId)) return null
       const names = await readdir(mediaDir).catch(() => [])
       const name = names.find((known) => known.startsWith(`vo-${fileId}.`))
-      return name ? join(mediaDir, name) : null
+      if (!name) return null
+      const path = join(mediaDir, name)
+      return (await stat(path)).size > 0 ? path : null
     },
   }
 }
