@@ -12,19 +12,24 @@ const brief = normalizeBrief({ topic: 'Slow mornings', slideCount: 3 }, 'create'
 function openStoryboard() {
   let stored = {
     id: 'board',
+    updatedAt: '0',
     brief,
     slides: [card('a', 'One'), card('b', 'Two'), card('c', 'Three')],
   } as PublicStoryboard
-  const service = { refuse: false, away: false, beforeRewrite: () => {}, paths: [] as string[] }
+  const service = { refuse: false, away: false, takes: 0, beforeRewrite: () => {}, paths: [] as string[] }
   vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit) => {
     service.paths.push(address.pathname)
     if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
-    const { slides, index } = JSON.parse(String(body))
+    const { slides, index, basedOn } = JSON.parse(String(body ?? '{}'))
     if (service.away) throw new TypeError('Failed to fetch')
+    if (body && service.takes) await new Promise((resolve) => setTimeout(resolve, service.takes))
+    if (basedOn && basedOn !== stored.updatedAt)
+      return Response.json({ error: 'Geändert.', code: 'storyboard-changed' }, { status: 409 })
     if (slides) {
       const known = (id: string) => stored.slides.find((each) => each.id === id)
       const saved = slides.map((edit: PublicCard) => ({ ...known(edit.id), ...edit }))
-      stored = { ...stored, slides: saved, brief: { ...brief, slideCount: saved.length } }
+      const updatedAt = `${Number(stored.updatedAt) + 1}`
+      stored = { ...stored, updatedAt, slides: saved, brief: { ...brief, slideCount: saved.length } }
     }
     if (address.pathname.endsWith('/card')) {
       const rewritten = stored.slides.map((each, at) => (at === index ? { ...each, title: 'New' } : each))
@@ -61,6 +66,18 @@ test('only what is saved is built', async () => {
   await session.build()
   expect(onBuild).toHaveBeenCalledOnce()
   expect(storedTitles()).toEqual(['First', 'Two', 'Three'])
+})
+
+test('whoever has a storyboard built and looks elsewhere at once gets it, though the service takes its time', async () => {
+  const { service, session, onBuild, retitle, storedTitles } = openStoryboard()
+  service.takes = 1000
+  retitle('a', 'First')
+  void session.build()
+  await vi.advanceTimersByTimeAsync(400)
+  session.leave()
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(onBuild).toHaveBeenCalledOnce()
+  expect(storedTitles()[0]).toBe('First')
 })
 
 test('words that the service was away for are saved by themselves once it is back', async () => {

@@ -216,8 +216,10 @@ export function createStoryboardSession({
       const answer = await saveStoryboard(saved.id, edits, { keepalive, workspaceId })
       if (state.record?.id !== saved.id) return true
       // What was typed meanwhile stays, and goes with the next save.
-      const isLatest = state.cards === cards
+      let isLatest = state.cards === cards
       if (answer) take(answer, cards)
+      // Another answer may have brought the same words in new cards.
+      isLatest ||= answer !== null && areSameCards(answer.slides, state.cards)
       // Whoever comes back finds the words that were stored after leaving.
       if (isLeft && state.record) onLeave?.(state.record)
       if (failures > 0) update({ error: '' })

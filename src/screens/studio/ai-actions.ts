@@ -74,7 +74,7 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
             ? withNewWords(slide, { [role]: carryColors(text, plainText(option)) }, measureContext())
             : slide,
         )
-        if (!answered) notify(CHANGED_MEANWHILE)
+        if (!answered) showFailure(CHANGED_MEANWHILE, null)
         if (answered !== 'shown') return
         notify(action === 'shorter' ? 'Gekürzt · mit ⌘Z rückgängig' : 'Geändert · mit ⌘Z rückgängig')
       } catch (error) {
