@@ -113,7 +113,7 @@ test.each([
   ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
   [
     'automation.update',
-    { times: ['8.00', '19 Uhr'], weekdays: ['Montag', 'Mi', 7, '4-5'], language: 'Englisch' },
+    { times: ['8.00', '19 Uhr'], weekdays: ['Montags', 'Mi', 7, '4-5'], language: 'Englisch' },
     { times: ['08:00', '19:00'], weekdays: [1, 3, 0, 4, 5], language: 'en' },
   ],
   ['automation.update', { weekdays: 'Fr-So' }, { weekdays: [5, 6, 0] }],

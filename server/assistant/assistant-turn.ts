@@ -171,7 +171,7 @@ function timeOfDay(named: unknown): unknown {
 
 /** Sunday is 0, and for some the seventh. */
 function weekdayOf(named: unknown): unknown {
-  const said = textForm(named).trim().toLowerCase()
+  const said = textForm(named).trim().toLowerCase().replace(/s$/, '')
   const day =
     said.length > 1 ? WEEKDAYS.findIndex((names) => names.some((name) => name.startsWith(said))) : -1
   if (day >= 0) return day

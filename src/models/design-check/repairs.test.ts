@@ -63,6 +63,7 @@ const splits: [string, [string, string] | null][] = [
   ['Mango 2.50 €. On shop.example. Today.', ['Mango 2.50 €. On shop.example.', 'Today.']],
   ['Mango 2.50 €\nLemon 2.00 €', null],
   ['1. Wiegen und kneten', null],
+  ['Wir öffnen am 24. Dezember wieder für euch', null],
   ['Eins. [[#ff0000|Zwei. Drei]] und vier.', ['Eins. [[#ff0000|Zwei. ]]', '[[#ff0000|Drei]] und vier.']],
   ['Ja. Ja. [[#ff0000|Ja.]] Nein.', ['Ja. Ja.', '[[#ff0000|Ja.]] Nein.']],
 ]

@@ -126,8 +126,9 @@ export function frameFix(item: TextItem, platform?: unknown): LintFix | null {
  * Splitting a body
  */
 
-/** The point in a price, a time or an address ends none. */
-const SENTENCE = /(?:[^.!?…]|(?<=\d)\.(?=\d)|(?<=\p{L})\.(?=\p{L}))+[.!?…]*["“”»]?\s*/gu
+/** The point in a price, a time, an address or a German date ends none. */
+const SENTENCE =
+  /(?:[^.!?…]|(?<=\d)\.(?=\d|\s(?:Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))|(?<=\p{L})\.(?=\p{L}))+[.!?…]*["“”»]?\s*/gu
 
 export function splitSentences(text: unknown): string[] {
   return (plainText(text).match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean)
