@@ -158,7 +158,8 @@ export async function runAgentActions(
         action: wish,
         slideshow: openSlideshow(),
         slideKeys: before,
-        isAgreed: type === 'automation.create',
+        // Nobody waits for another question until something stops posting.
+        isAgreed: type === 'automation.create' || type === 'automation.pause',
       }
       const {
         isDeclined,

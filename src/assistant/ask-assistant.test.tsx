@@ -5,7 +5,7 @@ afterEach(() => vi.unstubAllGlobals())
 
 test('the assistant hears of every automation, however many long topics they have', async () => {
   const list = Array.from({ length: 60 }, (_, index) => `Übung ${index} `.padEnd(160, 'ü'))
-  const automations = Array.from({ length: 12 }, (_, index) => ({ id: `a${index}`, topics: { list } }))
+  const automations = Array.from({ length: 14 }, (_, index) => ({ id: `a${index}`, topics: { list } }))
   let sent = ''
   vi.stubGlobal('fetch', async (address: string, { body }: RequestInit = {}) => {
     if (address.includes('agent/turn')) sent = String(body)
@@ -16,5 +16,7 @@ test('the assistant hears of every automation, however many long topics they hav
   await askAssistant(chat, [], new AbortController().signal, () => {})
   // What the service takes.
   expect(new TextEncoder().encode(sent).length).toBeLessThan(120_000)
-  expect(JSON.parse(sent).context.automations).toHaveLength(12)
+  const { context } = JSON.parse(sent)
+  // Whoever wants all of them paused has to hear of those that go on.
+  expect(context.automations.length + context.automationsNotListed).toBe(14)
 })

@@ -51,6 +51,7 @@ export async function askAssistant(
 /** A little less than the service takes. */
 const REQUEST_BYTES = 118_000
 const CHAT_BYTES = 50_000
+const LISTED_AUTOMATIONS = 12
 /** More than that of them isn't read either. */
 const AUTOMATIONS_LENGTH = 16_000
 
@@ -72,7 +73,7 @@ async function describeScreen(
   const [results, automations] = await Promise.all([
     freshResultsSummary(),
     readAutomations().then(
-      (answer) => recordsOf(answer.automations).slice(0, 12).map(describeAutomation),
+      (answer) => recordsOf(answer.automations).map(describeAutomation),
       () => [],
     ),
   ])
@@ -83,7 +84,13 @@ async function describeScreen(
     results,
     editor: agentSurface('editor')?.snapshot() ?? null,
     ...(storyboard ? { storyboard } : {}),
-    automations: withShownTopics(automations, (shown) => JSON.stringify(shown).length <= AUTOMATIONS_LENGTH),
+    automations: withShownTopics(
+      automations.slice(0, LISTED_AUTOMATIONS),
+      (shown) => JSON.stringify(shown).length <= AUTOMATIONS_LENGTH,
+    ),
+    ...(automations.length > LISTED_AUTOMATIONS && {
+      automationsNotListed: automations.length - LISTED_AUTOMATIONS,
+    }),
     workspaces: workspaces.map(({ id, brand, name, website }) => ({
       id,
       brand: brand || name,
