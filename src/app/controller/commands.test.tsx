@@ -14,6 +14,7 @@ import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
+import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -1171,10 +1172,17 @@ test('an idea that was begun waits for the next new slideshow while a draft is o
 
 test.each([
   { meant: 'a slideshow without an AI', ai: false, next: true },
+  {
+    meant: 'photos of their own',
+    ai: true,
+    photos: { source: 'collection', collectionId: 'ic-1' },
+    next: true,
+  },
   { meant: 'the choice of texts alone', ai: true, next: false },
-])('after $meant, the next one gets pictures: $next', async ({ ai, next }) => {
+])('after $meant, the next one gets pictures: $next', async ({ ai, photos, next }) => {
   await app.commands.createPost()
-  app.update(({ draft }) => ({ draft: { ...draft, ai, generateImages: false } }))
+  const creatorOptions = normalizeCreatorOptions({ photos })
+  app.update(({ draft }) => ({ draft: { ...draft, ai, creatorOptions, generateImages: false } }))
   await app.commands.createPost()
   expect(app.get().draft).toMatchObject({ ai: true, generateImages: next })
 })

@@ -98,7 +98,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (!(await commands.flushOpenDraft())) return
     const { topic: idea, ...choices } = findIdea() ?? { topic: '' }
     const { draft } = app.get()
-    const { theme, generateImages, format } = draft
+    const { theme, generateImages, format, creatorOptions } = draft
     // Another idea takes its place, and gives it back once it is used.
     if (isBriefStarted(draft) && draft.topic.trim() !== idea.trim()) keepIdea(briefFields(draft))
     replaceEditor(app, null, {
@@ -107,8 +107,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
       format: idea ? format : DEFAULT_CREATOR_FORMAT,
       step: 'brief',
       theme,
-      // Whoever did without an AI has not decided against its pictures.
-      generateImages: generateImages || !draft.ai,
+      // Whoever did without an AI, or took photos of their own, has not decided against its pictures.
+      generateImages: generateImages || !draft.ai || creatorOptions.photos !== undefined,
       // Those of an idea that was begun come back with it.
       ...(choices.format !== undefined && {
         ...briefFields(emptyDraft({ brief: { ...choices, topic: idea } })),
