@@ -36,3 +36,29 @@ test.each([
   expect(goOn).toHaveBeenCalledOnce()
   await expect.element(page.getByRole('button', { name: 'KI-Einrichtung öffnen' })).not.toBeInTheDocument()
 })
+
+test('of many collections, the one that was used last comes first, and each can be chosen', async () => {
+  const collections = Array.from({ length: 9 }, (_, index) => ({
+    id: `ic-${index}`,
+    name: `Tee ${index}`,
+    items: [{ id: 'im-1', url: '/media/a.png' }],
+    updatedAt: `2026-0${index + 1}-01T00:00:00.000Z`,
+  }))
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(String(address).includes('collections') ? { collections } : {}),
+  )
+  const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
+  await render(
+    <ImageLimitChooser
+      draftId="draft-1"
+      jobId="job-1"
+      limit={{ ...limit, missing: [2] }}
+      onFilled={vi.fn()}
+    />,
+  )
+  await page.getByRole('button', { name: /^Eigene/ }).click()
+  const choices = page.getByRole('button', { name: /^Tee \d/ })
+  await expect.element(choices.first()).toHaveTextContent('Tee 8 · 1')
+  await page.getByRole('button', { name: 'Alle 9 zeigen' }).click()
+  await expect.element(choices.last()).toHaveTextContent('Tee 0 · 1')
+})

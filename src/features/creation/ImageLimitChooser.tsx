@@ -113,7 +113,10 @@ function Choices({
       ? 'Sobald dein Anbieter-Konto wieder Guthaben hat'
       : 'Das Limit setzt sich nach einiger Zeit zurück'
   const missing = limit.missing?.length ?? 0
-  const withPhotos = collections?.filter(({ items }) => items.length > 0)
+  const [shownCollections, setShownCollections] = useState(SHOWN_COLLECTIONS)
+  const withPhotos = collections
+    ?.filter(({ items }) => items.length > 0)
+    .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : -1))
 
   async function run(option: Option, work: () => Promise<FilledFrom>): Promise<void> {
     const road = roadToBrand()
@@ -204,7 +207,7 @@ function Choices({
             {t('Fotos hochladen')}
           </Button>
           <PhotoInput ref={chooser} onFiles={(files) => void upload(files)} />
-          {withPhotos?.slice(0, SHOWN_COLLECTIONS).map(({ id, name, items }) => (
+          {withPhotos?.slice(0, shownCollections).map(({ id, name, items }) => (
             <Button
               key={id}
               disabled={running !== null}
@@ -213,6 +216,11 @@ function Choices({
               {name} · {items.length}
             </Button>
           ))}
+          {withPhotos && withPhotos.length > shownCollections && (
+            <Button look="plain" onClick={() => setShownCollections(withPhotos.length)}>
+              {t('Alle {count} zeigen', { count: withPhotos.length })}
+            </Button>
+          )}
           {withPhotos?.length === 0 && (
             <p className="image-limit-note">{t('Noch keine Sammlung mit Fotos.')}</p>
           )}
