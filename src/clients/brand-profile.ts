@@ -16,7 +16,7 @@ export const REVIEW_KEYS = Object.freeze([
 ] as const)
 export type ReviewKey = (typeof REVIEW_KEYS)[number]
 
-const MAX_TOPICS = 8
+export const MAX_TOPICS = 8
 const MAX_COLORS = 4
 
 /** One proposal from the brand's website that the user can take, change or leave. */

@@ -80,6 +80,7 @@ export default {
   'Letzter Lauf fehlgeschlagen: {reason}': 'Last run failed: {reason}',
   // What still blocks starting the automation
   'Wähle mindestens ein Thema': 'Add at least one topic',
+  'Streiche welche: Höchstens 8 passen.': 'Remove some: 8 at most.',
   'Streiche alte Themen: Höchstens 60 passen': 'Remove old topics: 60 at most',
   'Beschreib kurz, worum es gehen soll': 'Briefly describe what it should be about',
   'Wähle mindestens einen Look': 'Pick at least one look',

@@ -1,7 +1,7 @@
 import './BrandSettingsForm.css'
 import { CircleCheck } from 'lucide'
 import { type FormEvent, type JSX, useEffect, useState } from 'react'
-import { brandSubLabel, listValue } from '../../clients/brand-profile.ts'
+import { brandSubLabel, listValue, MAX_TOPICS } from '../../clients/brand-profile.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { getActiveWorkspace, scopedStorage } from '../../clients/workspace-scope.ts'
 import { BrandColorSwatches } from '../../features/brand/BrandColorSwatches.tsx'
@@ -93,11 +93,13 @@ export function BrandSettingsForm({
   if (Object.entries(edits).some(([name, value]) => isStored(name as keyof BrandFields, value)))
     drop(isStored)
 
+  // The service would leave out the last ones.
+  const hasTooManyTopics = listValue(fields.topics).length > MAX_TOPICS
   const save = async (event: FormEvent) => {
     event.preventDefault()
     if (saving || !isChanged) return
     setAsksForName(!fields.brand.trim())
-    if (!fields.brand.trim()) return
+    if (!fields.brand.trim() || hasTooManyTopics) return
     setSaving(true)
     setError('')
     setSaved(false)
@@ -169,6 +171,7 @@ export function BrandSettingsForm({
       <TextArea
         label={t('Themen')}
         placeholder={t('Ein Thema pro Zeile, zum Beispiel: Morgenroutine')}
+        error={hasTooManyTopics ? t('Streiche welche: Höchstens 8 passen.') : undefined}
         value={fields.topics}
         onChange={(topics) => edit({ topics })}
       />
