@@ -1,6 +1,10 @@
 import { expect, test } from 'vitest'
+import { page } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 import { isUnseen } from './second-press.ts'
 import { ignoreStrayPresses } from './stray-presses.ts'
+import { closeToast } from './toast-stack.ts'
+import { ToastHost } from './toasts.tsx'
 
 ignoreStrayPresses()
 
@@ -11,19 +15,25 @@ test.each([
   { second: 'what took its place, after a press elsewhere', after: 900, place: 4, unseen: false },
   { second: 'the same button', after: 900, place: 0, unseen: false },
   { second: 'what lay behind the shade of a dialog', after: 900, place: 4, unseen: false },
-])('after a button, $second is pressed unseen: $unseen', ({ second, after, place, unseen }) => {
-  const [stop, next] = [document.createElement('button'), document.createElement('button')]
-  document.body.append(stop, next)
-  const end = performance.now()
-  const press = (button: Element, at: number, x: number) => {
-    const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
-    Object.defineProperty(event, 'timeStamp', { value: at })
-    button.dispatchEvent(event)
-  }
-  // What was pressed in the case before is long ago.
-  for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
-  press(second.includes('shade') ? document.body : stop, end - after, 0)
-  if (second.endsWith('elsewhere')) press(document.body, end - after / 2, 90)
-  press(second === 'the same button' ? stop : next, end, place)
-  expect(isUnseen()).toBe(unseen)
-})
+])(
+  'after a button, $second is pressed unseen, and told as ignored: $unseen',
+  async ({ second, after, place, unseen }) => {
+    await render(<ToastHost />)
+    const [stop, next] = [document.createElement('button'), document.createElement('button')]
+    document.body.append(stop, next)
+    const end = performance.now()
+    const press = (button: Element, at: number, x: number) => {
+      const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
+      Object.defineProperty(event, 'timeStamp', { value: at })
+      button.dispatchEvent(event)
+    }
+    // What was pressed in the case before is long ago.
+    for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
+    press(second.includes('shade') ? document.body : stop, end - after, 0)
+    if (second.endsWith('elsewhere')) press(document.body, end - after / 2, 90)
+    press(second === 'the same button' ? stop : next, end, place)
+    expect(isUnseen()).toBe(unseen)
+    await expect.poll(() => page.getByText(/zweite Klick|second click/).query() !== null).toBe(unseen)
+    closeToast('unseen')
+  },
+)
