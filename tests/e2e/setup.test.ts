@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url'
+import type { Locator } from 'playwright'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../support/fake-providers.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
@@ -44,8 +45,12 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   const { body } = await service.request('/api/workspaces')
   expect(body.workspaces[0]).toMatchObject({ name: 'Loma', brand: 'Loma' })
 
-  await wizard.locator('summary', { hasText: 'Use your own API key' }).focus()
-  await page.keyboard.press('Enter')
+  /** People come to it with the tab key, and press Enter once they are there. */
+  const press = async (control: Locator) => {
+    await control.focus()
+    for (const key of ['Shift+Tab', 'Tab', 'Enter']) await page.keyboard.press(key)
+  }
+  await press(wizard.locator('summary', { hasText: 'Use your own API key' }))
   const field = wizard.getByLabel('API key', { exact: true })
   const tryKey = async (key: string, outcome: string) => {
     await field.fill('')
@@ -69,10 +74,7 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   expect(ai.preferences).toMatchObject({ textProvider: 'openai', imageProvider: 'openai' })
 
   for (const name of ['Continue', 'Finish setup', 'Create your first slideshow']) {
-    await wizard.getByRole('button', { name }).focus()
-    await page.keyboard.press('Shift+Tab')
-    await page.keyboard.press('Tab')
-    await page.keyboard.press('Enter')
+    await press(wizard.getByRole('button', { name }))
   }
   await page.getByRole('textbox', { name: 'What is your slideshow about?' }).waitFor()
   await page.reload()
