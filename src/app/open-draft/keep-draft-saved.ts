@@ -4,7 +4,7 @@ import { subscribeChanges } from '../../clients/live-events.ts'
 import { pageWorks } from '../../clients/page-work.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { hasDirtyDialog } from '../../kit/modal-stack.ts'
-import type { AppController } from '../controller/app-types.ts'
+import type { AppController, AppState } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { briefFields, isBriefStarted, isTranslated, openDraftSignature } from './open-draft.ts'
@@ -17,6 +17,8 @@ import { deviceStorage, keepOpenDraft, keepOpenIdea } from './saving-commands.ts
 export function keepDraftSaved(app: AppController): () => void {
   const { autosaver } = app
   const positions = createDraftPositions(deviceStorage(app.workspace.id))
+  /** As it was kept last. Most changes of the page leave it alone. */
+  let kept: AppState['draft'] | null = null
 
   function follow(): void {
     const { brandState, draft } = app.get()
@@ -28,7 +30,9 @@ export function keepDraftSaved(app: AppController): () => void {
       blocked: draft.studioBusy || isTranslated(app.get()),
       revision,
     })
-    keepOpenIdea(app)
+    const idea = isBriefStarted(draft) ? draft : null
+    if (idea !== kept) keepOpenIdea(app)
+    kept = idea
     if (draft.slides.length > 0) positions.set(draft.draftId, draft.slideIndex)
   }
 

@@ -3,9 +3,20 @@ import type { LineLayer, TextLayer } from './slide-types.ts'
 
 /** As phones call it in each language. */
 const NOTES_HEADER: Readonly<Record<ContentLanguage, string>> = {
-  ...{ de: '‹ Notizen', en: '‹ Notes', fr: '‹ Notes', es: '‹ Notas', it: '‹ Note', pt: '‹ Notas' },
-  ...{ nl: '‹ Notities', pl: '‹ Notatki', tr: '‹ Notlar', sv: '‹ Anteckningar', da: '‹ Noter' },
-  ...{ no: '‹ Notater', ja: '‹ メモ', ko: '‹ 메모' },
+  de: '‹ Notizen',
+  en: '‹ Notes',
+  fr: '‹ Notes',
+  es: '‹ Notas',
+  it: '‹ Note',
+  pt: '‹ Notas',
+  nl: '‹ Notities',
+  pl: '‹ Notatki',
+  tr: '‹ Notlar',
+  sv: '‹ Anteckningar',
+  da: '‹ Noter',
+  no: '‹ Notater',
+  ja: '‹ メモ',
+  ko: '‹ 메모',
 }
 
 interface NotesHeaderOptions {

@@ -1,4 +1,5 @@
 import { getFormattingLocale } from '../../locales/translate.ts'
+import { foldText } from '../../models/core/text.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { type DraftContentState, draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 
@@ -18,7 +19,7 @@ export function listDrafts(
   foundInTexts?: ReadonlySet<string>,
 ): DraftCard[] {
   const locale = getFormattingLocale()
-  const wanted = search.trim().toLocaleLowerCase(locale)
+  const wanted = foldText(search.trim())
   const fitting = drafts.filter(({ content }) => filter === 'all' || content.kind === filter)
   // Whoever looks for an old one in the trash has mostly just thrown it away.
   const timeOf = ({ trashedAt, updatedAt }: DraftCard) => trashedAt || updatedAt
@@ -29,10 +30,7 @@ export function listDrafts(
 
   const found = fitting
     .map((draft) => ({ draft, title: draftDisplayTitle({ ...draft }) }))
-    .filter(
-      ({ draft, title }) =>
-        !wanted || foundInTexts?.has(draft.id) || title.toLocaleLowerCase(locale).includes(wanted),
-    )
+    .filter(({ draft, title }) => !wanted || foundInTexts?.has(draft.id) || foldText(title).includes(wanted))
   const byTitle = new Intl.Collator(locale, { sensitivity: 'base' })
   return found
     .sort((a, b) => (sort === 'title' && byTitle.compare(a.title, b.title)) || recent(a.draft, b.draft))
