@@ -286,7 +286,8 @@ test('after many months an AI still hears what the newest posts were about', asy
 })
 
 test('what an AI told months ago comes again only when it has nothing new', async () => {
-  const word = (index: number) => String.fromCharCode(97 + (index % 26), 97 + Math.floor(index / 26)).repeat(3)
+  const word = (index: number) =>
+    String.fromCharCode(97 + (index % 26), 97 + Math.floor(index / 26)).repeat(3)
   const topics = Array.from({ length: 120 }, (_topic, index) => `Psalm ${word(index)}`)
   saveAutomation({
     topics: { mode: 'ai', list: [], theme: 'Psalmen' },
