@@ -1,6 +1,6 @@
-import { mkdtemp, rename, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type RunningService, startService } from '../../tests/support/start-service.ts'
@@ -49,6 +49,17 @@ test('a picture that a failing disk cut short or lost is shown whole, for as lon
     // What shows it first must not spoil the copy for the next one.
     for (let time = 0; time < 2; time++) expect((await load(url)).bytes.equals(whole)).toBe(true)
   }
+
+  // Without one, whoever would send it unseen hears so.
+  await writeFile(service.data + url, half)
+  const statusOf = async (query: string) => (await load(url + query)).response.status
+  expect(await statusOf('?whole')).toBe(200)
+  const cache = join(service.data, 'cache')
+  const copies = await readdir(cache, { recursive: true })
+  await Promise.all(
+    copies.filter((path) => basename(path) === basename(url)).map((path) => rm(join(cache, path))),
+  )
+  expect([await statusOf('?whole'), await statusOf('')]).toEqual([404, 200])
 })
 
 test('a picture that was ruined on the way to a new computer comes back from its copy', async () => {

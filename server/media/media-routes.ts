@@ -6,6 +6,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { fileEtag, IMMUTABLE_CACHE, notModified } from '../core/http-cache.ts'
+import { isCutShort } from '../core/image-type.ts'
 import { requireLibrary } from '../core/library-place.ts'
 import type { RouteContext, RouteHandler } from '../core/request-road.ts'
 import type { MediaReplies } from './media-replies.ts'
@@ -155,6 +156,9 @@ export function createMediaRoutes({
       return
     }
     const bytes = await readMedia(file)
+    // Whoever shows it to nobody before it goes out asks for a whole one: browsers draw half a picture without a word.
+    if (url.searchParams.has('whole') && isCutShort(bytes))
+      throw new AppError('Datei fehlt.', { status: 404 })
     // A repaired or mirrored copy may differ from the file, so nobody may keep it.
     const fromFile = primary && bytes.length === info.size
     sendBytes(request, response, bytes, {

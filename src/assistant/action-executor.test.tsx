@@ -594,6 +594,20 @@ test('whoever has automatic posting switched off or on gets just that, on only a
     [update, '/api/automations/a1/autopilot'],
   ])
   expect(bodies[1]).toMatchObject({ enabled: true, autopilotConsent: true, channels: ['tiktok'] })
+
+  // Whoever has it go on, too, has said yes already.
+  Object.assign(automation, { status: 'paused' })
+  answers['/api/automations/a1/autopilot'] = () => Object.assign(automation, { delivery: 'autopilot' })
+  const consent = vi.fn(() => true)
+  const both = [
+    ['automation.update', { id: 'a1', autopilot: true }],
+    ['automation.resume', { id: 'a1' }],
+  ] as const
+  await run(
+    both.map(([type, args]) => [type, args]),
+    consent,
+  )
+  expect([consent.mock.calls.length, sent.at(-1)]).toEqual([1, '/api/automations/a1/resume'])
 })
 
 const daily = { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }

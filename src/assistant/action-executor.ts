@@ -121,6 +121,7 @@ export async function runAgentActions(
     return isMeant ? withPresentNumbers(wish, slideKeys, present) : wish
   })
   const isAllowed = createAsksFirst(actions, { ui, context })
+  const postingAgreed = new Set()
   let brand = activeWorkspaceId()
   let meant = slideshow
   /** The new slideshow that the following actions are for could not be made. */
@@ -166,7 +167,7 @@ export async function runAgentActions(
         slideshow: saved,
         ...done
       }: ActionDone = mayRun
-        ? await runAgentAction({ type, args: wish.args, ui, context, report })
+        ? await runAgentAction({ type, args: wish.args, ui, context, report, postingAgreed })
         : { text: ui.t('Nichts geändert.'), isDeclined: true }
       if (leadsOn.has(type)) {
         isUnmade = false
@@ -209,6 +210,8 @@ interface Run {
   ui: ActionUi
   context: ActionContext
   report: (text: string) => void
+  /** The automations that were allowed to post by themselves since the question. */
+  postingAgreed: Set<unknown>
 }
 
 const done = (text = '', id?: string): ActionDone => (id ? { text, id } : { text })
@@ -490,10 +493,10 @@ async function stopAutomation({ args, ui }: Run): Promise<ActionDone> {
   return done(isPlanned && ui.t('Automation pausiert. Bereits geplante Beiträge bleiben im Kalender.'))
 }
 
-async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
+async function continueAutomation({ args, ui, postingAgreed }: Run): Promise<ActionDone> {
   const automation = await findAutomation(args.id)
   const { id, name, status, delivery, channels, slots } = automation
-  if (status !== 'active' && delivery === 'autopilot') {
+  if (status !== 'active' && delivery === 'autopilot' && !postingAgreed.has(id)) {
     const question = { name, channels: namesOf(channels), times: [...slots.times], brand: '' }
     if (!(await ui.consent({ kind: 'resume', ...question }))) {
       return { text: ui.t('Die Automation bleibt pausiert.'), isDeclined: true }
@@ -504,7 +507,7 @@ async function continueAutomation({ args, ui }: Run): Promise<ActionDone> {
   return done()
 }
 
-async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone> {
+async function changeAutomation({ args, ui, context, postingAgreed }: Run): Promise<ActionDone> {
   const automation = await findAutomation(args.id)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
@@ -582,6 +585,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   const isWished = args.autopilot === true || delivery === 'autopilot'
   if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
+  if (begins) postingAgreed.add(id)
   // Nothing goes out until its owner lets it go on.
   const state = begins && automation.status === 'paused' ? ` · ${ui.t('Pausiert')}` : ''
   return done(`${name} · ${deliveryText(begins, ui)}${state}${stays}`, id)

@@ -44,9 +44,11 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
     return words.every((word) => known.includes(word) || kinds.some((kind) => kind?.test(word)))
   }
   const does = question?.does
-  const agrees = has(AGREES) || has(does) || (has(ACCEPTS) && !has(THANKS))
+  const isDone = words.some((word) => does?.test(word) && !STOPS.test(word))
+  const agrees = has(AGREES) || isDone || (has(ACCEPTS) && !has(THANKS))
   if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, does], question?.asks)) return 'yes'
   if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
-  if (has(STOPS) && isAll([STOPS, BESIDE])) return 'stop'
+  // Where something would end, "stop" may mean that or the assistant.
+  if (has(STOPS) && isAll([STOPS, BESIDE])) return has(does) ? null : 'stop'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }

@@ -111,6 +111,18 @@ interface RenderOptions {
   isCancelled: () => boolean
 }
 
+/** A failing disk may have left half a photo, which nobody would see before it is out. */
+async function requireWholePhotos({ slides, image }: ReviewedDraft): Promise<void> {
+  for (const [index, slide] of slides.entries()) {
+    const photo = slide.image || image
+    if (!photo?.startsWith('/media/')) continue
+    const { status } = await fetch(`${photo}?whole`, { method: 'HEAD', cache: 'no-store' })
+    if (status !== 404) continue
+    const detail = `Das Bild von Slide ${index + 1} fehlt. Wähle ein anderes oder entferne es.`
+    throw new AutopilotPause('rejected', { detail })
+  }
+}
+
 export async function renderAutopilotSlides({ draft, instagram, renderer, isCancelled }: RenderOptions) {
   const { slides, theme, brand, image, language } = draft
   async function drawAll(draw: AutopilotRenderer['draw']): Promise<string[]> {
@@ -129,6 +141,7 @@ export async function renderAutopilotSlides({ draft, instagram, renderer, isCanc
     return images
   }
   await requireStickers(slides)
+  await requireWholePhotos(draft)
   const images = await drawAll(renderer.draw)
   return instagram ? { images, instagramImages: await drawAll(renderer.drawInstagram) } : { images }
 }

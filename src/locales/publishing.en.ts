@@ -10,7 +10,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dieser Beitrag liegt im Papierkorb. Stelle ihn zuerst wieder her.': 'This post is in the trash. Restore it first.',
   'Vom Handy aus entsteht das Video neu aus deinen Slides. Deine Fassung aus dem Video-Studio geht nur vom Computer hinaus.': 'From the phone, the video is made anew from your slides. Your version from the video studio is only sent from the computer.',
   'Deine eigenen Texte wurden ersetzt.': 'Your own text was replaced.',
-  'Dein geplanter Beitrag zeigt noch die frühere Version.': 'Your planned post still shows the earlier version.',
+  'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.': 'Your planned post still shows the earlier version. It won’t go out like this.',
   'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
   'Stoppen geht in Radarez auf deinem Mac.': 'You can stop it in Radarez on your Mac.',
   'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',

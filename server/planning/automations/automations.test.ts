@@ -285,6 +285,23 @@ test('after many months an AI still hears what the newest posts were about', asy
   expect(runsOf().at(-1)).toMatchObject({ state: 'ready', topic: 'Trost für lange Nächte' })
 })
 
+test('what an AI told months ago comes again only when it has nothing new', async () => {
+  const word = (index: number) =>
+    String.fromCharCode(97 + (index % 26), 97 + Math.floor(index / 26)).repeat(3)
+  const topics = Array.from({ length: 120 }, (_topic, index) => `Psalm ${word(index)}`)
+  saveAutomation({
+    topics: { mode: 'ai', list: [], theme: 'Psalmen' },
+    schedule: { times: ['09:00', '10:00', '11:00'] },
+    history: { topics, hooks: [], photos: {}, seq: 120, looks: 120 },
+  })
+  server.schedulePass()
+  for (const ideas of [['Trost'], [topics[0], 'Hoffnung'], [topics[0]]]) {
+    generate.mockResolvedValueOnce({ ideas: ideas.map((title) => ({ title })) })
+    await server.processPass()
+  }
+  expect(runsOf().map(({ topic }) => topic)).toEqual(['Trost', 'Hoffnung', topics[0]])
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()

@@ -8,7 +8,11 @@ import type { AutomationRecords } from './automation-records.ts'
 import { failureOf, isWaiting, type Runs } from './automation-runs.ts'
 import { byLastUse, isRepeat, pickTopic } from './topics.ts'
 
-const KEPT_HISTORY = 120
+/** More than a year of daily drafts. */
+const KEPT_TOPICS = 500
+const KEPT_HOOKS = 120
+/** What was told longer ago may come again before a narrow subject is given up. */
+const RECENT_TOPICS = 120
 const AVOIDED = 40
 
 interface RunWorkerOptions {
@@ -26,9 +30,9 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   let isAwaited = false
 
   /** Topics of drafts that are still to be made count, too. */
-  function usedBy({ id, history }: Automation): string[] {
+  function usedBy({ id, history }: Automation, most = KEPT_TOPICS): string[] {
     const waiting = runs.ofAutomation(id).filter(({ state }) => state === 'queued' || state === 'generating')
-    return [...history.topics, ...history.hooks, ...waiting.flatMap(({ topic }) => topic || [])]
+    return [...history.topics.slice(-most), ...history.hooks, ...waiting.flatMap(({ topic }) => topic || [])]
   }
 
   /** Whoever goes on with a draft that had stopped would otherwise have two about the same. */
@@ -50,7 +54,9 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     const request = { automation, workspace, avoid: used.slice(-AVOIDED) }
     const seeds = mode === 'research' ? generator.seeds(automation, workspace) : []
     const topic = seeds.length > 0 ? pickTopic(await generator.ideas({ ...request, seeds }), used) : null
-    return topic ?? pickTopic(await generator.ideas(request), used)
+    if (topic) return topic
+    const ideas = await generator.ideas(request)
+    return pickTopic(ideas, used) ?? pickTopic(ideas, usedBy(automation, RECENT_TOPICS))
   }
 
   function finish(id: string, { draftId, hook, photos = [], notice }: FinishedDraft): AutomationRun | null {
@@ -60,15 +66,15 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (automation) {
       const { history } = automation
       const seq = history.seq + 1
-      const added = (list: readonly string[], text?: string | null) =>
-        [...list, ...(text ? [text] : [])].slice(-KEPT_HISTORY)
+      const added = (list: readonly string[], text: string | null | undefined, most: number) =>
+        [...list, ...(text ? [text] : [])].slice(-most)
       const shown = photos.map((photo, place) => [photo, seq * 1000 + place])
       records.save({
         ...automation,
         lastDraftAt: runs.time(),
         history: {
-          topics: added(history.topics, run.topic),
-          hooks: added(history.hooks, hook),
+          topics: added(history.topics, run.topic, KEPT_TOPICS),
+          hooks: added(history.hooks, hook, KEPT_HOOKS),
           photos: { ...history.photos, ...Object.fromEntries(shown) },
           seq,
           looks: history.looks + 1,
@@ -96,7 +102,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       // While it lay there as failed, another draft may have taken its topic.
       const { topics, history } = automation
       const list = topics.mode === 'list' ? topics.list : []
-      const isFree = run.topic && !isRepeat(run.topic, history.topics, list)
+      const isFree = run.topic && !isRepeat(run.topic, history.topics.slice(-RECENT_TOPICS), list)
       const topic = isFree ? run.topic : await chooseTopic(automation, workspace)
       if (!topic) {
         throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })

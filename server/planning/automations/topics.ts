@@ -39,7 +39,7 @@ export function topicWords(topic: string): Set<string> {
 }
 
 const knownWords = new Map<string, ReadonlySet<string>>()
-const MOST_KNOWN = 2000
+const MOST_KNOWN = 10_000
 
 /** After years, the same few hundred topics are compared a hundred thousand times for one answer. */
 function wordsOf(topic: string): ReadonlySet<string> {

@@ -53,7 +53,7 @@ export function useEditedPlan({
     showToast({
       id: NOTICE,
       tone: 'warn',
-      message: 'Dein geplanter Beitrag zeigt noch die frühere Version.',
+      message: 'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.',
       duration: Number.POSITIVE_INFINITY,
       isOfPage: true,
       action: { label: 'Neue Version prüfen', onClick: () => review() },

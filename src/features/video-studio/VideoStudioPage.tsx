@@ -295,7 +295,7 @@ function WaitingPost({
     return (
       <p role="status" className="video-readability">
         <Icon icon={TriangleAlert} size={14} />
-        {t('Dein geplanter Beitrag zeigt noch die frühere Version.')}
+        {t('Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.')}
         <Button size="compact" onClick={() => onReview(edited)}>
           {t('Neue Version prüfen')}
         </Button>
