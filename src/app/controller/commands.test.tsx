@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { refreshAiSetup } from '../../clients/ai-setup.ts'
 import { releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
@@ -781,9 +782,14 @@ test('an idea that was built after its brand was left is not begun there any mor
   await app.commands.startCreation()
   rememberView(app)
   setActiveWorkspace({ id: 'other', name: 'Other' })
+  // That one has no AI.
+  const preferences = { textProvider: 'chatgpt', imageProvider: 'chatgpt' }
+  service['ai/providers'] = () => ({ preferences, chatgpt: { signedIn: false } })
+  await refreshAiSetup()
   const brief = { topic: 'Bird calls', language: 'de' }
   const approved = { id: 's1', kind: 'create', status: 'approved', brief, slides: [{}, {}], options: {} }
   await app.commands.buildStoryboard(approved as unknown as PublicStoryboard)
+  expect(bodiesOf('public-adapt')).toHaveLength(1)
   setActiveWorkspace({ id: 'main', name: 'Loma' })
   expect(readWorkspaceView('main').brief).toBeUndefined()
 })

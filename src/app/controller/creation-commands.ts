@@ -185,7 +185,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
     const isBuild = Boolean(input.storyboardId)
     const idea = String(isBuild ? input.idea : draft.topic).trim()
     if (!idea || creationJob.getState().submitting) return
-    if (draft.ai && !aiIsReady({ images: draft.generateImages })) return
+    const needed = { images: draft.generateImages, brand: app.workspace.id }
+    if (draft.ai && !aiIsReady(needed)) return
     const variants = Number(input.variants) || 1
     if (!isBuild && draft.ai && draft.generateImages && variants <= 1) return commands.planStoryboard()
 

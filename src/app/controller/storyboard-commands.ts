@@ -134,7 +134,7 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
     async buildStoryboard(storyboard) {
       const { storyboard: screen } = app.get().creation
       // Until then the storyboard stays where it can be built.
-      if (!screen || !aiIsReady({ images: true })) return
+      if (!screen || !aiIsReady({ images: true, brand: app.workspace.id })) return
       const options = storyboard.options ?? screen.options
       if (storyboard.kind === 'create') {
         const { draft } = app.get()

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hasUnsavedChanges } from '../../clients/page-work.ts'
+import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { createStoryboardSession, isBriefChanged } from './storyboard-state.ts'
@@ -17,12 +18,13 @@ function openStoryboard() {
     slides: [card('a', 'One'), card('b', 'Two'), card('c', 'Three')],
   } as PublicStoryboard
   const service = { refuse: false, away: false, takes: 0, beforeRewrite: () => {}, paths: [] as string[] }
-  vi.stubGlobal('fetch', async (address: URL, { body }: RequestInit) => {
+  vi.stubGlobal('fetch', async (address: URL, { body, signal }: RequestInit) => {
     service.paths.push(address.pathname)
     if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
     const { slides, index, basedOn } = JSON.parse(String(body ?? '{}'))
     if (service.away) throw new TypeError('Failed to fetch')
     if (body && service.takes) await new Promise((resolve) => setTimeout(resolve, service.takes))
+    signal?.throwIfAborted()
     if (basedOn && basedOn !== stored.updatedAt)
       return Response.json({ error: 'Geändert.', code: 'storyboard-changed' }, { status: 409 })
     if (slides) {
@@ -49,6 +51,7 @@ function openStoryboard() {
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => {
+  setActiveWorkspace()
   vi.useRealTimers()
   vi.unstubAllGlobals()
 })
@@ -68,17 +71,21 @@ test('only what is saved is built', async () => {
   expect(storedTitles()).toEqual(['First', 'Two', 'Three'])
 })
 
-test('whoever has a storyboard built and looks elsewhere at once gets it, though the service takes its time', async () => {
-  const { service, session, onBuild, retitle, storedTitles } = openStoryboard()
-  service.takes = 1000
-  retitle('a', 'First')
-  void session.build()
-  await vi.advanceTimersByTimeAsync(400)
-  session.leave()
-  await vi.advanceTimersByTimeAsync(20_000)
-  expect(onBuild).toHaveBeenCalledOnce()
-  expect(storedTitles()[0]).toBe('First')
-})
+test.each(['page', 'brand'])(
+  'whoever has a storyboard built and opens another %s at once gets it, though the service takes its time',
+  async (elsewhere) => {
+    const { service, session, onBuild, retitle, storedTitles } = openStoryboard()
+    service.takes = 1000
+    retitle('a', 'First')
+    void session.build()
+    await vi.advanceTimersByTimeAsync(400)
+    if (elsewhere === 'brand') setActiveWorkspace({ id: 'choir', name: 'Choir' })
+    session.leave()
+    await vi.advanceTimersByTimeAsync(20_000)
+    expect(onBuild).toHaveBeenCalledOnce()
+    expect(storedTitles()[0]).toBe('First')
+  },
+)
 
 test('words that the service was away for are saved by themselves once it is back', async () => {
   const { service, session, retitle, storedTitles } = openStoryboard()

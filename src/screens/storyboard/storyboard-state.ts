@@ -138,6 +138,7 @@ export function createStoryboardSession({
 }: SessionOptions): StoryboardSession {
   const listeners = new Set<() => void>()
   const workspaceId = activeWorkspaceId()
+  const road = { workspaceId, fetchImpl: lastingFetch }
   const kept = record && keptStoryboard(workspaceId, record)
   const cards = record && kept ? joinKept(record, kept) : (record?.slides ?? [])
   const origin = planOrigin(brief)
@@ -213,7 +214,8 @@ export function createStoryboardSession({
     update({ saving: 'saving' })
     try {
       const edits = cardEdits(saved.slides, cards)
-      const answer = await saveStoryboard(saved.id, edits, { keepalive, workspaceId })
+      // Also for a brand that is left: what is built waits for it.
+      const answer = await saveStoryboard(saved.id, edits, { ...road, keepalive })
       if (state.record?.id !== saved.id) return true
       // What was typed meanwhile stays, and goes with the next save.
       let isLatest = state.cards === cards
@@ -281,10 +283,10 @@ export function createStoryboardSession({
     const { record, cards } = state
     if (!record) return null
     try {
-      return await approveStoryboard(record, { workspaceId, fetchImpl: lastingFetch })
+      return await approveStoryboard(record, road)
     } catch (error) {
       if (!(error instanceof AppError) || error.code !== 'storyboard-changed') throw error
-      const stored = await readStoryboard(record.id)
+      const stored = await readStoryboard(record.id, road)
       if (stored) take(stored, record.slides)
       if (areSameCards(cards, state.cards)) return approve()
       throw new AppError('In einem anderen Fenster geändert. Neuester Stand geladen.')
@@ -292,8 +294,9 @@ export function createStoryboardSession({
   }
 
   function writeAnew(id: string, card: string, index: number, takesUp = false) {
-    const road = { workspaceId, fetchImpl: lastingFetch, takesUp }
-    const answer = regenerateStoryboardCard(id, index, road).finally(() => rewrites.delete(id))
+    const answer = regenerateStoryboardCard(id, index, { ...road, takesUp }).finally(() =>
+      rewrites.delete(id),
+    )
     rewrites.set(id, { card, answer })
     return answer
   }
@@ -322,7 +325,6 @@ export function createStoryboardSession({
 
   /** The next one to come back is the last. */
   const aside: { record: PublicStoryboard; cards: PublicCard[]; discarded: Promise<unknown> }[] = []
-  const road = { workspaceId, fetchImpl: lastingFetch }
   const offerEarlier = () => onReplaced?.(() => void whileBusy('plan', takeBack))
 
   /** Of several storyboards for one idea, the others go, and come back with all their words when they are wanted. */
