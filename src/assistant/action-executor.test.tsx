@@ -574,6 +574,10 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   expect(paused).toMatchObject({ ok: true, text: expect.stringContaining('Bereits geplante Beiträge') })
   answers['/api/schedule'] = () => ({ jobs: [], rhythms: [] })
   answers['/api/automations/a1/update'] = () => automation
+  sent = []
+  const [also] = await run([['automation.update', { id: 'a1', paused: true }]], () => true)
+  expect(also).toMatchObject({ ok: true, text: 'Tipps · Pausiert' })
+  expect(sent).toContain('/api/automations/a1/pause')
   const change = (autopilot: boolean, yes: boolean) => {
     sent = []
     bodies = []

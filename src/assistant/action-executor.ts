@@ -563,6 +563,7 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
     schedule: timed.weekdays.length > 0 ? timed : { ...timed, weekdays: schedule.weekdays },
   }
   const { id, channels, delivery } = automation
+  if (args.paused === true) await pauseAutomation(id)
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const updated = await updateAutomation(id, input, { workspaceId })
@@ -572,7 +573,8 @@ async function changeAutomation({ args, ui, context }: Run): Promise<ActionDone>
   }).filter(([field]) => args[field] !== undefined)
   const stands = { ...automationSettings({ ...input }), topics: [] }
   const before = replacedText(Object.fromEntries(stood), stands, { ui, context })
-  const name = `${updated.name || wished.name}${before}`
+  const paused = args.paused === true ? ` · ${ui.t('Pausiert')}` : ''
+  const name = `${updated.name || wished.name}${paused}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
