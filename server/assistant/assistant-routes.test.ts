@@ -114,6 +114,11 @@ test.each([
     { id: 'a', autopilot: false },
   ],
   ['brand.update', { cta: '', benefit: null }, { cta: '' }],
+  [
+    'brand.update',
+    { name: 'Loma', topics: [], cta: '', language: 'English' },
+    { name: 'Loma', brand: 'Loma', language: 'en', contentLanguage: 'en' },
+  ],
   ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
   [
     'automation.update',

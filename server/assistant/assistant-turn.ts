@@ -120,22 +120,37 @@ function readAction(value: unknown): AssistantAction | null {
   const { type, label, args } = recordOf(value)
   const known = knownType(type)
   const read = known && parseArgs(args)
-  if (read && known === 'automation.update') {
-    // They name these as CONTEXT does.
-    if (read.status === 'paused') read.paused = true
-    if (read.delivery) read.autopilot ??= read.delivery === 'autopilot'
-    // Many models fill every field. What an automation would be left without is no wish.
-    for (const [name, value] of Object.entries(read)) if (isNothing(value)) delete read[name]
-    // It would be told as done.
-    if (!AUTOMATION_FIELDS.some((name) => read[name] !== undefined) && read.paused !== true) return null
-  }
+  if (read && known === 'brand.update') readBrandWish(read)
+  if (read && known === 'automation.update' && !readAutomationWish(read)) return null
   return read ? { type: known, label: clip(label, 140), args: read } : null
+}
+
+// Models name some fields as CONTEXT does, and many fill every one.
+
+function readBrandWish(wish: JsonRecord): void {
+  wish.brand ??= wish.name
+  wish.contentLanguage ??= wish.language
+  const { workspaceId: _id, ...fields } = wish
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined)
+  const empty = given.filter(([, value]) => isNothing(value))
+  // A single one may be what its person wants emptied.
+  if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
+}
+
+/** False when nothing would change, which would be told as done. */
+function readAutomationWish(wish: JsonRecord): boolean {
+  if (wish.status === 'paused') wish.paused = true
+  if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
+  // What an automation would be left without is no wish.
+  for (const [name, value] of Object.entries(wish)) if (isNothing(value)) delete wish[name]
+  return wish.paused === true || AUTOMATION_FIELDS.some((name) => wish[name] !== undefined)
 }
 
 const AUTOMATION_FIELDS = [
   ...['name', 'topicsMode', 'theme', 'topics', 'templateId', 'templateIds', 'images', 'slideCount', 'times'],
   ...['weekdays', 'channels', 'autopilot', 'cta', 'language'],
 ]
+
 const isNothing = (value: unknown) =>
   value === '' || value === 0 || (Array.isArray(value) && value.length === 0)
 

@@ -473,6 +473,10 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
     { error: 'Eine andere Marke ist offen.' },
   ])
   // The service would take it for a new one.
+  const topics = Array.from({ length: 9 }, (_, index) => `Tee ${index}`)
+  expect(await run([['brand.update', { topics }]], () => true)).toMatchObject([
+    { error: 'Streiche welche: Höchstens 8 passen.' },
+  ])
   expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
     { error: 'Diese Marke finde ich nicht.' },
   ])

@@ -73,7 +73,11 @@ function Chat() {
   return (
     <div hidden={useModalOpen()}>
       <input aria-label="Message" onKeyDown={() => setOpen(true)} />
-      {open && <Modal title="Search" onClose={() => setOpen(false)} children={null} />}
+      {open && (
+        <Modal title="Search" onClose={() => setOpen(false)}>
+          Nothing yet
+        </Modal>
+      )}
     </div>
   )
 }
