@@ -100,6 +100,10 @@ test('an empty answer and an empty message are refused in plain words', async ()
   expect((await say('Ändere den Titel')).body.error).toBe(noAnswer)
   model = () => ({ reply: 'Ich schiebe sie nach vorn.', actions: [{ type: 'editor.moveSlide', args: '{}' }] })
   expect((await say('Die letzte nach vorn')).body.error).toBe(noAnswer)
+  // Nothing would change, and it would be told as done.
+  const off = { id: 'a', enabled: false }
+  model = () => ({ reply: 'Ich halte sie an.', actions: [{ type: 'automation.update', args: off }] })
+  expect((await say('Halt die Automation an')).body.error).toBe(noAnswer)
   expect((await say('  ')).body.error).toBe('Schreib dem Assistenten eine Nachricht.')
 })
 
@@ -110,6 +114,11 @@ test.each([
     { id: 'a', autopilot: false },
   ],
   ['brand.update', { cta: '', benefit: null }, { cta: '' }],
+  [
+    'brand.update',
+    { name: 'Loma', topics: [], cta: '', language: 'English' },
+    { name: 'Loma', brand: 'Loma', language: 'en', contentLanguage: 'en' },
+  ],
   ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
   [
     'automation.update',
@@ -117,12 +126,19 @@ test.each([
     { times: ['08:00', '19:00'], weekdays: [1, 3, 0, 4, 5], language: 'en' },
   ],
   ['automation.update', { weekdays: 'Fr-So' }, { weekdays: [5, 6, 0] }],
-  ['editor.rewrite', { slides: '3, 4' }, { slides: ['3', '4'] }],
+  ['automation.update', { times: ['7:30 pm', 'abends'] }, { times: ['19:30'] }],
+  // As CONTEXT names it.
+  ['automation.update', { delivery: 'approval' }, { delivery: 'approval', autopilot: false }],
+  ['automation.update', { status: 'paused' }, { status: 'paused', paused: true }],
+  ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
+  ['brand.update', '{\n"benefit":"Schnell\nund gut"}', { benefit: 'Schnell\nund gut' }],
+  ['editor.rewrite', { slides: 'Slide 3, 4' }, { slides: [3, 4] }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
 ] as const)(
   '%s changes what was wished for, and nothing that a model filled in',
   async (type, args, read) => {
-    model = () => ({ reply: 'Gern.', actions: [{ type, label: 'Ändern', args: JSON.stringify(args) }] })
+    const written = typeof args === 'string' ? args : JSON.stringify(args)
+    model = () => ({ reply: 'Gern.', actions: [{ type, label: 'Ändern', args: written }] })
     expect((await say('Ändere das')).body.actions).toEqual([{ type, label: 'Ändern', args: read }])
   },
 )

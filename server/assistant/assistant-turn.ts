@@ -13,6 +13,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
+import { AUTOMATION_CHANNELS } from '../../src/models/planning/automation.ts'
 import {
   AGENT_TASK,
   type AssistantRequest,
@@ -119,18 +120,42 @@ function readAction(value: unknown): AssistantAction | null {
   const { type, label, args } = recordOf(value)
   const known = knownType(type)
   const read = known && parseArgs(args)
-  // Many models fill every field. What an automation would be left without is no wish.
-  if (read && known === 'automation.update') {
-    for (const [name, value] of Object.entries(read)) if (isNothing(value)) delete read[name]
-  }
+  if (read && known === 'brand.update') readBrandWish(read)
+  if (read && known === 'automation.update' && !readAutomationWish(read)) return null
   return read ? { type: known, label: clip(label, 140), args: read } : null
 }
+
+// Models name some fields as CONTEXT does, and many fill every one.
+
+function readBrandWish(wish: JsonRecord): void {
+  wish.brand ??= wish.name
+  wish.contentLanguage ??= wish.language
+  const { workspaceId: _id, ...fields } = wish
+  const given = Object.entries(fields).filter(([, value]) => value !== undefined)
+  const empty = given.filter(([, value]) => isNothing(value))
+  // A single one may be what its person wants emptied.
+  if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
+}
+
+/** False when nothing would change, which would be told as done. */
+function readAutomationWish(wish: JsonRecord): boolean {
+  if (wish.status === 'paused') wish.paused = true
+  if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
+  // What an automation would be left without is no wish.
+  for (const [name, value] of Object.entries(wish)) if (isNothing(value)) delete wish[name]
+  return wish.paused === true || AUTOMATION_FIELDS.some((name) => wish[name] !== undefined)
+}
+
+const AUTOMATION_FIELDS = [
+  ...['name', 'topicsMode', 'theme', 'topics', 'templateId', 'templateIds', 'images', 'slideCount', 'times'],
+  ...['weekdays', 'channels', 'autopilot', 'cta', 'language'],
+]
 
 const isNothing = (value: unknown) =>
   value === '' || value === 0 || (Array.isArray(value) && value.length === 0)
 
 /** Models also write these as texts. */
-const SWITCHES = ['autopilot', 'logo']
+const SWITCHES = ['autopilot', 'logo', 'paused']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
@@ -148,25 +173,38 @@ const WEEKDAYS = [
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
-  if (SWITCHES.includes(name) && /^(?:true|false)$/i.test(String(value))) return /^true$/i.test(String(value))
+  if (SWITCHES.includes(name) && /^(?:true|yes|ja)$/i.test(String(value))) return true
+  if (SWITCHES.includes(name) && /^(?:false|no|nein)$/i.test(String(value))) return false
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
-  const said = CHANNELS.includes(name) ? String(value).toLowerCase() : value
-  if (!LISTS.includes(name)) return said
+  if (name === 'slide') return numbersIn(value)[0]
+  if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
-  const list = Array.isArray(said)
-    ? said
-    : String(said)
+  const list = Array.isArray(value)
+    ? value
+    : String(value)
         .split(/\s*,\s*/)
         .filter(Boolean)
-  if (name === 'times') return list.map(timeOfDay)
+  if (name === 'channels') return list.map(channelOf)
+  if (name === 'times') return list.flatMap(timeOfDay)
   if (name === 'weekdays') return list.flatMap(weekdaysIn)
   return name === 'slides' ? list.flatMap(numbersIn) : list
 }
 
-/** "19 Uhr" is 19:00. */
-function timeOfDay(named: unknown): unknown {
-  const [, hour, minute = '00'] = /^(\d{1,2})(?:[:.](\d\d))?(?:\s*Uhr)?$/i.exec(textForm(named).trim()) ?? []
-  return hour ? `${hour.padStart(2, '0')}:${minute}` : named
+/** Also "Insta" and "YouTube Shorts". */
+function channelOf(named: unknown): string {
+  const said = String(named).toLowerCase()
+  const letters = said.replace(/[^a-z]/g, '')
+  const isMeant = (channel: string) => channel.startsWith(letters) || letters.startsWith(channel)
+  return (letters && AUTOMATION_CHANNELS.find(isMeant)) || said
+}
+
+/** "19 Uhr" is 19:00, and so is "7 pm". What is no time is left out: nobody shall agree to it. */
+function timeOfDay(named: unknown): string[] {
+  const [, said, minute = '00', half] =
+    /^(\d{1,2})(?:[:.](\d\d))?(?::00)?\s*(?:Uhr|([ap])\.?m\.?)?$/i.exec(textForm(named).trim()) ?? []
+  if (!said) return []
+  const hour = half ? (Number(said) % 12) + (half.toLowerCase() === 'p' ? 12 : 0) : said
+  return [`${String(hour).padStart(2, '0')}:${minute}`]
 }
 
 /** Sunday is 0, and for some the seventh. */
@@ -184,22 +222,34 @@ function weekdaysIn(named: unknown): unknown[] {
     .split(/\s*[-–]\s*/)
     .map(weekdayOf)
     .map(Number)
-  if (first === undefined || !Number.isInteger(first)) return [named]
+  if (first === undefined || !Number.isInteger(first)) return []
   const count = last === undefined || !Number.isInteger(last) ? 1 : ((last - first + 7) % 7) + 1
   return Array.from({ length: count }, (_, index) => (first + index) % 7)
 }
 
-/** "2-5" are four slides. */
+/** "2-5" are four slides, and "Slide 2 und 4" two. */
 function numbersIn(named: unknown): unknown[] {
   const [, first, last] = /^(\d{1,2})\s*[-–]\s*(\d{1,2})$/.exec(String(named)) ?? []
   const count = Number(last) - Number(first) + 1
-  return count > 0 ? Array.from({ length: count }, (_, index) => Number(first) + index) : [named]
+  if (count > 0) return Array.from({ length: count }, (_, index) => Number(first) + index)
+  const numbers = typeof named === 'string' ? named.match(/\d+/g) : null
+  return numbers?.map(Number) ?? [named]
+}
+
+/** Texts of several lines often come with their line breaks as they are, which JSON doesn't take. */
+function withoutBareBreaks(json: string): string {
+  let inText = false
+  return json.replace(/\\.|"|\r?\n/gs, (found) => {
+    if (found === '"') inText = !inText
+    return inText && found.endsWith('\n') ? '\\n' : found
+  })
 }
 
 function parseArgs(args: unknown): JsonRecord | null {
   const written = isRecord(args) ? JSON.stringify(args) : String(args || '{}')
   try {
-    const parsed: unknown = written.length <= MAX_ARGS_LENGTH && JSON.parse(written, readArg)
+    if (written.length > MAX_ARGS_LENGTH) return null
+    const parsed: unknown = JSON.parse(withoutBareBreaks(written), readArg)
     return isRecord(parsed) ? parsed : null
   } catch {
     return null

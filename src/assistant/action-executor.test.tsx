@@ -473,6 +473,10 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
     { error: 'Eine andere Marke ist offen.' },
   ])
   // The service would take it for a new one.
+  const topics = Array.from({ length: 9 }, (_, index) => `Tee ${index}`)
+  expect(await run([['brand.update', { topics }]], () => true)).toMatchObject([
+    { error: 'Streiche welche: Höchstens 8 passen.' },
+  ])
   expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
     { error: 'Diese Marke finde ich nicht.' },
   ])
@@ -574,6 +578,10 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   expect(paused).toMatchObject({ ok: true, text: expect.stringContaining('Bereits geplante Beiträge') })
   answers['/api/schedule'] = () => ({ jobs: [], rhythms: [] })
   answers['/api/automations/a1/update'] = () => automation
+  sent = []
+  const [also] = await run([['automation.update', { id: 'a1', paused: true }]], () => true)
+  expect(also).toMatchObject({ ok: true, text: 'Tipps · Pausiert' })
+  expect(sent).toContain('/api/automations/a1/pause')
   const change = (autopilot: boolean, yes: boolean) => {
     sent = []
     bodies = []

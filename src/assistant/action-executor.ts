@@ -11,6 +11,7 @@ import {
 } from '../clients/automations-client.ts'
 import { setAutomationAutopilot } from '../clients/autopilot-client.ts'
 import { readDestinations } from '../clients/autopilot-destinations.ts'
+import { MAX_TOPICS as MAX_BRAND_TOPICS } from '../clients/brand-profile.ts'
 import { runsOnPhone } from '../clients/desktop-bridge.ts'
 import { jsonRequest } from '../clients/json-request.ts'
 import { madeOnce } from '../clients/made-once.ts'
@@ -343,6 +344,9 @@ async function updateBrand({ args, ui, context }: Run): Promise<ActionDone> {
   const isLanguage = args.contentLanguage === 'auto' || isSupportedContentLanguage(args.contentLanguage)
   const fields = BRAND_FIELDS.filter((field) => field in args && (isLanguage || field !== 'contentLanguage'))
   if (fields.length === 0) throw new AppError('Keine Änderung an der Marke erkannt.')
+  // The service would leave out the last ones.
+  if (listOf(args.topics).length > MAX_BRAND_TOPICS)
+    throw new AppError('Streiche welche: Höchstens 8 passen.')
   const changes = Object.fromEntries(fields.map((field) => [field, args[field]]))
   const website = textForm(args.website).trim()
   // People name it without, and a brand keeps no other.
@@ -566,6 +570,7 @@ async function changeAutomation({ args, ui, context, postingAgreed }: Run): Prom
     schedule: timed.weekdays.length > 0 ? timed : { ...timed, weekdays: schedule.weekdays },
   }
   const { id, channels, delivery } = automation
+  if (args.paused === true) await pauseAutomation(id)
   const isEnded = args.autopilot === false && delivery === 'autopilot'
   if (isEnded) await setAutomationAutopilot(id, { enabled: false, channels })
   const updated = await updateAutomation(id, input, { workspaceId })
@@ -575,7 +580,8 @@ async function changeAutomation({ args, ui, context, postingAgreed }: Run): Prom
   }).filter(([field]) => args[field] !== undefined)
   const stands = { ...automationSettings({ ...input }), topics: [] }
   const before = replacedText(Object.fromEntries(stood), stands, { ui, context })
-  const name = `${updated.name || wished.name}${before}`
+  const paused = args.paused === true ? ` · ${ui.t('Pausiert')}` : ''
+  const name = `${updated.name || wished.name}${paused}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)

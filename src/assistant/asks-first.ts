@@ -127,7 +127,14 @@ export function createAsksFirst(
       const changes = changesTo(automationSettings({ ...automation }), args)
       const ends = args.autopilot === false && delivery === 'autopilot'
       if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
-      return { kind: 'change', title: 'Automation „{name}“ ändern?', name, changes, ends }
+      if (args.paused === true) changes.push({ label: 'Automation', text: ui.t('Pausiert') })
+      return {
+        kind: 'change',
+        title: 'Automation „{name}“ ändern?',
+        name,
+        changes,
+        ends: ends || args.paused === true,
+      }
     },
     async 'automation.pause'(args) {
       const automation = await automationOf(args)

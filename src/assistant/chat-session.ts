@@ -228,7 +228,13 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
   function stop(): void {
     turn?.abort()
     leaveQuestions()
-    if (state.busy === 'working') update({ status: t('Gestoppt. Was schon läuft, wird noch fertig.') })
+    if (state.busy !== 'working') return
+    const run = state.messages.findLast((message) => message.role === 'run')
+    const goesOn = run?.steps.some((step) => step.state === 'pending')
+    const text = goesOn
+      ? 'Gestoppt. Wartende Schritte ohne KI laufen noch.'
+      : 'Gestoppt. Was schon läuft, wird noch fertig.'
+    update({ status: t(text) })
   }
 
   /**

@@ -7,7 +7,7 @@ import { Button } from './Button.tsx'
 import { ConfirmDialog } from './ConfirmDialog.tsx'
 import { InPlaceQuestion } from './InPlaceQuestion.tsx'
 import { Modal } from './Modal.tsx'
-import { hasDirtyDialog } from './modal-stack.ts'
+import { hasDirtyDialog, useModalOpen } from './modal-stack.ts'
 import { TextField } from './TextField.tsx'
 
 function BrandName({ onClosed = () => {} }: { onClosed?: () => void }) {
@@ -66,6 +66,29 @@ test('a dialog takes the focus, keeps it, and gives it back', async () => {
   await expect.element(opener()).toHaveFocus()
   expect(screen.container.inert).toBe(false)
   expect(document.body.style.overflow).toBe('')
+})
+
+function Chat() {
+  const [open, setOpen] = useState(false)
+  return (
+    <div hidden={useModalOpen()}>
+      <input aria-label="Message" onKeyDown={() => setOpen(true)} />
+      {open && (
+        <Modal title="Search" onClose={() => setOpen(false)}>
+          Nothing yet
+        </Modal>
+      )}
+    </div>
+  )
+}
+
+test('whoever was called away from what hides behind dialogs goes on there', async () => {
+  await render(<Chat />)
+  const message = page.getByLabelText('Message')
+  await userEvent.type(message, 'k')
+  await expect.element(message).not.toBeVisible()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(message).toHaveFocus()
 })
 
 for (const way of ['Escape', 'the cross', 'a press beside it']) {

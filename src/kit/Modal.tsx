@@ -76,6 +76,8 @@ export function Modal(props: ModalProps): JSX.Element | null {
       leaveStack()
       if (focusedBefore?.isConnected) focusQuietly(focusedBefore)
       queueMicrotask(() => {
+        // What hides behind dialogs, as the assistant does, can take it only now.
+        if (document.activeElement === document.body) focusQuietly(focusedBefore)
         if (!rendered.current) showGhost?.()
       })
     }
