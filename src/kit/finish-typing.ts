@@ -4,3 +4,18 @@ export function finishTyping(): void {
   const isField = activeElement instanceof HTMLInputElement || activeElement instanceof HTMLTextAreaElement
   if (isField) activeElement.blur()
 }
+
+/** Enter is done with a field. Whoever then presses Backspace means what they typed there, not what it belongs to. */
+export function leaveByEnter(field: HTMLInputElement): void {
+  field.blur()
+  const used = new AbortController()
+  const pressed = (event: Event) => {
+    used.abort()
+    if (!(event instanceof KeyboardEvent) || event.key !== 'Backspace' || !field.isConnected) return
+    event.stopImmediatePropagation()
+    // Its text is selected then, and the key takes that.
+    field.focus()
+  }
+  for (const type of ['keydown', 'pointerdown'])
+    window.addEventListener(type, pressed, { capture: true, signal: used.signal })
+}

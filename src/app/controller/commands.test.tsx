@@ -1031,6 +1031,26 @@ test('of two images for one slide the later choice stays, whichever arrives last
   expect(app.get().brandState?.vault).toHaveLength(3)
 })
 
+test('pictures that are dropped while the service is away arrive once it is back, the first on the slide', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  const { setTimeout: later } = window
+  vi.spyOn(window, 'setTimeout').mockImplementation(((run: () => void) => later(run, 0)) as typeof setTimeout)
+  let tries = 0
+  service.vault = ({ name }) => {
+    tries += 1
+    if (tries < 9) throw new TypeError('Failed to fetch')
+    return { id: name, url: `/media/${name}.png` }
+  }
+  const canvas = new OffscreenCanvas(1, 1)
+  canvas.getContext('2d')
+  const picture = await canvas.convertToBlob()
+  const files = ['bread', 'rolls', 'cake'].map((name) => new File([picture], name, { type: 'image/png' }))
+  const event = { target: { files, value: '' } } as unknown as React.ChangeEvent<HTMLInputElement>
+  await app.commands.uploadImage(event, (slide) => slide)
+  expect(app.get().draft.slides[0]?.image).toBe('/media/bread.png')
+  expect(app.get().brandState?.vault).toMatchObject([{ id: 'cake' }, { id: 'rolls' }, { id: 'bread' }])
+})
+
 test('a damaged picture is refused, and the slide keeps the one it has', async () => {
   const draft = aDraft('d1', ['One'])
   app.commands.loadDraft({ ...draft, slides: [{ ...draft.slides[0]!, image: '/media/good.png' }] })

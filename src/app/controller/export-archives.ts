@@ -1,7 +1,8 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { UPLOAD_TIMEOUT_MS } from '../../clients/picture-upload.ts'
+import { beginPageWork } from '../../clients/page-work.ts'
+import { type PictureAsset, UPLOAD_TIMEOUT_MS, uploadPicture } from '../../clients/picture-upload.ts'
 import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
@@ -210,6 +211,7 @@ export async function uploadPhoto(
   const asked = slides[slideIndex]
   if (!asked) return
   const upload = {}
+  const end = beginPageWork()
   const key = editor.slideKeys.follow(slides)[slideIndex]!
   editor.uploads.set(key, upload)
   const isLatest = () => editor.uploads.get(key) === upload
@@ -227,11 +229,21 @@ export async function uploadPhoto(
       app.commands.notify('Bild eingesetzt. Lade deine Slides herunter, um sie zu sichern.')
       return
     }
-    const asset = await askOnce<JsonRecord & { id: string; url: string }>(
-      'vault',
-      { data, name: file.name },
-      { workspaceId: app.workspace.id, fetchImpl: lastingFetch, timeoutMs: UPLOAD_TIMEOUT_MS },
-    )
+    const send = (mostTries?: number) =>
+      askOnce<PictureAsset>(
+        'vault',
+        { data, name: file.name },
+        {
+          ...{ workspaceId: app.workspace.id, fetchImpl: lastingFetch },
+          ...{ timeoutMs: UPLOAD_TIMEOUT_MS, mostTries },
+        },
+      )
+    const asset = await send().catch((error) => {
+      if (!(error instanceof AppError) || error.status !== undefined) throw error
+      // It arrives as soon as the service is back.
+      app.commands.fail(error)
+      return send(Number.POSITIVE_INFINITY)
+    })
     placeAsset(app, asset)
     if (!isLatest()) return
     await place(asset.url)
@@ -240,7 +252,25 @@ export async function uploadPhoto(
     if (isLatest()) app.commands.fail(error)
   } finally {
     changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
+    end()
   }
+}
+
+/** What was pasted or dropped beside a slide's picture lies among the brand's own, to be chosen for other slides. */
+export async function keepPhotos(app: AppController, files: readonly File[]): Promise<void> {
+  const road = { workspaceId: app.workspace.id, fetchImpl: lastingFetch }
+  const end = beginPageWork()
+  let problem: unknown
+  for (const file of files) {
+    try {
+      placeAsset(app, await uploadPicture(file, road))
+    } catch (error) {
+      problem = error
+    }
+  }
+  end()
+  if (problem) app.commands.fail(problem)
+  else app.commands.notify('Ein Slide zeigt ein Bild. Die übrigen findest du im Tab „Bild“.')
 }
 
 function placeAsset(app: AppController, asset: JsonRecord & { id: string }): void {

@@ -39,13 +39,15 @@ export function createExportCommands(app: AppController): ExportCommands {
     downloadOriginals: (post) => commands.run(async () => (await archives()).downloadOriginals(app, post)),
 
     async uploadImage({ target }, show) {
-      const file = target.files?.[0]
+      const [file, ...others] = target.files ?? []
       // So that the same file can be chosen again.
       target.value = ''
       if (!file) return
       const { draft } = app.get()
       try {
-        await (await archives()).uploadPhoto(app, draft, file, show)
+        const { keepPhotos, uploadPhoto } = await archives()
+        await uploadPhoto(app, draft, file, show)
+        if (others.length > 0 && !isSnapshot(app.get().brandState)) await keepPhotos(app, others)
       } catch (error) {
         commands.fail(error)
       }

@@ -1,5 +1,6 @@
 import './ScrubNumberField.css'
 import { type JSX, type KeyboardEvent, type ReactNode, useId, useState } from 'react'
+import { leaveByEnter } from '../finish-typing.ts'
 import type { EditSteps } from './edit-steps.ts'
 import { fitToRange, readNumber, roundToStep, writeNumber } from './step-numbers.ts'
 import { useScrub } from './use-scrub.ts'
@@ -64,7 +65,7 @@ export function ScrubNumberField({
   const keyPressed = (event: KeyboardEvent<HTMLInputElement>) => {
     const field = event.currentTarget
     const direction = { ArrowUp: 1, ArrowDown: -1 }[event.key]
-    if (event.key === 'Enter') field.blur()
+    if (event.key === 'Enter') leaveByEnter(field)
     else if (event.key === 'Escape') {
       event.stopPropagation()
       setTyped(shownText)

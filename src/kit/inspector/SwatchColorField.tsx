@@ -3,6 +3,7 @@ import { Pipette } from 'lucide'
 import { type JSX, type KeyboardEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { lowerCaseColor } from '../../models/slide/colors.ts'
+import { leaveByEnter } from '../finish-typing.ts'
 import { Popover } from '../floating/Popover.tsx'
 import { Icon } from '../Icon.tsx'
 import type { EditSteps } from './edit-steps.ts'
@@ -45,7 +46,7 @@ export function SwatchColorField({
   }
   const keyPressed = (event: KeyboardEvent<HTMLInputElement>) => {
     const field = event.currentTarget
-    if (event.key === 'Enter') field.blur()
+    if (event.key === 'Enter') leaveByEnter(field)
     if (event.key !== 'Escape') return
     event.stopPropagation()
     setTyped(currentText)

@@ -1,6 +1,6 @@
 import '../tokens.css'
 import { useState } from 'react'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { Button } from '../Button.tsx'
@@ -60,6 +60,24 @@ test('typing, stepping and unreadable text', async () => {
     await expect.element(field()).toHaveValue('1.05')
   }
   expect(log).toHaveLength(6)
+})
+
+test('Backspace after Enter takes what was typed, not the selected text of the slide', async () => {
+  const slide = vi.fn()
+  window.addEventListener('keydown', slide)
+  await render(<Opacity log={[]} />)
+  await field().click()
+  await userEvent.keyboard('2{Enter}')
+  expect(document.activeElement).toBe(document.body)
+  slide.mockClear()
+  await userEvent.keyboard('{Backspace}')
+  expect(slide).not.toHaveBeenCalled()
+  await userEvent.keyboard('3{Enter}')
+  await expect.element(field()).toHaveValue('3')
+  // Whoever presses something else in between means that.
+  await userEvent.keyboard('{Shift}{Backspace}')
+  expect(slide.mock.lastCall?.[0].key).toBe('Backspace')
+  window.removeEventListener('keydown', slide)
 })
 
 test('dragging the label is one step, and Escape takes it back', async () => {

@@ -92,7 +92,11 @@ export function EditorHeader(): JSX.Element {
         <Icon icon={ChevronDown} size={14} />
       </button>
       <SaveNews status={props.autosave.status} />
-      {props.cloud ? <DownloadDraft {...props} /> : <SaveStatusChip {...props.autosave} />}
+      {props.cloud ? (
+        <DownloadDraft {...props} />
+      ) : (
+        <SaveStatusChip {...props.autosave} isUploading={props.uploading > 0} />
+      )}
       <span className="editor-head-gap" />
       <span className="editor-flash" role="status" key={flash?.key}>
         {flash?.label}

@@ -12,10 +12,14 @@ const REFUSED = 'Nicht gespeichert'
 const SAVED = 'Gespeichert'
 
 /** Whether the slideshow is saved, and a way to try again. */
-export function SaveStatusChip({ status, saveNow }: AutosaveControl): JSX.Element | null {
+export function SaveStatusChip({
+  status,
+  saveNow,
+  isUploading,
+}: AutosaveControl & { isUploading: boolean }): JSX.Element | null {
   const { t } = useLocale()
   if (status === 'off') return null
-  const saved = t(status === 'saving' ? 'Speichert …' : SAVED)
+  const isSaving = status === 'saving' || isUploading
   return status === 'failed' || status === 'refused' ? (
     <Button
       look="plain"
@@ -29,8 +33,8 @@ export function SaveStatusChip({ status, saveNow }: AutosaveControl): JSX.Elemen
     </Button>
   ) : (
     <span className="editor-saved">
-      {status === 'saving' ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
-      <span>{saved}</span>
+      {isSaving ? <Spinner size={14} /> : <Icon icon={Check} size={14} />}
+      <span>{t(isSaving ? 'Speichert …' : SAVED)}</span>
     </span>
   )
 }

@@ -152,12 +152,12 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
     uploadImage: (event) => host.props().uploadImage(event, showPhoto),
     uploadPicture(files) {
       // Of other files, its person hears what can be used.
-      const picture = [...files].find((file) => PICTURE_TYPES.includes(file.type)) ?? files[0]
-      if (!picture) return
+      const pictures = [...files].filter((file) => PICTURE_TYPES.includes(file.type))
+      if (!files[0]) return
       const chosen = document.createElement('input')
       chosen.type = 'file'
       const transfer = new DataTransfer()
-      transfer.items.add(picture)
+      for (const file of pictures.length > 0 ? pictures : [files[0]]) transfer.items.add(file)
       chosen.files = transfer.files
       void commands.uploadImage({ target: chosen } as ChangeEvent<HTMLInputElement>)
     },
@@ -236,8 +236,9 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
       if (kind === 'paste') {
         const text = clipboardData?.getData('text/plain') ?? ''
         const files = clipboardData?.files ?? []
-        // Words and tables may bring a picture of themselves; a copied picture only brings its name or address.
-        const isFile = [...files].some(({ name }) => !text || text === name || ADDRESS.test(text))
+        // Words and tables may bring a picture of themselves; copied pictures only bring their names or address.
+        const names = text.split(/[\r\n]+/)
+        const isFile = [...files].some(({ name }) => !text || names.includes(name) || ADDRESS.test(text))
         if (!isFile || host.props().cloud) {
           const id = deck.selectedId()
           const isForText = id && awaitsWords(deck.slide(), id) && text.trim() && !parseElementsPayload(text)

@@ -57,6 +57,18 @@ test('a starter template that repeats no picture gets no word about it', () => {
   expect(rate(slides).quality.scores.variety.findings).toEqual([])
 })
 
+test('photos that are missing or still on their way are a point, not those of a slideshow of words', () => {
+  const missing = (deck: Slide[]) =>
+    rate(deck).status.points.filter(({ label }) => label.includes('kein Foto'))
+  const full = slide('Eins', { image: '/media/a.png' })
+  expect(missing([full, slide('Zwei'), slide('Drei')])).toMatchObject([{ values: { count: 2 } }])
+  expect(missing([full, slide('Zwei')])).toHaveLength(1)
+  expect(
+    missing([slide('Eins', { imagePending: 'c:0' }), slide('Zwei', { imagePending: 'c:1' })]),
+  ).toHaveLength(1)
+  expect(missing([slide('Eins'), slide('Zwei')])).toEqual([])
+})
+
 test('a video without music is a point without a slide', () => {
   const deck = [slide('Eins')]
   const { status, quality } = rate(deck, { video: true })

@@ -3,6 +3,7 @@ import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { LintIssue } from '../../models/design-check/issues.ts'
 import type { LintFix } from '../../models/design-check/repairs.ts'
 import type { LintTip } from '../../models/design-check/tips.ts'
+import { hasPendingImages, photoGaps } from '../../models/drafts/pending-images.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import { writtenLanguage } from '../../models/language/detect-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -123,9 +124,18 @@ function readabilityScore({ lint: { issues } }: QualityInput): Rated {
 const shareOfDistinct = (values: readonly string[]) =>
   values.length > 0 ? new Set(values).size / values.length : 1
 
+/** Slides of text alone lack nothing. Publishing tells of these, too. */
+function missingPhotos(slides: readonly Slide[]): QualityPoint[] {
+  const gaps = photoGaps(slides)
+  const [first] = gaps
+  if (first === undefined || (gaps.length === slides.length && !hasPendingImages(slides))) return []
+  const label = gaps.length === 1 ? '1 Slide hat kein Foto' : '{count} Slides haben kein Foto'
+  return [{ ...onSlide(first, label, { count: gaps.length }), slideIndex: null }]
+}
+
 function varietyScore({ slides }: QualityInput): Rated {
-  if (slides.length < 3) return { score: null, findings: [] }
-  const findings: QualityPoint[] = []
+  const findings = missingPhotos(slides)
+  if (slides.length < 3) return { score: null, findings }
   // A slide may keep a picture that it doesn't show.
   const images = slides.map(({ image, design }) => (design?.imagePlacement === 'none' ? '' : image))
   const repeated = images.findIndex((image, index) => image !== '' && images.indexOf(image) < index)
