@@ -98,9 +98,14 @@ test.each([
     what: 'one sent again',
     payload: { republish: { sourceId: 's', input: { confirm, channels: ['tiktok'] } } },
   },
-])('whoever asks again after a lost answer learns that $what is out', async ({ payload }) => {
-  const { run } = phonePublications({ status: 'published' })
-  expect(await run(payload)).toEqual({
-    immediateResult: expect.objectContaining({ id: 'p1', status: 'published' }),
-  })
-})
+])(
+  'whoever asks again, or is slower than the computer, learns that $what is out or planned',
+  async ({ payload }) => {
+    for (const status of ['published', 'scheduled']) {
+      const { run } = phonePublications({ status })
+      expect(await run(payload)).toEqual({
+        immediateResult: expect.objectContaining({ id: 'p1', status }),
+      })
+    }
+  },
+)

@@ -10,7 +10,8 @@ const publishConfirmation = 'XAEGTKV_HHSDAHNN_BAIU'
 const republishConfirmation = 'REPUBLISH_SELECTED_CHANNELS'
 const youtubeConfirmation = 'START_YOUTUBE_ONLY'
 
-const alreadySent: readonly unknown[] = ['publishing', 'published', 'uncertain']
+/** Nothing is left to ask of the computer: it goes out, has a time, or is out. */
+const seenTo: readonly unknown[] = ['scheduled', 'publishing', 'published', 'uncertain']
 
 type PhoneRequest = Parameters<PrepareAndQueue>[1]
 
@@ -96,8 +97,8 @@ export function createPhonePublications({
     workspaceId: string,
     notReady: string,
   ): PreparedCommand {
-    // The answer to an earlier request got lost: what became of that post is the answer to this one.
-    if (alreadySent.includes(publication.status)) return { immediateResult: publication }
+    // Somebody was faster, or the answer to an earlier request got lost: what became of that post is the answer.
+    if (seenTo.includes(publication.status)) return { immediateResult: publication }
     if (publication.status !== 'ready') throw new AppError(notReady)
     return publishingCommand(publication, workspaceId)
   }

@@ -237,8 +237,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setShown((last) => {
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
-      // Edited meanwhile: the new version is what is to be published.
-      return isOutdated(present) && !isOutdated(last) ? news : present
+      // Edited meanwhile: the new version is what is to be published. Another window or a phone may have done so already.
+      return isOutdated(present) && !isOutdated(last) ? findOwn(publications) : present
     })
   })
   useEffect(() => {

@@ -30,6 +30,8 @@ export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewAppro
   titleOf: (publicationId: string) => string
   isLoaded: boolean
   isBusy: boolean
+  /** What runs now, as the plan names it. */
+  running: string
   /** There are too many posts for pictures. */
   isDense: boolean
   /** So many posts and free times show. */
@@ -241,6 +243,7 @@ const JobCard = memo(function JobCard({
   titleOf,
   carried,
   isBusy,
+  running,
   isDense,
   onCarry,
   onLift,
@@ -326,6 +329,7 @@ const JobCard = memo(function JobCard({
           data-aside=""
           className="plan-card-lift"
           label={t('Termin aufheben')}
+          busy={running === `job:${id}`}
           disabled={isBusy}
           onClick={() => isUnseen() || onLift(job)}
         />

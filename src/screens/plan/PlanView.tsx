@@ -233,6 +233,7 @@ export default function PlanView({
           titleOf={titleOf}
           isLoaded={schedule !== null}
           isBusy={plan.busy !== ''}
+          running={plan.busy}
           carried={carried}
           firstReady={carried ? nameOf(carried) : ready[0] ? ready[0].title || t('Beitrag') : ''}
           onCarry={carry}
