@@ -9,9 +9,20 @@ import type { VideoProject } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { ExportPanel, type ExportRun } from './ExportPanel.tsx'
 
+/** Whose export ends with this page. */
+const KEY = 'radarez:video-export'
+
+/** Whoever has loaded the page anew during an export may count on the video. */
+export function tellOfLostExport(draftId: string | null): void {
+  if (!draftId || sessionStorage.getItem(KEY) !== draftId) return
+  sessionStorage.removeItem(KEY)
+  showToast({ message: INTERRUPTED, tone: 'warn' })
+}
+
 /** Makes the video, and hands it over. */
 export function ExportPopover({
   anchor,
+  draftId,
   project,
   look,
   isMusicReady,
@@ -19,6 +30,7 @@ export function ExportPopover({
   onClose,
 }: {
   anchor: RefObject<HTMLButtonElement | null>
+  draftId: string | null
   project: VideoProject
   look: SlideLook
   isMusicReady: boolean
@@ -60,8 +72,14 @@ export function ExportPopover({
   }
   const isRunning = run.phase === 'running'
   useEffect(() => {
-    if (isRunning) return beginPageWork()
-  }, [isRunning])
+    if (!isRunning) return
+    sessionStorage.setItem(KEY, draftId ?? '')
+    const end = beginPageWork()
+    return () => {
+      sessionStorage.removeItem(KEY)
+      end()
+    }
+  }, [isRunning, draftId])
   return (
     <Popover
       open
