@@ -172,6 +172,10 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   // Another frame would not pass for it.
   expect(distance(shown.get(4)!, frames[160]!)).toBeGreaterThan(20)
 
+  // Closed by mistake, it is still there.
+  await page.keyboard.press('Escape')
+  await button('Video exportieren').click()
+  await page.getByRole('link', { name: 'Video sichern' }).waitFor()
   await page.keyboard.press('Escape')
   const length = await page.getByText(/^\/ 0:/).innerText()
   await studioOf(page).getByText('Gespeichert').waitFor()

@@ -1,8 +1,7 @@
 import { ArrowLeft, Check, Ellipsis, Keyboard, Redo2, Undo2 } from 'lucide'
-import { type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, useEffect } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../clients/platform.ts'
-import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
@@ -11,7 +10,7 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import { commit, EXPORT_PRESETS } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
-import { ExportPopover, tellOfLostExport } from './ExportPopover.tsx'
+import { ExportButton, tellOfLostExport } from './ExportButton.tsx'
 import { type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
 import type { useLookSteps } from './use-look-steps.ts'
 
@@ -40,8 +39,6 @@ export function StudioHeader({
 }): JSX.Element {
   const { t } = useLocale()
   useEffect(() => tellOfLostExport(draftId), [draftId])
-  const exportButton = useRef<HTMLButtonElement>(null)
-  const [isExportOpen, setIsExportOpen] = useState(false)
   const { present: project, saveStatus } = state
   const items: MenuItem[] = [
     { type: 'heading', label: t('Format') },
@@ -87,28 +84,14 @@ export function StudioHeader({
       <MenuButton items={items} label={t('Mehr')} title={t('Mehr')}>
         <Icon icon={Ellipsis} />
       </MenuButton>
-      <Button
-        ref={exportButton}
-        look={isExportOpen ? 'neutral' : 'primary'}
-        disabled={reason !== ''}
-        title={reason ? t(reason) : undefined}
-        aria-haspopup="dialog"
-        aria-expanded={isExportOpen}
-        onClick={() => setIsExportOpen(!isExportOpen)}
-      >
-        {t('Video exportieren')}
-      </Button>
-      {isExportOpen && (
-        <ExportPopover
-          anchor={exportButton}
-          project={project}
-          draftId={draftId}
-          look={look}
-          isMusicReady={isMusicReady}
-          onChange={steps.change}
-          onClose={() => setIsExportOpen(false)}
-        />
-      )}
+      <ExportButton
+        reason={reason}
+        project={project}
+        draftId={draftId}
+        look={look}
+        isMusicReady={isMusicReady}
+        onChange={steps.change}
+      />
     </header>
   )
 }

@@ -1,7 +1,8 @@
-import { type JSX, type RefObject, useEffect, useRef, useState } from 'react'
+import { type JSX, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { beginPageWork } from '../../clients/page-work.ts'
 import { INTERRUPTED, runExport, wasCancelled } from '../../clients/video-exporter.ts'
+import { Button } from '../../kit/Button.tsx'
 import { Popover } from '../../kit/floating/Popover.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -19,26 +20,30 @@ export function tellOfLostExport(draftId: string | null): void {
   showToast({ message: INTERRUPTED, tone: 'warn' })
 }
 
+/** The last film of each slideshow. Whoever left the studio without it finds it there. */
+const finished = new Map<string | null, ExportRun>()
+
 /** Makes the video, and hands it over. */
-export function ExportPopover({
-  anchor,
+export function ExportButton({
+  reason,
   draftId,
   project,
   look,
   isMusicReady,
   onChange,
-  onClose,
 }: {
-  anchor: RefObject<HTMLButtonElement | null>
+  /** Why no video can be made now; empty when one can. */
+  reason: string
   draftId: string | null
   project: VideoProject
   look: SlideLook
   isMusicReady: boolean
   onChange: (project: VideoProject) => void
-  onClose: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const [run, setRun] = useState<ExportRun>({ phase: 'idle' })
+  const anchor = useRef<HTMLButtonElement>(null)
+  const [isOpen, setIsOpen] = useState(false)
+  const [run, setRun] = useState<ExportRun>(() => finished.get(draftId) ?? { phase: 'idle' })
   const mark = useRef({ isCancelled: false, isOver: true })
   const cancel = () => {
     mark.current.isCancelled = true
@@ -64,7 +69,11 @@ export function ExportPopover({
         isCancelled: () => own.isCancelled,
         onProgress: (progress) => own.isCancelled || setRun({ phase: 'running', progress }),
       })
-      if (!own.isCancelled) setRun({ phase: 'done', result, exported: { project, slides: look.slides } })
+      if (!own.isCancelled) {
+        const done: ExportRun = { phase: 'done', result, exported: { project, slides: look.slides } }
+        finished.set(draftId, done)
+        setRun(done)
+      }
     } catch (error) {
       if (!own.isCancelled && !wasCancelled(error)) setRun({ phase: 'error', message: messageOf(error) })
     }
@@ -81,32 +90,52 @@ export function ExportPopover({
     }
   }, [isRunning, draftId])
   return (
-    <Popover
-      open
-      anchor={anchor}
-      side="bottom"
-      align="end"
-      offset={10}
-      width={300}
-      label={t('Exportieren')}
-      sheetOnPhone
-      sheetTitle={t('Exportieren')}
-      closeOnOutside={!isRunning}
-      onClose={() => !isRunning && onClose()}
-    >
-      <ExportPanel
-        run={run}
-        project={project}
-        slides={look.slides}
-        isMusicReady={isMusicReady}
-        onChange={onChange}
-        onStart={() => void start()}
-        onCancel={() => {
-          cancel()
-          setRun({ phase: 'idle' })
+    <>
+      <Button
+        ref={anchor}
+        look={isOpen ? 'neutral' : 'primary'}
+        disabled={reason !== ''}
+        title={reason ? t(reason) : undefined}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => {
+          // By now, it may be settled.
+          if (!isOpen && run.phase === 'error') setRun({ phase: 'idle' })
+          setIsOpen(!isOpen || isRunning)
         }}
-        onLost={(error) => setRun({ phase: 'error', message: messageOf(error) })}
-      />
-    </Popover>
+      >
+        {t('Video exportieren')}
+      </Button>
+      <Popover
+        open={isOpen}
+        anchor={anchor}
+        side="bottom"
+        align="end"
+        offset={10}
+        width={300}
+        label={t('Exportieren')}
+        sheetOnPhone
+        sheetTitle={t('Exportieren')}
+        closeOnOutside={!isRunning}
+        onClose={() => !isRunning && setIsOpen(false)}
+      >
+        <ExportPanel
+          run={run}
+          project={project}
+          slides={look.slides}
+          isMusicReady={isMusicReady}
+          onChange={onChange}
+          onStart={() => void start()}
+          onCancel={() => {
+            cancel()
+            setRun({ phase: 'idle' })
+          }}
+          onLost={(error) => {
+            finished.delete(draftId)
+            setRun({ phase: 'error', message: messageOf(error) })
+          }}
+        />
+      </Popover>
+    </>
   )
 }
