@@ -1,5 +1,6 @@
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { RouteHandler } from '../core/request-road.ts'
 import type { ServiceCore } from '../core/service-core.ts'
 import { createDraftLifecycleRoutes } from './draft-lifecycle-routes.ts'
@@ -24,6 +25,8 @@ interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
   generate: GenerateSelected
   youtubeHistory: () => readonly JsonRecord[] | Promise<readonly JsonRecord[]>
   keepStarterPhotos: KeepStarterPhotos
+  /** Its film goes with the translated slides. */
+  onTranslated: (draft: Draft) => Promise<void>
 }
 
 export interface Drafts {
@@ -47,6 +50,7 @@ export function createDrafts({
   generate,
   youtubeHistory,
   keepStarterPhotos,
+  onTranslated,
 }: DraftsOptions): Drafts {
   const { store, now } = core
   const since = Date.now() - partialDraftGraceMs
@@ -60,7 +64,13 @@ export function createDrafts({
     routes: [
       createExamplesRoute(brands),
       createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }),
-      createTranslateRoute({ store, brands, translateDraft: createTranslateDraft(generate), now }),
+      createTranslateRoute({
+        store,
+        brands,
+        translateDraft: createTranslateDraft(generate),
+        onTranslated,
+        now,
+      }),
       createDraftSaveRoute(save, keepStarterPhotos),
       createWaitingIdeasRoute({ store, brands, now }),
       createImageUploadRoute({ store, brands, media, now }),

@@ -22,6 +22,8 @@ let meanwhile: () => void
 let answered: Promise<void> | undefined
 /** The texts of each request to the AI. */
 let asked: unknown[][]
+/** What the film of the slideshow is told. */
+let followed: Draft[]
 
 beforeEach(async () => {
   folder = mkdtempSync(join(tmpdir(), 'radarez-translate-'))
@@ -29,11 +31,13 @@ beforeEach(async () => {
   meanwhile = () => {}
   answered = undefined
   asked = []
+  followed = []
   const brand: Workspace = workspaceMetadata({ id: 'main' }, null, { create: true })
   const route = createTranslateRoute({
     store,
     brands: { workspaceFor: () => brand },
     now: () => 'now',
+    onTranslated: async (draft) => void followed.push(draft),
     translateDraft: createTranslateDraft(async ({ fields, from, to }) => {
       meanwhile()
       await answered
@@ -74,6 +78,7 @@ test('a caption written during the translation stays', async () => {
   meanwhile = () => change({ caption: 'Neu geschrieben', archivedAt: 'heute' })
   const { body } = await translate('fr')
   expect(body).toMatchObject({ kept: 0, engine: 'test', draft: { title: 'Titel en>fr', language: 'fr' } })
+  expect(followed).toEqual([store.get('draft', 'd')])
   expect(store.get('draft', 'd')).toMatchObject({
     caption: 'Neu geschrieben',
     archivedAt: 'heute',

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { changeTime } from '../../src/models/drafts/change-time.ts'
@@ -19,6 +19,7 @@ interface TranslateRouteOptions {
   store: DocumentStore
   brands: Pick<DraftBrands, 'workspaceFor'>
   translateDraft: TranslateDraft
+  onTranslated: (draft: Draft) => Promise<void>
   now: () => string
 }
 
@@ -27,6 +28,7 @@ export function createTranslateRoute({
   store,
   brands,
   translateDraft,
+  onTranslated,
   now,
 }: TranslateRouteOptions): RouteHandler {
   type Request = Parameters<TranslateDraft>[0]
@@ -75,6 +77,10 @@ export function createTranslateRoute({
         : translated.slides,
       updatedAt: changeTime(now(), current.updatedAt),
     })
+    // The translation counts more than the film beside it.
+    await onTranslated(saved as Draft).catch((error) =>
+      console.error('Film not translated:', messageOf(error)),
+    )
     return { draft: saved, ...report }
   }
 

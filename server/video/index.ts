@@ -52,6 +52,7 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
       return renderProjectVideo(request)
     },
     postedFilm: projects.postedFilm,
+    followSlides: projects.follow,
     /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
     async freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo> {
       const upload = await exports.claim(exportId)

@@ -22,6 +22,11 @@ export interface VideoProjectStore {
   save(draftId: string, project: unknown, baseRevision: unknown): Promise<ProjectSave>
   /** Names what a post of this draft shows and plays as its film. Lists ask for it again and again. */
   postedFilm(draft: Pick<Draft, 'id' | 'slides' | 'videoMusicSelection'>): string | undefined
+  /**
+   * Tells the draft's film how its slides look now. Translated ones without photos are known by their places alone, and
+   * somebody may move them before the film is opened again.
+   */
+  follow(draft: Pick<Draft, 'id' | 'slides'>): Promise<void>
   /** Where the projects lie. */
   dir: string
 }
@@ -96,6 +101,11 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
       names.set(draft, { project, name })
       return name
     },
+    follow: ({ id, slides }) =>
+      inTurn(async () => {
+        const stored = await read(id)
+        if (stored) await save(id, { ...normalizeProject(stored, slides) }, stored.revision)
+      }),
     save: (draftId, project, baseRevision) =>
       inTurn(() => {
         // It would become an empty project, in place of the user's own.

@@ -7,7 +7,12 @@ import { exportPlan, type OverlayRun, preflight, publicationProject } from '../m
 import { normalizeProject } from '../models/video/project-normalizer.ts'
 import { slideRuns } from '../models/video/text-animation.ts'
 import { animatedLayers, createFrameReader, overlayRuns } from '../models/video/video-frame.ts'
-import { EXPORT_PRESETS, projectDurationMs, type VideoProject } from '../models/video/video-project.ts'
+import {
+  EXPORT_PRESETS,
+  type ProjectVoiceOver,
+  projectDurationMs,
+  type VideoProject,
+} from '../models/video/video-project.ts'
 import { releaseCanvas, sizedContext } from '../render/canvas.ts'
 import { requireStickers } from '../render/extra-layers.ts'
 import { loadCaptionFonts } from '../render/video/captions.ts'
@@ -175,7 +180,7 @@ async function projectForPublication(
 export interface OwnVideo {
   durationMs: number
   music: PublicationVideo['music']
-  hasVoice: boolean
+  voiceOver: ProjectVoiceOver | null
   /** What an export would warn of. German. */
   warnings: readonly string[]
   /** Places of the slides, in the order in which it shows them. */
@@ -199,7 +204,7 @@ export async function findOwnVideo({
   return {
     durationMs: projectDurationMs(project),
     music: musicOf(project),
-    hasVoice: project.audio.voiceOver !== null,
+    voiceOver: project.audio.voiceOver,
     warnings: [...new Set(warnings.map(({ message }) => message))],
     shown: slideRuns(project).map(({ slideIndex }) => slideIndex),
   }

@@ -103,6 +103,15 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await button('Rückgängig').click()
   await expect.poll(() => look('Schlicht').isChecked()).toBe(true)
   expect(await button('Hereingleiten').getAttribute('aria-pressed')).toBe('true')
+  // And it comes back in its turn.
+  await button('Rückgängig').click()
+  await button('Wiederholen').click()
+  await expect.poll(() => button('Hereingleiten').getAttribute('aria-pressed')).toBe('true')
+  expect(await look('Kontur').isChecked()).toBe(false)
+  await button('Wiederholen').click()
+  await expect.poll(() => look('Kontur').isChecked()).toBe(true)
+  await button('Rückgängig').click()
+  await expect.poll(() => look('Schlicht').isChecked()).toBe(true)
   await button('Wörter').click()
   await page.getByRole('tab', { name: 'Untertitel' }).click()
   await button('Untertitel aus Slide-Text').click()
@@ -163,6 +172,10 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   // Another frame would not pass for it.
   expect(distance(shown.get(4)!, frames[160]!)).toBeGreaterThan(20)
 
+  // Closed by mistake, it is still there.
+  await page.keyboard.press('Escape')
+  await button('Video exportieren').click()
+  await page.getByRole('link', { name: 'Video sichern' }).waitFor()
   await page.keyboard.press('Escape')
   const length = await page.getByText(/^\/ 0:/).innerText()
   await studioOf(page).getByText('Gespeichert').waitFor()
@@ -397,7 +410,14 @@ test('the desktop program hears that a video is being made, which would end with
   await page.getByRole('button', { name: 'Abbrechen', exact: true }).click()
   await expect.poll(() => isBusy).toBe(false)
 
-  // Whoever leaves meanwhile hears that there will be none.
+  // Whoever leaves meanwhile, or loads the page anew, hears that there will be none.
+  await page.getByRole('button', { name: 'Export starten' }).click()
+  await expect.poll(() => isBusy).toBe(true)
+  await page.reload()
+  await page.getByText('Der Export wurde unterbrochen.').waitFor()
+  await page.getByRole('button', { name: 'Hinweis schließen' }).click()
+  await isReady(page)
+  await page.getByRole('button', { name: 'Video exportieren' }).click()
   await page.getByRole('button', { name: 'Export starten' }).click()
   await expect.poll(() => isBusy).toBe(true)
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readdir, readFile } from 'node:fs/promises'
+import { readdir, readFile, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Page } from 'playwright'
@@ -182,6 +182,16 @@ test('the draft’s own video goes out once, although the service is killed in t
   await page.getByRole('menuitem', { name: /^Create video/ }).click()
   const filmAddress = (await isSaved).url()
   await addSound()
+  const { body: film } = await service.request(new URL(filmAddress).pathname)
+  await rm(service.data + film.project.audio.voiceOver.media)
+  await openDraft(/5 quiet habits/)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const lost = page.getByRole('listitem').filter({ hasText: 'The file of your recording is gone.' })
+  await lost.getByRole('button', { name: 'Change it in the video studio' }).click()
+  await addSound()
+  await page.getByText('The file of your recording is gone.').waitFor({ state: 'detached' })
   await openDraft(/5 quiet habits/)
   await button(/^Publish(?!ed)/)
     .last()

@@ -7,7 +7,7 @@ import { Button } from '../../kit/Button.tsx'
 /** What is heard in the draft's own video. It is changed where the video is made. */
 export function FilmMusic({
   draftId,
-  film: { music, hasVoice, warnings },
+  film: { music, voiceOver, warnings },
   onOpenVideo,
 }: {
   draftId: string
@@ -16,7 +16,7 @@ export function FilmMusic({
 }): JSX.Element {
   const { t } = useLocale()
   const title = useTrackTitle(draftId, music?.trackId)
-  const withoutMusic = hasVoice
+  const withoutMusic = voiceOver
     ? 'In deinem Video ist nur deine Stimme zu hören.'
     : 'Dein Video hat keine eigene Musik.'
   return (

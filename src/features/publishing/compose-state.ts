@@ -97,7 +97,7 @@ export interface GateInput {
   isFurtherAlone: boolean
   values: CopyValues
   native: boolean
-  video: Pick<PublishVideo, 'youtube' | 'isRequired' | 'timingError' | 'channel' | 'isMusicReady'>
+  video: Pick<PublishVideo, 'youtube' | 'isRequired' | 'problem' | 'channel' | 'isMusicReady'>
   nativePublishingAvailable: boolean
   rightsGiven: boolean
   contentGiven: boolean
@@ -134,7 +134,7 @@ export function gateMessage(gate: GateInput): string {
       native && !gate.nativePublishingAvailable,
       'Starte Radarez nach dem Update neu. Diese Version kann Beiträge nur vorbereiten.',
     ],
-    [video.isRequired && video.timingError, video.timingError],
+    [video.isRequired && video.problem, video.problem],
     [video.youtube && !video.channel.channelId, 'Wähle einen YouTube-Kanal für diesen Short.'],
     [video.isRequired && !video.isMusicReady, 'Passende Musik wird geladen …'],
     [

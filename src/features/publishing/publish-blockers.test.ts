@@ -32,7 +32,7 @@ const nothingMissing: PublishBlockersInput = {
   youtubeAccount: { channelId: '', connected: false },
   videoRequired: false,
   hasVideoStudio: true,
-  videoTimingError: '',
+  videoProblem: '',
   musicMissing: '',
   isFilmReordered: false,
   musicReady: false,

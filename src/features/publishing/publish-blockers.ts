@@ -213,7 +213,7 @@ export interface PublishBlockersInput extends CopyFields {
   videoRequired: boolean
   /** Phones have none. */
   hasVideoStudio: boolean
-  videoTimingError: string
+  videoProblem: string
   /** Why there is none; the video is made without. */
   musicMissing: string
   musicReady: boolean
@@ -325,7 +325,7 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
     )
   if (input.videoRequired) {
     const openFilm = input.hasVideoStudio ? { fix: { kind: 'open-film' } as const } : {}
-    if (input.videoTimingError) add('video', input.videoTimingError, openFilm)
+    if (input.videoProblem) add('video', input.videoProblem, openFilm)
     if (input.isFilmReordered) {
       add('film-order', 'Dein Video zeigt die Slides in anderer Reihenfolge', {
         tone: 'warning',

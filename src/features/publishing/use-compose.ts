@@ -13,6 +13,7 @@ import { designCheckBlockers } from '../../models/publishing/design-blockers.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
 import { PUBLICATION_ORDER, TITLE_MIN_LENGTH } from '../../models/publishing/publication-copy.ts'
+import { isReordered } from '../../models/video/timeline-operations.ts'
 import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { sameAccounts } from '../publications/republish-accounts.ts'
 import { type AccountFacts, accountProjection } from './account-projection.ts'
@@ -338,10 +339,10 @@ export function useCompose(options: ComposeOptions): Compose {
       withSlides: busy ? [] : withSlides,
       videoRequired: video.isRequired && !video.isChecking,
       hasVideoStudio: !runsOnPhone(),
-      videoTimingError: video.timingError,
+      videoProblem: video.problem,
       musicMissing: video.musicMissing,
       musicReady: video.isMusicReady,
-      isFilmReordered: video.film?.shown.some((place, at, shown) => place < (shown[at - 1] ?? 0)) ?? false,
+      isFilmReordered: isReordered(video.film?.shown ?? []),
       confirmed: rightsGiven && contentGiven,
       accountsConfirmed,
       retryReady,

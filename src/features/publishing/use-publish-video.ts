@@ -16,6 +16,7 @@ import {
   VIDEO_MAX_TOTAL_SECONDS,
 } from '../../models/video/slide-timing.ts'
 import type { MusicPickerProps } from '../music/use-music-choice.ts'
+import { useMissingVoice, VOICE_MISSING } from '../video-studio/use-missing-voice.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import type { AccountProjection } from './publish-blockers.ts'
 
@@ -40,8 +41,8 @@ export interface PublishVideo {
   /** A Short or a reel is made from the slides. */
   isRequired: boolean
   seconds: number
-  /** Why no video can be made of these slides. */
-  timingError: string
+  /** Why no video can be made. */
+  problem: string
   channel: { channelId: string; connected: boolean }
   account: AccountProjection
   /** Of the chosen YouTube channel, when it is known. */
@@ -108,6 +109,7 @@ export function usePublishVideo({
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.
   const film = useOwnVideo(open && isNative && !runsOnPhone(), draftId, slides)
+  const isVoiceMissing = useMissingVoice((isRequired && film?.voiceOver) || null)
   const { seconds, timingError } = isRequired
     ? timingOf(slides, film?.durationMs ?? null)
     : { seconds: 0, timingError: '' }
@@ -145,7 +147,7 @@ export function usePublishVideo({
     },
     isRequired,
     seconds,
-    timingError,
+    problem: isVoiceMissing ? VOICE_MISSING : timingError,
     channel: { channelId: account?.channelId ?? '', connected },
     account: youtubeProjection(account !== undefined, connected, accounts.isLoading),
     channelTitle: account?.title || undefined,

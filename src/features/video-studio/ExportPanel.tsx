@@ -84,6 +84,7 @@ export function ExportPanel({
     return (
       <div className="video-export">
         <Finished result={run.result} onLost={onLost} />
+        <ExportOptions project={project} isLocked={false} onChange={onChange} />
         {!showsSame(run.exported, { project, slides }) && (
           <>
             <p role="status">{t('Danach wurde noch etwas geändert, was diesem Video fehlt.')}</p>

@@ -1,8 +1,7 @@
 import { ArrowLeft, Check, Ellipsis, Keyboard, Redo2, Undo2 } from 'lucide'
-import { type JSX, useRef, useState } from 'react'
+import { type JSX, useEffect } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { shortcut } from '../../clients/platform.ts'
-import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { MenuItem } from '../../kit/menu-items.ts'
@@ -11,8 +10,9 @@ import { plainText } from '../../models/slide/text-spans.ts'
 import { commit, EXPORT_PRESETS } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
-import { ExportPopover } from './ExportPopover.tsx'
-import { type ProjectSession, type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
+import { ExportButton, tellOfLostExport } from './ExportButton.tsx'
+import { type ProjectState, SAVE_STATUS_LABELS } from './project-autosave.ts'
+import type { useLookSteps } from './use-look-steps.ts'
 
 /** Title, undo, and the way out: as a file, or back to the slides. */
 export function StudioHeader({
@@ -20,9 +20,8 @@ export function StudioHeader({
   look,
   isMusicReady,
   onBack,
-  session,
-  canUndo,
-  onUndo,
+  draftId,
+  steps,
   state,
   reason,
   onShortcuts,
@@ -31,17 +30,15 @@ export function StudioHeader({
   look: SlideLook
   isMusicReady: boolean
   onBack: () => void
-  session: ProjectSession
-  canUndo: boolean
-  onUndo: () => void
+  draftId: string | null
+  steps: ReturnType<typeof useLookSteps>
   state: ProjectState
   /** Why no video can be made now; empty when one can. */
   reason: string
   onShortcuts: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  const exportButton = useRef<HTMLButtonElement>(null)
-  const [isExportOpen, setIsExportOpen] = useState(false)
+  useEffect(() => tellOfLostExport(draftId), [draftId])
   const { present: project, saveStatus } = state
   const items: MenuItem[] = [
     { type: 'heading', label: t('Format') },
@@ -50,7 +47,7 @@ export function StudioHeader({
         label,
         radio: true,
         checked: project.export.preset === id,
-        onSelect: () => session.change(commit(project, { export: { ...project.export, preset: id } })),
+        onSelect: () => steps.change(commit(project, { export: { ...project.export, preset: id } })),
       }),
     ),
     '-',
@@ -71,43 +68,30 @@ export function StudioHeader({
         label={t('Rückgängig')}
         keys={[shortcut('Z')]}
         tipSide="bottom"
-        disabled={!canUndo}
-        onClick={onUndo}
+        disabled={!steps.canUndo}
+        onClick={steps.undo}
       />
       <IconButton
         icon={Redo2}
         label={t('Wiederholen')}
         keys={[shortcut('⇧Z')]}
         tipSide="bottom"
-        disabled={!state.canRedo}
-        onClick={session.redo}
+        disabled={!steps.canRedo}
+        onClick={steps.redo}
       />
       <span className="video-head-line" />
       <AssistantSlot />
       <MenuButton items={items} label={t('Mehr')} title={t('Mehr')}>
         <Icon icon={Ellipsis} />
       </MenuButton>
-      <Button
-        ref={exportButton}
-        look={isExportOpen ? 'neutral' : 'primary'}
-        disabled={reason !== ''}
-        title={reason ? t(reason) : undefined}
-        aria-haspopup="dialog"
-        aria-expanded={isExportOpen}
-        onClick={() => setIsExportOpen(!isExportOpen)}
-      >
-        {t('Video exportieren')}
-      </Button>
-      {isExportOpen && (
-        <ExportPopover
-          anchor={exportButton}
-          project={project}
-          look={look}
-          isMusicReady={isMusicReady}
-          onChange={session.change}
-          onClose={() => setIsExportOpen(false)}
-        />
-      )}
+      <ExportButton
+        reason={reason}
+        project={project}
+        draftId={draftId}
+        look={look}
+        isMusicReady={isMusicReady}
+        onChange={steps.change}
+      />
     </header>
   )
 }

@@ -16,7 +16,7 @@ import { isOutdated } from '../../models/publishing/post-steps.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
-import { shuttle } from '../../models/video/timeline-operations.ts'
+import { inSlideOrder, isReordered, shuttle } from '../../models/video/timeline-operations.ts'
 import {
   commit,
   PROJECT_MAX_MS,
@@ -39,7 +39,7 @@ import { Transport } from './Transport.tsx'
 import { useAudioAnalysis } from './use-audio-analysis.ts'
 import { useChoicePreview } from './use-choice-preview.ts'
 import { useLookSteps } from './use-look-steps.ts'
-import { useMissingVoice } from './use-missing-voice.ts'
+import { useMissingVoice, VOICE_MISSING } from './use-missing-voice.ts'
 import { usePlayback } from './use-playback.ts'
 import { useProjectSession } from './use-project-session.ts'
 import { useStills } from './use-stills.ts'
@@ -98,14 +98,9 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
   const isPhone = useMediaQuery('(max-width: 760px)')
   const { session, state } = useProjectSession({ draftId, slides, setSlides: setTimes, saveDraft })
   const project = state.present
-  const looks = useLookSteps({
-    project,
-    slides,
-    filmSteps: state.steps,
-    setSlides,
-    undoFilm: session.undo,
-  })
+  const looks = useLookSteps({ session, film: state, slides, setSlides })
   const undo = useEffectEvent(looks.undo)
+  const redo = useEffectEvent(looks.redo)
   const [playhead] = useState(createPlayhead)
   const [selection, setSelection] = useState<StudioSelection>(null)
   const [tab, setTab] = useState<InspectorTab>('slide')
@@ -131,9 +126,9 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     () =>
       desktopBridge()?.onAppCommand?.((command) => {
         if (command === 'undo') undo()
-        if (command === 'redo') session.redo()
+        if (command === 'redo') redo()
       }),
-    [session],
+    [],
   )
 
   const shotId = selectedShotId(selection)
@@ -161,7 +156,7 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
     playhead,
     isVoiceMissing,
     language: look.language,
-    change: session.change,
+    change: looks.change,
     gesture: session.gesture,
     preview: hover.preview,
     setSlide: looks.setSlide,
@@ -183,10 +178,8 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
       <section className="video-studio" aria-label={t('Video-Studio')}>
         <StudioHeader
           {...props}
-          session={session}
           state={state}
-          canUndo={looks.canUndo}
-          onUndo={looks.undo}
+          steps={looks}
           reason={reason}
           onShortcuts={() => setShortcutRequest((count) => count + 1)}
         />
@@ -239,9 +232,18 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
         {isVoiceMissing && (
           <p role="status" className="video-readability">
             <Icon icon={TriangleAlert} size={14} />
-            {t('Die Datei deiner Aufnahme ist nicht mehr da. Lade sie noch einmal hoch oder entferne sie.')}
+            {t(VOICE_MISSING)}
             <Button size="compact" onClick={showMusic}>
               {t('Zur Aufnahme')}
+            </Button>
+          </p>
+        )}
+        {isReordered(shots.map(({ slideIndex }) => slideIndex)) && (
+          <p role="status" className="video-readability video-kept">
+            <Icon icon={Info} size={14} />
+            {t('Dein Video zeigt die Slides in anderer Reihenfolge')}
+            <Button size="compact" onClick={() => looks.change(inSlideOrder(project))}>
+              {t('Wie in der Slideshow ordnen')}
             </Button>
           </p>
         )}
@@ -255,14 +257,14 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           onTogglePlay={playback.toggle}
           onShuttle={(key) => playback.setRate(shuttle(playback.rate, key))}
           onSeek={playback.seek}
-          onChange={session.change}
+          onChange={looks.change}
           onUndo={looks.undo}
-          onRedo={session.redo}
+          onRedo={looks.redo}
           selection={selection}
           onSelect={select}
           waveform={waveform}
           hasStaleCaptions={project.captions.enabled && staleCaptionShots(project).length > 0}
-          onRetime={() => session.change(retimeCaptions(project))}
+          onRetime={() => looks.change(retimeCaptions(project))}
           musicTitle={heard?.track.title ?? ''}
           onAddMusic={showMusic}
           shortcutRequest={shortcutRequest}

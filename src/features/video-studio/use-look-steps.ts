@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { joinSlide } from '../../models/drafts/join-slide.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import type { VideoProject } from '../../models/video/video-project.ts'
+import type { ProjectSession, ProjectState } from './project-autosave.ts'
 
 interface LookStep {
   /** How many steps of the film could be undone then. */
@@ -12,38 +12,64 @@ interface LookStep {
 }
 
 interface LookSteps {
-  project: VideoProject
+  session: ProjectSession
+  film: Pick<ProjectState, 'present' | 'steps' | 'canRedo'>
   slides: readonly Slide[]
-  filmSteps: number
   setSlides: (change: (slides: Slide[]) => Slide[]) => void
-  undoFilm: () => void
 }
 
-/** The studio also changes how texts look on the slides themselves: its "Undo" takes back what was done last. */
-export function useLookSteps({ project, slides, filmSteps, setSlides, undoFilm }: LookSteps) {
+/**
+ * The studio also changes how texts look on the slides themselves: its "Undo" takes back what was done last, and its
+ * "Redo" brings it back in the same turn.
+ */
+export function useLookSteps({ session, film, slides, setSlides }: LookSteps) {
   const [looks, setLooks] = useState<readonly LookStep[]>([])
+  const [undone, setUndone] = useState<readonly LookStep[]>([])
+  const { shots } = film.present
   const last = looks.at(-1)
-  const isNext = last !== undefined && last.filmSteps >= filmSteps
+  const isLookLast = last !== undefined && last.filmSteps >= film.steps
+  const next = undone.at(-1)
+  const isLookNext = next !== undefined && (next.filmSteps <= film.steps || !film.canRedo)
+
+  const turn = ({ slideKey }: LookStep, base: Slide, mine: Slide) => {
+    const index = shots.find((shot) => shot.slideKey === slideKey)?.slideIndex
+    if (index === undefined) return
+    setSlides((current) =>
+      current.with(index, joinSlide({ base, mine, theirs: current[index] }, 'undo') as Slide),
+    )
+  }
   return {
-    canUndo: isNext || filmSteps > 0,
+    canUndo: isLookLast || film.steps > 0,
+    canRedo: isLookNext || film.canRedo,
+    /** Whatever is changed anew leaves nothing to be done again. */
+    change(film: Parameters<ProjectSession['change']>[0]): void {
+      setUndone([])
+      session.change(film)
+    },
     setSlide(index: number, after: Slide): void {
-      const slideKey = project.shots.find(({ slideIndex }) => slideIndex === index)?.slideKey
+      const slideKey = shots.find(({ slideIndex }) => slideIndex === index)?.slideKey
       const before = slides[index]
-      if (slideKey && before) setLooks([...looks, { filmSteps, slideKey, before, after }])
+      if (slideKey && before) setLooks([...looks, { filmSteps: film.steps, slideKey, before, after }])
+      setUndone([])
       setSlides((current) => current.with(index, after))
     },
     undo(): void {
-      if (!isNext) {
-        undoFilm()
+      if (!isLookLast) {
+        session.undo()
         return
       }
       setLooks(looks.slice(0, -1))
-      const index = project.shots.find(({ slideKey }) => slideKey === last.slideKey)?.slideIndex
-      if (index === undefined) return
-      const { after: base, before: mine } = last
-      setSlides((current) =>
-        current.with(index, joinSlide({ base, mine, theirs: current[index] }, 'undo') as Slide),
-      )
+      setUndone([...undone, last])
+      turn(last, last.after, last.before)
+    },
+    redo(): void {
+      if (!isLookNext) {
+        session.redo()
+        return
+      }
+      setUndone(undone.slice(0, -1))
+      setLooks([...looks, next])
+      turn(next, next.before, next.after)
     },
   }
 }

@@ -6,6 +6,7 @@ import {
   clampZoom,
   copyStyle,
   formatTimecode,
+  inSlideOrder,
   moveShot,
   pasteStyle,
   removeShot,
@@ -74,6 +75,11 @@ describe('moving a shot', () => {
   ]) {
     test(`${id} to ${to}`, () => expect(track(moveShot(three, id, to))).toEqual(gives))
   }
+  test('all of them into the order of their slides', () => {
+    const moved = aVideo([{ slideIndex: 2, transition: 'push' }, { slideIndex: 0 }, { slideIndex: 1 }])
+    expect(track(inSlideOrder(moved))).toEqual(['B fade', 'C push', 'A cut'])
+    expect(inSlideOrder(three)).toBe(three)
+  })
   test('onto its own place changes nothing', () => expect(moveShot(three, 'A', 1)).toBe(three))
 })
 

@@ -176,6 +176,15 @@ export function moveShot(project: VideoProject, shotId: string, toIndex: number)
   return commit(project, { shots: shots.toSpliced(from, 1).toSpliced(landing, 0, moved) })
 }
 
+/** Whether a film shows slides in another order than their slideshow. */
+export const isReordered = (shown: readonly number[]): boolean =>
+  shown.some((slideIndex, at) => slideIndex < (shown[at - 1] ?? 0))
+
+export const inSlideOrder = (project: VideoProject): VideoProject =>
+  project.shots
+    .toSorted((a, b) => a.slideIndex - b.slideIndex)
+    .reduce((film, { id }, place) => moveShot(film, id, place), project)
+
 const shotAround = (project: VideoProject, timeMs: number): PlacedShot | undefined =>
   shotLayout(project).find(({ startMs, endMs }) => startMs < timeMs && timeMs < endMs)
 

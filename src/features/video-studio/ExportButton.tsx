@@ -1,0 +1,141 @@
+import { type JSX, useEffect, useRef, useState } from 'react'
+import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { beginPageWork } from '../../clients/page-work.ts'
+import { INTERRUPTED, runExport, wasCancelled } from '../../clients/video-exporter.ts'
+import { Button } from '../../kit/Button.tsx'
+import { Popover } from '../../kit/floating/Popover.tsx'
+import { showToast } from '../../kit/toast-stack.ts'
+import { messageOf } from '../../models/core/app-error.ts'
+import type { VideoProject } from '../../models/video/video-project.ts'
+import type { SlideLook } from '../../render/video/slide-assets.ts'
+import { ExportPanel, type ExportRun } from './ExportPanel.tsx'
+
+/** Whose export ends with this page. */
+const KEY = 'radarez:video-export'
+
+/** Whoever has loaded the page anew during an export may count on the video. */
+export function tellOfLostExport(draftId: string | null): void {
+  if (!draftId || sessionStorage.getItem(KEY) !== draftId) return
+  sessionStorage.removeItem(KEY)
+  showToast({ message: INTERRUPTED, tone: 'warn' })
+}
+
+/** The last film of each slideshow. Whoever left the studio without it finds it there. */
+const finished = new Map<string | null, ExportRun>()
+
+/** Makes the video, and hands it over. */
+export function ExportButton({
+  reason,
+  draftId,
+  project,
+  look,
+  isMusicReady,
+  onChange,
+}: {
+  /** Why no video can be made now; empty when one can. */
+  reason: string
+  draftId: string | null
+  project: VideoProject
+  look: SlideLook
+  isMusicReady: boolean
+  onChange: (project: VideoProject) => void
+}): JSX.Element {
+  const { t } = useLocale()
+  const anchor = useRef<HTMLButtonElement>(null)
+  const [isOpen, setIsOpen] = useState(false)
+  const [run, setRun] = useState<ExportRun>(() => finished.get(draftId) ?? { phase: 'idle' })
+  const mark = useRef({ isCancelled: false, isOver: true })
+  const cancel = () => {
+    mark.current.isCancelled = true
+  }
+  useEffect(
+    () => () => {
+      const { isCancelled, isOver } = mark.current
+      // Whoever leaves the studio may count on the video.
+      if (!isCancelled && !isOver) showToast({ message: INTERRUPTED, tone: 'warn' })
+      mark.current.isCancelled = true
+    },
+    [],
+  )
+
+  const start = async () => {
+    const own = { isCancelled: false, isOver: false }
+    mark.current = own
+    setRun({ phase: 'running', progress: { phase: 'slides', completed: 0, total: 1 } })
+    try {
+      const result = await runExport({
+        ...look,
+        project,
+        isCancelled: () => own.isCancelled,
+        onProgress: (progress) => own.isCancelled || setRun({ phase: 'running', progress }),
+      })
+      if (!own.isCancelled) {
+        const done: ExportRun = { phase: 'done', result, exported: { project, slides: look.slides } }
+        finished.set(draftId, done)
+        setRun(done)
+      }
+    } catch (error) {
+      if (!own.isCancelled && !wasCancelled(error)) setRun({ phase: 'error', message: messageOf(error) })
+    }
+    own.isOver = true
+  }
+  const isRunning = run.phase === 'running'
+  useEffect(() => {
+    if (!isRunning) return
+    sessionStorage.setItem(KEY, draftId ?? '')
+    const end = beginPageWork()
+    return () => {
+      sessionStorage.removeItem(KEY)
+      end()
+    }
+  }, [isRunning, draftId])
+  return (
+    <>
+      <Button
+        ref={anchor}
+        look={isOpen ? 'neutral' : 'primary'}
+        disabled={reason !== ''}
+        title={reason ? t(reason) : undefined}
+        aria-haspopup="dialog"
+        aria-expanded={isOpen}
+        onClick={() => {
+          // By now, it may be settled.
+          if (!isOpen && run.phase === 'error') setRun({ phase: 'idle' })
+          setIsOpen(!isOpen || isRunning)
+        }}
+      >
+        {t('Video exportieren')}
+      </Button>
+      <Popover
+        open={isOpen}
+        anchor={anchor}
+        side="bottom"
+        align="end"
+        offset={10}
+        width={300}
+        label={t('Exportieren')}
+        sheetOnPhone
+        sheetTitle={t('Exportieren')}
+        closeOnOutside={!isRunning}
+        onClose={() => !isRunning && setIsOpen(false)}
+      >
+        <ExportPanel
+          run={run}
+          project={project}
+          slides={look.slides}
+          isMusicReady={isMusicReady}
+          onChange={onChange}
+          onStart={() => void start()}
+          onCancel={() => {
+            cancel()
+            setRun({ phase: 'idle' })
+          }}
+          onLost={(error) => {
+            finished.delete(draftId)
+            setRun({ phase: 'error', message: messageOf(error) })
+          }}
+        />
+      </Popover>
+    </>
+  )
+}
