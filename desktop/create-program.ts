@@ -1,3 +1,4 @@
+import { statfsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { app, dialog, type MessageBoxOptions, powerSaveBlocker, shell } from 'electron'
@@ -36,10 +37,26 @@ export function createProgram(options: ProgramOptions): Program {
     keychainHelper,
     parts,
     service: createService({ ...options, toolsDir, keychainHelper }),
-    editor: createEditorGuard({ showDialog, isPublishing: () => isPublishing(parts) }),
+    editor: createEditorGuard({
+      showDialog,
+      isPublishing: () => isPublishing(parts),
+      isDiskFull: () => isDiskFull(app.getPath('userData')),
+    }),
     powerBlock: createPowerBlock(powerSaveBlocker),
     openExternal: (address) => shell.openExternal(address),
     showDialog,
+  }
+}
+
+/** Below this, a browser's storage takes nothing any more, and says nothing of it. */
+const LEAST_ROOM = 1_000_000
+
+function isDiskFull(folder: string): boolean {
+  try {
+    const { bavail, bsize } = statfsSync(folder)
+    return bavail * bsize < LEAST_ROOM
+  } catch {
+    return false
   }
 }
 

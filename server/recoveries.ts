@@ -20,7 +20,7 @@ interface Recovery {
 /** What an earlier run left half done, put right before the first request is answered. */
 export function startUpRepairs(
   { libraryAge, store, now }: ServiceCore,
-  { creation, mobile, planning, publishing, research, stickers }: Domains,
+  { creation, mobile, planning, publishing, research, stickers, youtube }: Domains,
 ): Recovery[] {
   return [
     // Before anything is stored with a post: its note would then say what the older copy does.
@@ -37,6 +37,7 @@ export function startUpRepairs(
       },
     },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },
+    { failure: 'Damaged list of YouTube channels kept:', run: youtube.setAsideDamaged },
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
     { failure: 'Interrupted channel posts left as they are:', run: publishing.recoverChannelPosts },
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },

@@ -1,4 +1,4 @@
-import { readFile } from 'node:fs/promises'
+import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WebContentsView } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -135,43 +135,60 @@ function dyingShell(lastMoment: number) {
   return { publisher, ended: Promise.race([idle.then(() => 'finished'), died.promise.then(() => 'died')]) }
 }
 
-test('killed at any moment and started again, nothing is sent twice and nothing stays open', async () => {
-  for (let moment = 1; ; moment++) {
-    const publication = await room.publisher.prepare(await aReviewedRequest())
-    const first = dyingShell(moment)
-    publish(first.publisher, publication).catch(() => {})
-    const ending = await first.ended
-    const sent = [...clicks]
-    if (ending === 'finished') break
-
-    room.restart()
-    const { publisher, idle } = startShell()
-    await vi.waitFor(async () => expect(await outbox()).toBe('[]'))
-    const { id, fingerprint } = stored() ?? {}
-    expect(stored()?.status, `after moment ${moment}`).not.toBe('publishing')
-    for (const platform of sent) {
-      expect(stored()?.channels[platform as 'tiktok']?.status).toMatch(/^(?:published|uncertain)$/)
-    }
-    if (statuses().some((status) => status === 'blocked' || status === 'ready')) {
-      const resume = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume }
-      const isReady = stored()?.status === 'ready'
-      const resumed = isReady ? stored() : room.publisher.desktopResume(String(id), resume)
-      // Refused where the intent to send was written down, although the click may never have come.
-      await publish(publisher, resumed as Reviewed).then(
-        () => idle,
-        () => {},
-      )
-    }
-    expect(clicks.toSorted(), `sent after moment ${moment}`).toEqual([...new Set(clicks)].toSorted())
-    expect(stored()?.status).not.toBe('publishing')
-    expect(await outbox()).toBe('[]')
-
-    await room.close()
-    room = await openPublishingRoom()
-    clicks.length = 0
+/** A failing disk has ruined what the shell wrote down. The next start refuses everybody, and the one after it goes on. */
+async function ruinNotes(): Promise<void> {
+  for (const name of ['outbox', 'attempts']) {
+    await writeFile(join(room.data, `native-publication-${name}.json`), '[{"id":"pu')
   }
-  expect(clicks).toHaveLength(2)
-}, 60_000)
+  const { publisher } = startShell()
+  await expect(publish(publisher, { id: 'any' })).rejects.toMatchObject({ code: 'notes-damaged' })
+}
+
+test.each([
+  { found: 'its notes', ruin: async () => {} },
+  { found: 'ruined notes', ruin: ruinNotes },
+])(
+  'killed at any moment and started again with $found, it sends nothing twice and leaves nothing open',
+  async ({ ruin }) => {
+    for (let moment = 1; ; moment++) {
+      const publication = await room.publisher.prepare(await aReviewedRequest())
+      const first = dyingShell(moment)
+      publish(first.publisher, publication).catch(() => {})
+      const ending = await first.ended
+      const sent = [...clicks]
+      if (ending === 'finished') break
+
+      room.restart()
+      await ruin()
+      const { publisher, idle } = startShell()
+      await vi.waitFor(async () => expect(await outbox()).toBe('[]'))
+      const { id, fingerprint } = stored() ?? {}
+      expect(stored()?.status, `after moment ${moment}`).not.toBe('publishing')
+      for (const platform of sent) {
+        expect(stored()?.channels[platform as 'tiktok']?.status).toMatch(/^(?:published|uncertain)$/)
+      }
+      if (statuses().some((status) => status === 'blocked' || status === 'ready')) {
+        const resume = { workspaceId: 'main', fingerprint, confirm: CONFIRMATIONS.resume }
+        const isReady = stored()?.status === 'ready'
+        const resumed = isReady ? stored() : room.publisher.desktopResume(String(id), resume)
+        // Refused where the intent to send was written down, although the click may never have come.
+        await publish(publisher, resumed as Reviewed).then(
+          () => idle,
+          () => {},
+        )
+      }
+      expect(clicks.toSorted(), `sent after moment ${moment}`).toEqual([...new Set(clicks)].toSorted())
+      expect(stored()?.status).not.toBe('publishing')
+      expect(await outbox()).toBe('[]')
+
+      await room.close()
+      room = await openPublishingRoom()
+      clicks.length = 0
+    }
+    expect(clicks).toHaveLength(2)
+  },
+  60_000,
+)
 
 test.runIf(canMount)('a disk that refuses right before the click leaves nothing unclear', async () => {
   const run: RunChannel = (channel) =>

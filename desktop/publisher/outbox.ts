@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
-import { messageOf } from '../../src/models/core/app-error.ts'
-import type { ProgressEvent, ProgressStatus } from '../../src/models/publishing/desktop-run.ts'
-import { readJson, saveJsonDurably } from '../files/saved-json.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import {
+  NOTES_DAMAGED,
+  type ProgressEvent,
+  type ProgressStatus,
+} from '../../src/models/publishing/desktop-run.ts'
+import { readJson, saveJsonDurably, setAside } from '../files/saved-json.ts'
 import { type AskService, RefusedRequest } from './run-requests.ts'
 
 interface OutboxEvent {
@@ -17,10 +21,16 @@ export interface DurableList<Item> {
   replace(items: Item[]): Promise<void>
 }
 
-/** Fails when the file is damaged: what it held must not be taken for nothing. */
+/**
+ * Fails when the file is damaged: what it held must not be taken for nothing while a post may be on its way. The next
+ * start does without it, since the service then calls unclear whatever may have been sent.
+ */
 export async function openDurableList<Item>(file: string, name: string): Promise<DurableList<Item>> {
-  const stored = (await readJson(file)) ?? []
-  if (!Array.isArray(stored)) throw new Error(`Ungültiger gespeicherter ${name}.`)
+  const stored = await readList(file, name).catch(async (error) => {
+    if (!(error instanceof SyntaxError)) throw error
+    await setAside(file)
+    throw new AppError(error.message, { code: NOTES_DAMAGED, cause: error })
+  })
   let lastSave: Promise<unknown> = Promise.resolve()
   const list = {
     items: stored as readonly Item[],
@@ -33,6 +43,12 @@ export async function openDurableList<Item>(file: string, name: string): Promise
     },
   }
   return list
+}
+
+async function readList(file: string, name: string): Promise<unknown[]> {
+  const stored = (await readJson(file)) ?? []
+  if (!Array.isArray(stored)) throw new SyntaxError(`Ungültiger gespeicherter ${name}.`)
+  return stored
 }
 
 interface OutboxOptions {

@@ -38,6 +38,25 @@ test('whoever closes in the middle of a sentence isn’t asked about words that 
   expect(showDialog).not.toHaveBeenCalled()
 })
 
+test.each([
+  { disk: 'full', isDiskFull: () => true, asked: 1 },
+  { disk: 'free', isDiskFull: () => false, asked: 0 },
+])(
+  'a typed idea is asked about $asked times when the program ends on a $disk disk, never at a reload',
+  async ({ isDiskFull, asked }) => {
+    const showDialog = vi.fn(async () => 1)
+    const guard = createEditorGuard({ showDialog, isPublishing: () => false, isDiskFull })
+    guard.setState({ dirty: false, busy: false, idea: true })
+    expect(await guard.confirmDiscard('reload')).toBe(true)
+    expect(showDialog).not.toHaveBeenCalled()
+    expect(await guard.confirmDiscard('close')).toBe(true)
+    expect(showDialog).toHaveBeenCalledTimes(asked)
+    const request = aRequest()
+    guard.guard(request, () => {})
+    expect(request.preventDefault).not.toHaveBeenCalled()
+  },
+)
+
 test('work that began while the question stood there is not lost to the answer', async () => {
   const guard = createEditorGuard({
     async showDialog() {

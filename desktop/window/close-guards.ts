@@ -11,6 +11,7 @@ type ShowDialog = (options: MessageBoxOptions) => Promise<number>
 interface EditorGuardOptions {
   showDialog: ShowDialog
   isPublishing(): boolean
+  isDiskFull?(): boolean
 }
 
 export interface EditorGuard {
@@ -34,7 +35,11 @@ export interface EditorGuard {
 /** The interface saves what was typed within a second. Nobody has to decide about words that are safe by then. */
 const SAVING_MS = 1500
 
-export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptions): EditorGuard {
+export function createEditorGuard({
+  showDialog,
+  isPublishing,
+  isDiskFull = () => false,
+}: EditorGuardOptions): EditorGuard {
   const clean: EditorState = { dirty: false, busy: false }
   let state = clean
   let isAsking = false
@@ -47,7 +52,9 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
   const isBusyElsewhere = () => state.elsewhere === true && !isStranded
   const isSending = () => Boolean(state.sends?.length) && !isStranded
   const isClean = () => !state.dirty && !state.busy
-  const isFree = (action: 'close' | 'reload') => isClean() && !(action === 'close' && isBusyElsewhere())
+  const losesIdea = () => state.idea === true && isDiskFull()
+  const isFree = (action: 'close' | 'reload') =>
+    isClean() && !(action === 'close' && (isBusyElsewhere() || losesIdea()))
 
   function saved(): Promise<void> {
     if (!state.dirty || isStranded) return Promise.resolve()
@@ -71,7 +78,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     const answer = await showDialog(unsavedWarning(action))
     // Much can have happened while the question stood there.
     if (answer !== 1 || isBusy() || isPublishing() || (action === 'close' && isSending())) return false
-    state = { ...state, ...clean }
+    state = { ...state, ...clean, idea: undefined }
     return true
   }
 
@@ -107,7 +114,7 @@ export function createEditorGuard({ showDialog, isPublishing }: EditorGuardOptio
     },
     confirmDiscard,
     guard(event, repeat) {
-      if (isPublishing() || isSending() || (isClean() && !isBusyElsewhere())) return
+      if (isPublishing() || isSending() || isFree('close')) return
       event.preventDefault()
       confirmDiscard('close').then(
         (allowed) => {

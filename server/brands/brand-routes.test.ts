@@ -97,9 +97,11 @@ test('an exported library can be taken in by another brand, whole or not at all'
   }
 
   expect((await take({ drafts: [] })).status).toBe(400)
-  expect(
-    (await take({ accounts: [{ handle: 'new' }], posts: [{ url: 'https://evil.example' }] })).status,
-  ).toBe(400)
+  const damaged = {
+    accounts: [{ handle: 'new' }],
+    posts: [library.posts[0], { url: 'https://evil.example' }],
+  }
+  expect(await take(damaged)).toMatchObject({ status: 400, body: { refused: { list: 'posts', index: 1 } } })
   const { accounts } = (await service.request('/api/export')).body
   expect(accounts).not.toContainEqual(expect.objectContaining({ handle: 'new' }))
 })

@@ -1,4 +1,4 @@
-import { AppError } from '../../src/models/core/app-error.ts'
+import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import {
@@ -13,6 +13,8 @@ import type { DocumentStore } from '../core/document-store.ts'
 const maxAccounts = 500
 const maxPosts = 1000
 
+type Normalize<Taken> = (entry: JsonRecord, options: { now: () => string }) => Taken
+
 interface ImportOptions {
   workspaceId: string
   now: () => string
@@ -24,9 +26,21 @@ export function importLibrary(
   input: JsonRecord,
   { workspaceId, now }: ImportOptions,
 ): { accounts: number; posts: number } {
-  const seenAt = (entry: JsonRecord) => ({ now: () => observationTime(entry, now()) })
-  const accounts = entries(input.accounts, maxAccounts).map((entry) => normalizeAccount(entry, seenAt(entry)))
-  const posts = entries(input.posts, maxPosts).map((entry) => normalizePost(entry, seenAt(entry)))
+  function taken<Taken>(list: 'accounts' | 'posts', limit: number, normalize: Normalize<Taken>): Taken[] {
+    return listOf(input[list])
+      .slice(0, limit)
+      .map((value, index) => {
+        const entry = recordOf(value)
+        try {
+          return normalize(entry, { now: () => observationTime(entry, now()) })
+        } catch (cause) {
+          // Among thousands, nobody would find it.
+          throw new AppError(messageOf(cause), { cause, details: { refused: { list, index } } })
+        }
+      })
+  }
+  const accounts = taken('accounts', maxAccounts, normalizeAccount)
+  const posts = taken('posts', maxPosts, normalizePost)
   if (accounts.length + posts.length === 0) {
     throw new AppError('Keine Konten oder Beiträge in der Datei.')
   }
@@ -54,8 +68,4 @@ function observationTime({ observedAt }: JsonRecord, now: string): string {
 
 function isNewer(stored: { observedAt?: string }, taken: { observedAt: string }): boolean {
   return Date.parse(textForm(stored.observedAt)) > Date.parse(taken.observedAt)
-}
-
-function entries(value: unknown, limit: number): JsonRecord[] {
-  return listOf(value).slice(0, limit).map(recordOf)
 }

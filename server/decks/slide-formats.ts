@@ -55,7 +55,9 @@ export function createSlideFormats({ store, now }: SlideFormatsOptions): SlideFo
     const id = `sf-${newIdFor(input)}`
     // Asked for once more, because the answer was lost.
     if (store.get('slide-format', id)) return owned(id, workspaceId)
-    if (formatsOf(workspaceId).length >= MAX_FORMATS) throw new AppError('Zu viele Formate.')
+    if (formatsOf(workspaceId).length >= MAX_FORMATS) {
+      throw new AppError('Zu viele Formate.', { code: 'too-many-formats' })
+    }
     const createdAt = now()
     return store.put('slide-format', { id, workspaceId, ...content, createdAt, updatedAt: createdAt })
   }

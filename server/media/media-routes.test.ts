@@ -72,6 +72,8 @@ test('a picture that was ruined on the way to a new computer comes back from its
   await earlier.stop()
   await rename(before, after)
   await writeFile(after + url, '')
+  // Whoever looks into a folder on a Mac leaves this there.
+  await writeFile(join(after, 'cache', 'media', '.DS_Store'), '')
   const moved = await startService({ data: after })
   const shown = await fetch(moved.url + url)
   expect(Buffer.from(await shown.arrayBuffer()).equals(bytes)).toBe(true)

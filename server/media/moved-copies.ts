@@ -9,9 +9,10 @@ import { dirname, join } from 'node:path'
 export async function takeCopiesAlong(folder: string): Promise<void> {
   if (existsSync(folder)) return
   const all = dirname(folder)
-  const names = await readdir(all).catch(() => [])
+  const entries = await readdir(all, { withFileTypes: true }).catch(() => [])
+  const folders = entries.filter((entry) => entry.isDirectory())
   const earlier = await Promise.all(
-    names.map(async (name) => ({ name, at: (await stat(join(all, name))).mtimeMs })),
+    folders.map(async ({ name }) => ({ name, at: (await stat(join(all, name))).mtimeMs })),
   )
   const [latest] = earlier.sort((a, b) => b.at - a.at)
   // Without them, every picture gets a new copy when it is read.

@@ -90,6 +90,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
       inTurn(() => startWaitingShort(parts, publicationId, input)),
     recreateDeleted: (publicationId: string, input: JsonRecord) =>
       inTurn(() => recreateDeletedShort(parts, publicationId, input)),
+    setAsideDamaged: accounts.setAsideDamaged,
     recover: workflow.recover,
     routes: [
       createYoutubeRoutes({

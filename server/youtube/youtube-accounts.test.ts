@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
@@ -50,10 +50,17 @@ test('the channel of an early installation belongs to its first brand', async ()
   expect(JSON.parse(await readFile(file, 'utf8')).accounts[0].workspaceIds).toEqual(['main', 'tee'])
 })
 
-test('a damaged file is left as it is', async () => {
+test('a damaged file is left as it is until the next start, which keeps it beside the new one', async () => {
   const file = join(data, 'youtube-accounts.json')
   await writeFile(file, '{"accounts": [')
   const accounts = createYoutubeAccounts({ data })
   expect(() => accounts.add(kaffee)).toThrow()
   expect(await readFile(file, 'utf8')).toBe('{"accounts": [')
+
+  accounts.setAsideDamaged()
+  accounts.add(kaffee)
+  accounts.setAsideDamaged()
+  expect(accounts.list().accounts).toMatchObject([kaffee])
+  const [damaged = ''] = (await readdir(data)).filter((name) => name.includes('unreadable'))
+  expect(await readFile(join(data, damaged), 'utf8')).toBe('{"accounts": [')
 })

@@ -1,8 +1,11 @@
 import type { DesktopBridge } from '../models/bridge/desktop-bridge.ts'
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
-import { IS_PUBLISHING } from '../models/publishing/desktop-run.ts'
+import { IS_PUBLISHING, NOTES_DAMAGED } from '../models/publishing/desktop-run.ts'
 import { ANOTHER_IS_SENT } from '../models/publishing/publication-issues.ts'
+
+const OPEN_AGAIN =
+  'Nichts gesendet: Die Notizen über deine letzten Beiträge sind beschädigt. Beende Radarez und öffne es wieder, dann kannst du den Beitrag senden.'
 
 type Answer = Awaited<ReturnType<DesktopBridge['publishPublication']>>
 export type PublishNative = (request: JsonRecord) => Promise<Answer>
@@ -14,6 +17,8 @@ export async function startPublication(
 ): Promise<Exclude<Answer, { status: 'refused' }>> {
   const answer = await publish(request)
   if (answer?.status !== 'refused') return answer
-  const message = answer.error === IS_PUBLISHING ? ANOTHER_IS_SENT : answer.error
-  throw new AppError(message, { code: answer.code ?? undefined })
+  const { code, error } = answer
+  const isDamaged = code === NOTES_DAMAGED
+  const message = isDamaged ? OPEN_AGAIN : error === IS_PUBLISHING ? ANOTHER_IS_SENT : error
+  throw new AppError(message, { code: code ?? undefined })
 }

@@ -112,6 +112,7 @@ export default {
   'Gib dem Format einen Namen.': 'Give the format a name.',
   'Format nicht gefunden.': 'Format not found.',
   'Zu viele Formate.': 'Too many formats.',
+  'Du hast schon {n} eigene Vorlagen, mehr gehen nicht. Lösche unter „Vorlagen“ eine, die du nicht mehr brauchst.': 'You already have {n} templates of your own, which is the most there can be. Delete one under “Templates” that you no longer need.',
   // Image collections
   'Bildsammlungen': 'Image collections',
   'Bildsammlung': 'Image collection',

@@ -10,6 +10,7 @@ import { type ArchiveEntries, zipArchive } from '../../clients/zip-archive.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -143,9 +144,10 @@ async function importInParts(data: JsonRecord, workspaceId: string) {
   do {
     const part = { accounts: nextPart(accounts, 500), posts: nextPart(posts, 1000) }
     const taken = await apiRequest<typeof counts>('import', part, { workspaceId }).catch((cause) => {
-      if (counts.accounts + counts.posts === 0) throw cause
+      const named = withEntryNamed(cause, part, counts)
+      if (counts.accounts + counts.posts === 0) throw named
       throw new AppError(
-        `${counts.accounts} Konten und ${counts.posts} Beiträge sind importiert, der Rest nicht: ${messageOf(cause)}`,
+        `${counts.accounts} Konten und ${counts.posts} Beiträge sind importiert, der Rest nicht: ${messageOf(named)}`,
         { cause },
       )
     })
@@ -153,6 +155,21 @@ async function importInParts(data: JsonRecord, workspaceId: string) {
     counts.posts += taken.posts
   } while (accounts.length + posts.length > 0)
   return counts
+}
+
+type Counts = Record<'accounts' | 'posts', number>
+
+/** Says which entry the service has refused, as its person finds it in their file. */
+function withEntryNamed(cause: unknown, part: Record<keyof Counts, unknown[]>, before: Counts): unknown {
+  const { list, index } = recordOf(cause instanceof AppError && cause.details.refused)
+  if ((list !== 'accounts' && list !== 'posts') || typeof index !== 'number') return cause
+  const { handle, url } = recordOf(part[list][index])
+  const place = before[list] + index + 1
+  const message =
+    list === 'accounts'
+      ? `Konto ${place} („${textForm(handle).slice(0, 80)}“): ${messageOf(cause)}`
+      : `Beitrag ${place} („${textForm(url).slice(0, 80)}“): ${messageOf(cause)}`
+  return new AppError(message, { cause })
 }
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']

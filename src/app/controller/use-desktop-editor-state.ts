@@ -20,6 +20,7 @@ export function useDesktopEditorState(app: AppController): void {
       const { creates, sends } = lastNews()
       const state = {
         ...editorState(app),
+        ...(isBriefStarted(app.get().draft) && { idea: true }),
         ...(creates === true && !creationRuns(app) && { elsewhere: true }),
         ...(Array.isArray(sends) && sends.length > 0 && { sends }),
         brand: activeWorkspaceId(),

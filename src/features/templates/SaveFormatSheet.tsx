@@ -11,8 +11,8 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Switch } from '../../kit/Switch.tsx'
 import { TextField } from '../../kit/TextField.tsx'
 import { useIsShown, useProblem } from '../../kit/use-problem.ts'
-import { messageOf } from '../../models/core/app-error.ts'
-import type { SlideFormat } from '../../models/decks/slide-format.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { MAX_FORMATS, type SlideFormat } from '../../models/decks/slide-format.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
@@ -21,6 +21,8 @@ import { saveFormatFromDraft, saveFormatFromStarter } from './formats-client.ts'
 
 /** Drawn at once; those below follow when one gets there. */
 const DRAWN_TOGETHER = 60
+const FULL =
+  'Du hast schon {n} eigene Vorlagen, mehr gehen nicht. Lösche unter „Vorlagen“ eine, die du nicht mehr brauchst.'
 
 interface SaveFormatSheetProps {
   drafts: readonly DraftCard[]
@@ -71,7 +73,8 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
           : await saveFormatFromStarter(picked.id, { ...format, language: locale })
       if (isShown.current) onSaved(saved)
     } catch (error) {
-      setProblem(t(messageOf(error)))
+      const isFull = error instanceof AppError && error.code === 'too-many-formats'
+      setProblem(isFull ? t(FULL, { n: MAX_FORMATS }) : t(messageOf(error)))
       setBusy(false)
     }
   }

@@ -126,6 +126,8 @@ export default {
   'Bild {v0} hat keinen gültigen Bildtyp.': "Image {v0} isn't a valid image type.",
   '{v0} Bilder gesichert, {v1} nicht verfügbar. URLs neu erfassen.': '{v0} images backed up, {v1} unavailable. Recapture the URLs.',
   '{v0} Bilder gesichert, {v1} nicht verfügbar. Erfasse die URLs neu.': '{v0} images backed up, {v1} unavailable. Recapture the URLs.',
+  'Konto {v0} („{v1}“): {v2}': 'Account {v0} (“{v1}”): {v2}',
+  'Beitrag {v0} („{v1}“): {v2}': 'Post {v0} (“{v1}”): {v2}',
   '{v0} Konten und {v1} Beiträge sind importiert, der Rest nicht: {v2}': '{v0} accounts and {v1} posts are imported, the rest is not: {v2}',
   '{n} Bilder lokal gesichert.': 'Saved {n} images locally.',
   // Uploading an image into a slide

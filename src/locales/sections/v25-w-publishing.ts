@@ -71,6 +71,7 @@ export default {
   'Slide {v0} von {v1} wird vorbereitet …': 'Preparing slide {v0} of {v1}…',
   '{v0} werden beim Server geprüft …': 'Checking {v0} on the server…',
   'Video-Projekt wird für die Veröffentlichung vorbereitet …': 'Preparing the video project for publishing…',
+  'Nichts gesendet: Die Notizen über deine letzten Beiträge sind beschädigt. Beende Radarez und öffne es wieder, dann kannst du den Beitrag senden.': 'Nothing was sent: the notes about your last posts are damaged. Quit Radarez and open it again, then you can send the post.',
   'Starte Radarez nach dem Update neu.': 'Restart Radarez after the update.',
   'Diese ältere Vorschau kann noch nicht direkt veröffentlichen. Geh zurück zur Bearbeitung und bereite sie neu vor.': "This older preview can't publish directly yet. Go back to editing and prepare it again.",
   // Outcome of preparing a post in the app browser

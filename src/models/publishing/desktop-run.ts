@@ -9,6 +9,9 @@ import type { AccountTarget, PostVerification } from './publication-types.ts'
 /** So the desktop program refuses whoever sends a second post meanwhile. German. */
 export const IS_PUBLISHING = 'Eine native Veröffentlichung läuft bereits.'
 
+/** Code of the refusal while what the desktop program wrote down of its last posts can't be read. */
+export const NOTES_DAMAGED = 'notes-damaged'
+
 /**
  * Answer of `desktop-start`. A claimed channel whose final click may have happened in an earlier run is reported as
  * `uncertain` with this token and not sent: left alone, it could neither be sent nor checked.
