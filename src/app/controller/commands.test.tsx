@@ -645,6 +645,28 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   expect(Object.keys(stored)).toHaveLength(3)
 })
 
+test('whoever comes back to a brand while its texts are written waits for them, and pays for no others', async () => {
+  storeDrafts(aDraft('earlier', ['Earlier']))
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const begin = () => {
+    ends.push(careForOpenDraft(app))
+    changeDraft(app, app.get().draft.editor, { topic: 'Bird calls', briefTouched: true, step: 'brief' })
+  }
+  begin()
+  const made = app.commands.generate({ ai: false, slideCount: 2 })
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [], vault: [], jobs: [] } as unknown as BrandState })
+  begin()
+  const taken = app.commands.takeUpWriting()
+  await vi.waitFor(() => expect(app.get().draft.studioBusy).toBe(true))
+  expect(await app.commands.generate({ ai: false, slideCount: 2 })).toBe(false)
+  texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
+  await Promise.all([made, taken])
+  expect(app.get().draft).toMatchObject({ studioBusy: false, slides: [{ title: 'One' }, { title: 'Two' }] })
+  expect(bodiesOf('studio/generate')).toHaveLength(1)
+})
+
 test('another idea that is typed while the texts are written waits for the next slideshow', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise
