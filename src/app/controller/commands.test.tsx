@@ -505,13 +505,23 @@ test('a slideshow with a template goes on when its brief is left, and ends where
   expect(stopped?.aborted).toBe(true)
 })
 
-test('first texts of an idea that was left are not wanted any more', async () => {
+test('first texts that arrive after another slideshow was begun are saved as one of their own', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  service['studio/generate'] = () => texts.promise
   await app.commands.createPost('Three soups for cold days')
-  service['studio/generate'] = () => new Promise(() => {})
-  void app.commands.generate({ ai: false })
-  const { rewrite } = app.get().draft.editor
-  app.commands.loadDraft(aDraft('d2', ['Other']))
-  expect((rewrite as AbortController).signal.aborted).toBe(true)
+  const made = app.commands.generate({ ai: false, slideCount: 2 })
+  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(1))
+  await app.commands.createPost('Bird calls')
+  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+  expect(await made).toBe(false)
+  const [, soups] = Object.values(stored)
+  expect(soups).toMatchObject({ idea: 'Three soups for cold days', slides: [{ title: 'Soups' }, {}] })
+  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', slides: [] })
+  // Nobody makes it a second time.
+  changeDraft(app, app.get().draft.editor, { topic: '', briefTouched: false })
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
 })
 
 const lateAnswers = [

@@ -10,7 +10,6 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
-import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
 import { changeDraft, draftPayload, isBriefStarted } from '../open-draft/open-draft.ts'
@@ -19,13 +18,9 @@ import type { AppController, TextCommands } from './app-types.ts'
 
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
 
-/** Leaving the brief ends its texts, but no slideshow that the service saves. */
-const applying = new WeakMap<EditorContext, AbortController>()
-
 interface Writing {
   brand: string
   topic: string
-  editor: EditorContext
   handle: AbortController
   ended: Promise<void>
 }
@@ -43,7 +38,7 @@ export function createTextCommands(app: AppController): TextCommands {
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
     const handle = new AbortController()
     const { promise: ended, resolve: end } = Promise.withResolvers<void>()
-    const writing = { brand: app.workspace.id, topic, editor, handle, ended }
+    const writing = { brand: app.workspace.id, topic, handle, ended }
     if (slides.length === 0) writings.add(writing)
     editor.rewrite = handle
     app.update({ error: '' })
@@ -67,11 +62,9 @@ export function createTextCommands(app: AppController): TextCommands {
   }
 
   /** What was begun before the brand was left is made, and paid for, once. */
-  async function waitFor({ editor: begun, handle, ended }: Writing): Promise<void> {
+  async function waitFor({ handle, ended }: Writing): Promise<void> {
     const { editor } = app.get().draft
     editor.rewrite = handle
-    const stop = applying.get(begun)
-    if (stop) applying.set(editor, stop)
     changeDraft(app, editor, { studioBusy: true })
     await ended
     editor.rewrite = null
@@ -86,12 +79,8 @@ export function createTextCommands(app: AppController): TextCommands {
     return textWriter(app, state)
   }
 
-  async function applyTemplate(left?: JsonRecord): Promise<boolean> {
-    const { editor } = app.get().draft
-    const handle = new AbortController()
-    applying.set(editor, handle)
-    return inEditor(async () => (await writer()).applyTemplate(handle.signal, left))
-  }
+  const applyTemplate = (left?: JsonRecord) =>
+    inEditor(async (signal) => (await writer()).applyTemplate(signal, left))
 
   return {
     async generate({ ai = app.get().draft.ai, variants = 1, slideCount } = {}) {
@@ -142,7 +131,6 @@ export function createTextCommands(app: AppController): TextCommands {
     stopWriting() {
       const { editor } = app.get().draft
       editor.rewrite?.abort()
-      applying.get(editor)?.abort()
     },
 
     async useTemplate(reference, mode = 'create') {
