@@ -505,13 +505,23 @@ test('a slideshow with a template goes on when its brief is left, and ends where
   expect(stopped?.aborted).toBe(true)
 })
 
-test('first texts of an idea that was left are not wanted any more', async () => {
+test('first texts that arrive after another slideshow was begun are saved as one of their own', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  service['studio/generate'] = () => texts.promise
   await app.commands.createPost('Three soups for cold days')
-  service['studio/generate'] = () => new Promise(() => {})
-  void app.commands.generate({ ai: false })
-  const { rewrite } = app.get().draft.editor
-  app.commands.loadDraft(aDraft('d2', ['Other']))
-  expect((rewrite as AbortController).signal.aborted).toBe(true)
+  const made = app.commands.generate({ ai: false, slideCount: 2 })
+  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(1))
+  await app.commands.createPost('Bird calls')
+  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+  expect(await made).toBe(false)
+  const [, soups] = Object.values(stored)
+  expect(soups).toMatchObject({ idea: 'Three soups for cold days', slides: [{ title: 'Soups' }, {}] })
+  expect(app.get().draft).toMatchObject({ topic: 'Bird calls', slides: [] })
+  // Nobody makes it a second time.
+  changeDraft(app, app.get().draft.editor, { topic: '', briefTouched: false })
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
 })
 
 const lateAnswers = [
@@ -643,6 +653,28 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   await again
   expect(app.get().draft).toMatchObject({ step: 'design', slides: [{ title: 'One' }, {}, {}] })
   expect(Object.keys(stored)).toHaveLength(3)
+})
+
+test('whoever comes back to a brand while its texts are written waits for them, and pays for no others', async () => {
+  storeDrafts(aDraft('earlier', ['Earlier']))
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const begin = () => {
+    ends.push(careForOpenDraft(app))
+    changeDraft(app, app.get().draft.editor, { topic: 'Bird calls', briefTouched: true, step: 'brief' })
+  }
+  begin()
+  const made = app.commands.generate({ ai: false, slideCount: 2 })
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.update({ brandState: { drafts: [], vault: [], jobs: [] } as unknown as BrandState })
+  begin()
+  const taken = app.commands.takeUpWriting()
+  await vi.waitFor(() => expect(app.get().draft.studioBusy).toBe(true))
+  expect(await app.commands.generate({ ai: false, slideCount: 2 })).toBe(false)
+  texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
+  await Promise.all([made, taken])
+  expect(app.get().draft).toMatchObject({ studioBusy: false, slides: [{ title: 'One' }, { title: 'Two' }] })
+  expect(bodiesOf('studio/generate')).toHaveLength(1)
 })
 
 test('another idea that is typed while the texts are written waits for the next slideshow', async () => {

@@ -10,44 +10,65 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
-import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { bringHome } from '../open-draft/late-answer.ts'
-import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
+import { bringHome, isInFront } from '../open-draft/late-answer.ts'
+import { changeDraft, draftPayload, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import type { AppController, TextCommands } from './app-types.ts'
 
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
 
+interface Writing {
+  brand: string
+  topic: string
+  handle: AbortController
+  ended: Promise<void>
+}
+
+/** The first texts of ideas. Whoever leaves their brand and comes back meets another controller, and waits there. */
+const writings = new Set<Writing>()
+
 export function createTextCommands(app: AppController): TextCommands {
   const { commands } = app
 
-  /** Leaving the brief ends its texts, but no slideshow that the service saves. */
-  const applying = new WeakMap<EditorContext, AbortController>()
-
   /** Runs the one text generation that an editor may have. */
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
-    const { editor, slides } = app.get().draft
+    const { editor, slides, topic } = app.get().draft
     if (editor.rewrite) return false
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
     const handle = new AbortController()
+    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
+    const writing = { brand: app.workspace.id, topic, handle, ended }
+    if (slides.length === 0) writings.add(writing)
     editor.rewrite = handle
     app.update({ error: '' })
     changeDraft(app, editor, { studioBusy: true })
     try {
       const done = await work(handle.signal)
-      if (done && slides.length === 0) await bringHome(app)
+      if (done && slides.length === 0) await bringHome(app, handle)
       return done
     } catch (error) {
       if (handle.signal.aborted) return false
-      if (app.get().draft.editor === editor) commands.fail(error)
+      if (app.get().draft.editor === editor && isInFront(app)) commands.fail(error)
       // Whoever comes back to it would find the old texts, and no word why.
       else showToast({ name, message: messageOf(error), tone: 'error' })
       return false
     } finally {
       editor.rewrite = null
       changeDraft(app, editor, { studioBusy: false })
+      writings.delete(writing)
+      end()
     }
+  }
+
+  /** What was begun before the brand was left is made, and paid for, once. */
+  async function waitFor({ handle, ended }: Writing): Promise<void> {
+    const { editor } = app.get().draft
+    editor.rewrite = handle
+    changeDraft(app, editor, { studioBusy: true })
+    await ended
+    editor.rewrite = null
+    changeDraft(app, editor, { studioBusy: false })
   }
 
   /** For the slideshow that is open now, also when the writer's file must load first. */
@@ -58,12 +79,8 @@ export function createTextCommands(app: AppController): TextCommands {
     return textWriter(app, state)
   }
 
-  async function applyTemplate(left?: JsonRecord): Promise<boolean> {
-    const { editor } = app.get().draft
-    const handle = new AbortController()
-    applying.set(editor, handle)
-    return inEditor(async () => (await writer()).applyTemplate(handle.signal, left))
-  }
+  const applyTemplate = (left?: JsonRecord) =>
+    inEditor(async (signal) => (await writer()).applyTemplate(signal, left))
 
   return {
     async generate({ ai = app.get().draft.ai, variants = 1, slideCount } = {}) {
@@ -84,6 +101,10 @@ export function createTextCommands(app: AppController): TextCommands {
 
     async takeUpWriting() {
       const { page, draft } = app.get()
+      const writing = [...writings].find(
+        ({ brand, topic }) => brand === app.workspace.id && topic === draft.topic && isBriefStarted(draft),
+      )
+      if (writing) return waitFor(writing)
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)
       const [plan] = wishesLeftAlone<PlanWish>('storyboards')
@@ -110,7 +131,6 @@ export function createTextCommands(app: AppController): TextCommands {
     stopWriting() {
       const { editor } = app.get().draft
       editor.rewrite?.abort()
-      applying.get(editor)?.abort()
     },
 
     async useTemplate(reference, mode = 'create') {

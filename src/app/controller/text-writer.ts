@@ -1,6 +1,6 @@
 import { askOnce } from '../../clients/ask-once.ts'
-import { keepIdea } from '../../clients/kept-idea.ts'
-import { lastingFetch } from '../../clients/workspace-scope.ts'
+import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
+import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
@@ -18,7 +18,7 @@ import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { type KeptSeries, keptSeries } from './kept-series.ts'
@@ -54,6 +54,14 @@ export function textWriter(app: AppController, state: AppState) {
       fetchImpl: lastingFetch,
     })
 
+  /** Its person has begun another slideshow since, and its idea was put by for the next one. */
+  function savedElsewhere(draft: Draft): false {
+    commands.placeDrafts([draft])
+    if (app.workspace.id === activeWorkspaceId()) dropKeptIdea(state.draft.topic)
+    commands.notify(SAVED_ELSEWHERE)
+    return false
+  }
+
   async function writeTexts(
     { ai, left, ...wanted }: { ai: boolean; slideCount?: unknown; left?: JsonRecord },
     signal: AbortSignal,
@@ -73,6 +81,12 @@ export function textWriter(app: AppController, state: AppState) {
     )
     if (!Array.isArray(answer.slides) || answer.slides.length !== slideCount) throw incomplete(slideCount)
     const written = withImagePrompts(answer.slides, state.draft)
+    if (before.length === 0 && app.get().draft.editor !== editor) {
+      const slides = openStoredSlides(mergeRewrittenSlides(before, before, written))
+      const draft = { ...state.draft, ...firstTexts(state, state.draft, answer), slides }
+      const { base: _, unanswered: _none, ...content } = draftPayload({ ...state, draft })
+      return savedElsewhere(await request<Draft>('drafts', { ...content, id: null }))
+    }
     /** On the slide that it was written for, which may have moved. */
     const withEachText = (now: Slide[]) =>
       before.reduce((slides, sent, index) => {
@@ -100,7 +114,7 @@ export function textWriter(app: AppController, state: AppState) {
     if (before.length === 0) {
       const { topic } = state.draft
       keepOtherIdea(app, topic)
-      changeDraft(app, editor, (draft) => firstTexts(app, { ...draft, topic }, answer))
+      changeDraft(app, editor, (draft) => firstTexts(app.get(), { ...draft, topic }, answer))
     }
     commands.notify(
       ai
@@ -133,14 +147,11 @@ export function textWriter(app: AppController, state: AppState) {
       onSaved: (draft) => commands.placeDrafts([draft as unknown as Draft]),
     })
     series.keep(null)
-    if (app.get().draft.editor !== editor) {
-      if (saved.length > 0) commands.notify(SAVED_ELSEWHERE)
-      return false
-    }
+    const [first] = saved as unknown as Draft[]
+    if (app.get().draft.editor !== editor) return first ? savedElsewhere(first) : false
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
     if (error && !signal.aborted)
       commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
-    const [first] = saved as unknown as Draft[]
     if (!first) return false
     showDesign(app, first, topic)
     if (saved.length > 1) {
@@ -176,11 +187,8 @@ export function textWriter(app: AppController, state: AppState) {
     type Answer = { draft?: Draft; notice?: { code?: string } | null }
     const answer = await request<Answer>('templates/apply', input, { signal, takesUp: left !== undefined })
     if (!answer.draft) return false
+    if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft)
     commands.placeDrafts([answer.draft])
-    if (app.get().draft.editor !== editor) {
-      commands.notify(SAVED_ELSEWHERE)
-      return false
-    }
     showDesign(app, answer.draft, topic)
     commands.notify(
       answer.notice?.code === 'collection-empty'
@@ -245,8 +253,8 @@ function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
   })
 }
 
-function firstTexts(app: AppController, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
-  const { brand, benefit = '', ...facts } = draftBrand(app.get())
+function firstTexts(state: AppState, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
+  const { brand, benefit = '', ...facts } = draftBrand(state)
   const language = answer.language ?? facts.language
   const more = MORE_WITH[language] && !isPlaceholderBrandName(brand) && `${MORE_WITH[language]} ${brand}.`
   const promise = promiseOf(draft, answer)

@@ -226,9 +226,6 @@ export function replaceEditor(
   draftId: string | null,
   fields: Partial<OpenDraft> = {},
 ): EditorContext {
-  const { editor, slides } = app.get().draft
-  // First texts have no slideshow yet that could take them later.
-  if (slides.length === 0) editor.rewrite?.abort()
   leaveEditor(app)
   const draft = { ...emptyDraft({ draftId }), ...fields }
   app.update({ draft })

@@ -35,9 +35,14 @@ export function returnToEditor(app: AppController): void {
   leftDrafts.delete(app.get().draft.editor)
 }
 
-/** A slideshow that was begun in a brand and finished after it was left is saved there, and open on the way back. */
-export async function bringHome(app: AppController): Promise<void> {
-  if (!front || front === app) return
+export const isInFront = (app: AppController): boolean => !front || front === app
+
+/**
+ * A slideshow that was begun in a brand and finished after it was left is saved there, and open on the way back.
+ * `writing` is what its person may wait for there.
+ */
+export async function bringHome(app: AppController, writing: AbortController): Promise<void> {
+  if (!front || isInFront(app)) return
   try {
     if (hasUnsavedEdits(app.get())) await app.commands.saveDraft()
   } finally {
@@ -48,7 +53,8 @@ export async function bringHome(app: AppController): Promise<void> {
   front.commands.placeDrafts([stored])
   // Its person is back already, before the idea that it was made of.
   const { draft } = front.get()
-  if (!isBriefStarted(draft) || draft.topic !== topic || draft.editor.rewrite) return
+  const { rewrite } = draft.editor
+  if (!isBriefStarted(draft) || draft.topic !== topic || (rewrite && rewrite !== writing)) return
   front.commands.loadDraft(stored)
   changeDraft(front, front.get().draft.editor, { step: 'design' })
 }
