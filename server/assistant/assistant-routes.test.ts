@@ -92,6 +92,13 @@ test('an answer reaches the interface without anything that it could not run', a
   })
 })
 
+test('an automation that a model names twice is made once', async () => {
+  const action = { type: 'automation.create', label: 'Anlegen', args: '{"name":"Suppen"}' }
+  model = () => ({ reply: 'Gern.', actions: [action, { ...action, label: 'Einschalten' }] })
+  const { actions, undone } = (await say('Mach eine Automation')).body
+  expect([actions.length, undone]).toEqual([1, undefined])
+})
+
 test('an empty answer and an empty message are refused in plain words', async () => {
   const noAnswer = 'Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.'
   expect((await say('Hallo')).body.error).toBe(noAnswer)

@@ -10,6 +10,7 @@ import {
   type AssistantTurn,
 } from '../../src/models/assistant/assistant-actions.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
@@ -51,15 +52,18 @@ export const structuredAgentTask: StructuredTaskModule = (request) => {
 
 /** What is usable of an answer, however a model wrote it. */
 export function validateAgentTurn(answer: unknown): AssistantTurn {
-  const { reply, status, ask, actions: wished } = recordOf(answer)
+  const { reply, status, ask, actions: wished, undone: leftOut } = recordOf(answer)
   // Some models write a single one without its list.
-  const actions = isRecord(wished) ? [wished] : listOf(wished)
+  const named = isRecord(wished) ? [wished] : listOf(wished)
+  const actions = named.filter((action, index) => !isAutomationAgain(action, named.slice(0, index)))
   const read = actions.map(readAction)
   const done = read.filter((action) => action !== null).slice(0, MAX_ACTIONS)
   const undone = actions.flatMap((action, index) => {
     const label = clip(recordOf(action).label, 140)
     return label && !done.some((each) => each === read[index]) ? [label] : []
   })
+  // Whoever asked the model has read its answer before, and kept only what can be done.
+  undone.push(...listOf(leftOut).map((label) => clip(label, 140)))
   const turn: AssistantTurn = {
     reply: clip(reply, 1600),
     status: clip(status, 140),
@@ -73,6 +77,15 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
   return turn
+}
+
+/** Two of the same automation would post, or make a slideshow, twice. */
+function isAutomationAgain(action: unknown, earlier: readonly unknown[]): boolean {
+  const { type, args } = recordOf(action)
+  return (
+    /^automation\./.test(textForm(type)) &&
+    earlier.map(recordOf).some((other) => deepEqual([other.type, other.args], [type, args]))
+  )
 }
 
 function readForm({ id, title, submit, fields }: JsonRecord): AssistantForm | null {
