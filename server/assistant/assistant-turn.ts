@@ -108,7 +108,7 @@ function readField(value: unknown, index: number): AssistantField[] {
     type: AGENT_FIELD_TYPES.find((type): type is AssistantFieldType => type === given.type) ?? 'text',
     options: listOf(given.options)
       .slice(0, MAX_OPTIONS)
-      .map(recordOf)
+      .map((option) => (isRecord(option) ? option : { value: option }))
       .map((option) => ({
         value: clip(option.value, 160),
         label: clip(option.label || option.value, 80),
@@ -122,7 +122,7 @@ function readField(value: unknown, index: number): AssistantField[] {
   // Nothing is loaded from an address that a model names.
   if (field.type === 'image' && !field.value.startsWith('/media/')) field.value = ''
   // Time fields show nothing else.
-  if (field.type === 'time') field.value = field.value.replace(/^\d:/, '0$&')
+  if (field.type === 'time') field.value = timeOfDay(field.value)[0] ?? ''
   const needsOptions = field.type === 'choice' || field.type === 'multi'
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
 }
