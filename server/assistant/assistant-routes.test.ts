@@ -95,6 +95,12 @@ test('an answer reaches the interface without anything that it could not run', a
   })
 })
 
+test('an automation that is only no longer paused goes on', async () => {
+  const args = { id: 'a', paused: false }
+  model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.update', label: 'Weiter', args }] })
+  expect((await say('Weiter')).body.actions).toEqual([{ type: 'automation.resume', label: 'Weiter', args }])
+})
+
 test('an automation that a model names twice is made once', async () => {
   const action = { type: 'automation.create', label: 'Anlegen', args: '{"name":"Suppen"}' }
   model = () => ({ reply: 'Gern.', actions: [action, { ...action, label: 'Einschalten' }] })

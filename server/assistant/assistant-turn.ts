@@ -134,8 +134,9 @@ function readAction(value: unknown): AssistantAction | null {
   const known = knownType(type)
   const read = known && parseArgs(args)
   if (read && known === 'brand.update') readBrandWish(read)
-  if (read && known === 'automation.update' && !readAutomationWish(read)) return null
-  return read ? { type: known, label: clip(label, 140), args: read } : null
+  const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
+  if (!read || (isEmpty && read.paused !== false)) return null
+  return { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140), args: read }
 }
 
 // Models name some fields as CONTEXT does, and many fill every one.
@@ -150,9 +151,9 @@ function readBrandWish(wish: JsonRecord): void {
   if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
 }
 
-/** False when nothing would change, which would be told as done. */
+/** False when no setting would change, which would be told as done. */
 function readAutomationWish(wish: JsonRecord): boolean {
-  if (wish.status === 'paused') wish.paused = true
+  if (wish.status === 'paused' || wish.status === 'active') wish.paused ??= wish.status === 'paused'
   if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
   // What an automation would be left without is no wish.
   for (const [name, value] of Object.entries(wish)) if (isNothing(value)) delete wish[name]
