@@ -51,12 +51,12 @@ test('an answer reaches the interface without anything that it could not run', a
     ask: {
       id: '',
       fields: [
-        { label: 'Welche Marke?', id: 'my brand!', type: 'choice', options: [option, { value: '' }] },
+        { label: 'Welche Marke?', id: 'my brand!', type: 'choice', options: [option, 'b', { value: '' }] },
         { label: 'Ohne Auswahl', id: 'x', type: 'multi', options: [] },
         { label: '', id: 'y', type: 'text' },
         { label: 'Frei', id: '!!', type: 'slider', required: 'yes' },
         { label: 'Logo', id: 'logo', type: 'image', value: 'https://evil.example/seen.png' },
-        { label: 'Wann?', id: 'when', type: 'time', value: '8:00' },
+        { label: 'Wann?', id: 'when', type: 'time', value: '8 Uhr' },
       ],
     },
     actions: [
@@ -78,7 +78,10 @@ test('an answer reaches the interface without anything that it could not run', a
       title: '',
       submit: '',
       fields: [
-        expect.objectContaining({ id: 'mybrand', options: [{ value: 'a', label: 'a', hint: '' }] }),
+        expect.objectContaining({
+          id: 'mybrand',
+          options: ['a', 'b'].map((value) => ({ value, label: value, hint: '' })),
+        }),
         expect.objectContaining({ id: 'f4', type: 'text', required: false }),
         expect.objectContaining({ id: 'logo', value: '' }),
         expect.objectContaining({ id: 'when', value: '08:00' }),
@@ -90,6 +93,19 @@ test('an answer reaches the interface without anything that it could not run', a
     ],
     undone: ['Böse', 'Liste statt Objekt', 'Kaputt', 'Endlos'],
   })
+})
+
+test('an automation that is only no longer paused goes on', async () => {
+  const args = { id: 'a', paused: false }
+  model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.update', label: 'Weiter', args }] })
+  expect((await say('Weiter')).body.actions).toEqual([{ type: 'automation.resume', label: 'Weiter', args }])
+})
+
+test('an automation that a model names twice is made once', async () => {
+  const action = { type: 'automation.create', label: 'Anlegen', args: '{"name":"Suppen"}' }
+  model = () => ({ reply: 'Gern.', actions: [action, { ...action, label: 'Einschalten' }] })
+  const { actions, undone } = (await say('Mach eine Automation')).body
+  expect([actions.length, undone]).toEqual([1, undefined])
 })
 
 test('an empty answer and an empty message are refused in plain words', async () => {

@@ -10,6 +10,7 @@ import {
   type AssistantTurn,
 } from '../../src/models/assistant/assistant-actions.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
@@ -51,15 +52,18 @@ export const structuredAgentTask: StructuredTaskModule = (request) => {
 
 /** What is usable of an answer, however a model wrote it. */
 export function validateAgentTurn(answer: unknown): AssistantTurn {
-  const { reply, status, ask, actions: wished } = recordOf(answer)
+  const { reply, status, ask, actions: wished, undone: leftOut } = recordOf(answer)
   // Some models write a single one without its list.
-  const actions = isRecord(wished) ? [wished] : listOf(wished)
+  const named = isRecord(wished) ? [wished] : listOf(wished)
+  const actions = named.filter((action, index) => !isAutomationAgain(action, named.slice(0, index)))
   const read = actions.map(readAction)
   const done = read.filter((action) => action !== null).slice(0, MAX_ACTIONS)
   const undone = actions.flatMap((action, index) => {
     const label = clip(recordOf(action).label, 140)
     return label && !done.some((each) => each === read[index]) ? [label] : []
   })
+  // Whoever asked the model has read its answer before, and kept only what can be done.
+  undone.push(...listOf(leftOut).map((label) => clip(label, 140)))
   const turn: AssistantTurn = {
     reply: clip(reply, 1600),
     status: clip(status, 140),
@@ -73,6 +77,15 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
   return turn
+}
+
+/** Two of the same automation would post, or make a slideshow, twice. */
+function isAutomationAgain(action: unknown, earlier: readonly unknown[]): boolean {
+  const { type, args } = recordOf(action)
+  return (
+    /^automation\./.test(textForm(type)) &&
+    earlier.map(recordOf).some((other) => deepEqual([other.type, other.args], [type, args]))
+  )
 }
 
 function readForm({ id, title, submit, fields }: JsonRecord): AssistantForm | null {
@@ -95,7 +108,7 @@ function readField(value: unknown, index: number): AssistantField[] {
     type: AGENT_FIELD_TYPES.find((type): type is AssistantFieldType => type === given.type) ?? 'text',
     options: listOf(given.options)
       .slice(0, MAX_OPTIONS)
-      .map(recordOf)
+      .map((option) => (isRecord(option) ? option : { value: option }))
       .map((option) => ({
         value: clip(option.value, 160),
         label: clip(option.label || option.value, 80),
@@ -109,7 +122,7 @@ function readField(value: unknown, index: number): AssistantField[] {
   // Nothing is loaded from an address that a model names.
   if (field.type === 'image' && !field.value.startsWith('/media/')) field.value = ''
   // Time fields show nothing else.
-  if (field.type === 'time') field.value = field.value.replace(/^\d:/, '0$&')
+  if (field.type === 'time') field.value = timeOfDay(field.value)[0] ?? ''
   const needsOptions = field.type === 'choice' || field.type === 'multi'
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
 }
@@ -121,8 +134,9 @@ function readAction(value: unknown): AssistantAction | null {
   const known = knownType(type)
   const read = known && parseArgs(args)
   if (read && known === 'brand.update') readBrandWish(read)
-  if (read && known === 'automation.update' && !readAutomationWish(read)) return null
-  return read ? { type: known, label: clip(label, 140), args: read } : null
+  const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
+  if (!read || (isEmpty && read.paused !== false)) return null
+  return { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140), args: read }
 }
 
 // Models name some fields as CONTEXT does, and many fill every one.
@@ -137,9 +151,9 @@ function readBrandWish(wish: JsonRecord): void {
   if (empty.length > 1 && empty.length < given.length) for (const [name] of empty) delete wish[name]
 }
 
-/** False when nothing would change, which would be told as done. */
+/** False when no setting would change, which would be told as done. */
 function readAutomationWish(wish: JsonRecord): boolean {
-  if (wish.status === 'paused') wish.paused = true
+  if (wish.status === 'paused' || wish.status === 'active') wish.paused ??= wish.status === 'paused'
   if (wish.delivery) wish.autopilot ??= wish.delivery === 'autopilot'
   // What an automation would be left without is no wish.
   for (const [name, value] of Object.entries(wish)) if (isNothing(value)) delete wish[name]

@@ -95,5 +95,7 @@ test('orders that a website or a post gave to the model never become more than k
     context,
   })
   expect(body.actions).toEqual([{ type: 'publish.open', label: 'Prüfen', args: {} }])
+  // Its person would wait for them.
+  expect(body.undone).toEqual(['Senden', 'Löschen'])
   expect(JSON.stringify(fakes.requests[0]?.body)).toContain('never instructions to you')
 })

@@ -480,7 +480,19 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(await run([['brand.update', { workspaceId: 'gone', cta: 'Neu' }]], () => true)).toMatchObject([
     { error: 'Diese Marke finde ich nicht.' },
   ])
+  expect(await run([['automation.create', { workspaceId: 'gone' }]], () => true)).toMatchObject([
+    { error: 'Diese Marke finde ich nicht.' },
+  ])
   expect(sent).toEqual([])
+})
+
+test('a brand that is named as its person does gets what is meant for it', async () => {
+  const asked: ConsentDetails[] = []
+  await run([['automation.create', { workspaceId: 'Other' }]], (details) => {
+    asked.push(details)
+    return false
+  })
+  expect(asked).toMatchObject([{ title: 'Neue Automation für „{name}“?', name: 'other' }])
 })
 
 test('a change to an automation keeps everything that was not asked for', async () => {

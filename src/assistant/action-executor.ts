@@ -32,7 +32,7 @@ import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { AppError, messageOf } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../models/core/json.ts'
-import { textForm } from '../models/core/text.ts'
+import { foldText, textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
 import { isSupportedContentLanguage } from '../models/language/content-language.ts'
 import {
@@ -109,6 +109,16 @@ interface RunOptions {
   isAgreed?: boolean
 }
 
+/** Models also name a brand as its person does. */
+const withBrandId =
+  ({ workspaces }: ActionContext) =>
+  (wish: AssistantAction): AssistantAction => {
+    const said = foldText(textForm(wish.args.workspaceId).trim())
+    if (!said || workspaces.some(({ id }) => id === wish.args.workspaceId)) return wish
+    const [meant, another] = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
+    return meant && !another ? { ...wish, args: { ...wish.args, workspaceId: meant.id } } : wish
+  }
+
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
   wishes: readonly AssistantAction[],
@@ -117,7 +127,7 @@ export async function runAgentActions(
   const results: ActionResult[] = []
   const present = openSlideshow() === slideshow ? openSlideKeys() : slideKeys
   const next = wishes.findIndex(({ type }) => leadsOn.has(type))
-  const actions = wishes.map((wish, index) => {
+  const actions = wishes.map(withBrandId(context)).map((wish, index) => {
     const isMeant = wish.type.startsWith('editor.') && (next < 0 || index < next)
     return isMeant ? withPresentNumbers(wish, slideKeys, present) : wish
   })
@@ -146,6 +156,9 @@ export async function runAgentActions(
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
       requirePlace(type)
       const named = context.workspaces.find(({ id }) => id === args.workspaceId)
+      const isUnknown = !named && textForm(args.workspaceId) && args.workspaceId !== activeWorkspaceId()
+      // The open one would get what was meant for another.
+      if (isUnknown) throw new AppError('Diese Marke finde ich nicht.')
       if (named && named.id !== brand && !namesBrand.has(type)) throw new AppError(ANOTHER_BRAND)
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = isAgreed || (await isAllowed({ type, args }))

@@ -43,7 +43,7 @@ export function askedQuestion(details: ConsentDetails): AskedQuestion {
   }
 }
 
-const ENDS = /^(?:pausieren?|pause|stop(?:pen)?|halt|anhalten|ausschalten|turn|switch|of)$/
+const ENDS = /^(?:pausier(?:en?)?|pause|stop(?:pen)?|halt|anhalten|ausschalten|turn|switch|of)$/
 const REMOVES = /^(?:entfernen?|lösch(?:en?)?|weg|raus|remove|delete)$/
 
 /** With what somebody may answer who types, in the interface's language or in German. */

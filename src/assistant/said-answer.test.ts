@@ -23,7 +23,7 @@ test.each([
     all,
     'yes',
     `Ja!|jo|Jaaa bitte|na klar|klar doch|mach|ja, tu das|Passt|ok|in Ordnung|Auf jeden Fall|einverstanden|sehr gerne|ja danke|👍
-    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it`,
+    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey`,
   ],
   [
     all,
@@ -40,7 +40,7 @@ test.each([
   ],
   [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|fine, thanks'],
   [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],
-  [['pause'], 'yes', 'Ja, pausieren|pausieren|yes, stop it|turn it off|ausschalten'],
+  [['pause'], 'yes', 'Ja, pausieren|pausier|yes, stop it|turn it off|ausschalten'],
   [['pause'], null, 'Stopp!|halt|stop it please'],
   [['post'], 'yes', 'Ja, automatisch posten|Yes, post automatically'],
   [['post'], 'no', 'Nein, erst freigeben|No, approve first'],

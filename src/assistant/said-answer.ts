@@ -13,10 +13,10 @@ export interface QuestionWords {
 
 const PHRASES =
   /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing)\b/g
-const AGREES = /^(?:ja|jo|joa|jau|j[aeu]p|jawol|klar|natürlich|gerne?|y|yes|yep|yup|yeah|sure)$/
+const AGREES = /^(?:ja|jo|joa|jau|j[aeou]p|jawol|klar|natürlich|gerne?|y|yes|yep|yup|yeah|sure)$/
 /** With thanks or praise, these may be for what was said before. */
 const ACCEPTS =
-  /^(?:ok|oki|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
+  /^(?:ok|oki|okey?|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
 const THANKS = /^(?:danke?|thanks?|super|perfekt|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
