@@ -1,5 +1,6 @@
 import { readdir, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { setTimeout } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -663,6 +664,36 @@ test('the post of an earlier attempt does not prove its repetition', async () =>
   report(claim, 'tiktok', 'uncertain')
   const read = { platform: 'tiktok', fingerprint: again.fingerprint, workspaceId: 'main' }
   expect(() => room.publisher.reconcile(again.id, { ...read, ...found })).toThrow('schon mit einer anderen')
+})
+
+test('of two who repeat the same unclear post, one after the other, the second learns that it is out', async () => {
+  const first = await prepare({ channels: ['tiktok'] })
+  const claim = room.claim(first)
+  report(claim, 'tiktok', 'submitting')
+  report(claim, 'tiktok', 'uncertain')
+  const lastChange = () =>
+    room.publisher
+      .history()
+      .map(({ updatedAt }) => updatedAt ?? '')
+      .sort()
+      .at(-1)
+  const repeat = (knownUntil = lastChange()) =>
+    room.publisher.republish(first.id, {
+      workspaceId: 'main',
+      fingerprint: first.fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['tiktok'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+      knownUntil,
+    })
+  const bothKnow = lastChange()
+  await setTimeout(5)
+  const second = await repeat(bothKnow)
+  post(room.claim(second), 'tiktok')
+  await expect(repeat(bothKnow)).rejects.toMatchObject({ details: { publicationId: second.id } })
+  // Whoever has seen it may still want another one.
+  expect(await repeat()).toMatchObject({ status: 'ready' })
 })
 
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {

@@ -5,6 +5,7 @@ import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
+import { attemptStart, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
 import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts'
 import type {
   AccountTargets,
@@ -48,6 +49,8 @@ interface Republish {
   channels: ChannelId[]
   social: SlideshowChannelId[]
   instagramMediaType: 'carousel' | 'reel'
+  /** Up to when its person knew what became of the brand's posts, in milliseconds. */
+  knownUntil: number
   /** Missing where the Short goes to its own channel again. */
   youtubeChannelId?: string
 }
@@ -103,6 +106,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
       channels,
       social,
       instagramMediaType,
+      knownUntil: Date.parse(textForm(input.knownUntil)),
       ...(youtubeChannelId && { youtubeChannelId }),
     }
   }
@@ -188,10 +192,29 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     }
   }
 
+  /** Another window or a phone was faster, and what it sent may be out by now. */
+  function sentSince(candidate: StoredPublication, { source, channels, knownUntil }: Republish) {
+    const history = video.history()
+    const isShortOut = ({ id, republishOf }: StoredPublication) =>
+      (id === source.id || republishOf === source.id) &&
+      history.some((work) => work.publicationId === id && mayBeOut(work))
+    return publications
+      .all()
+      .find((post) =>
+        channels.some(
+          (channel) =>
+            attemptStart(post, channel) > knownUntil &&
+            (isSlideshowChannel(channel) ? findDelivery([post], candidate, [channel]) : isShortOut(post)),
+        ),
+      )
+  }
+
   /** Its owner has looked in the account that it went to. Another one may have these slides from another post. */
-  function assertNotThere(candidate: StoredPublication, { source, social }: Republish): void {
+  function assertNotThere(candidate: StoredPublication, request: Republish): void {
+    const { source, social } = request
     const elsewhere = social.filter((channel) => !sameChannelAccount(candidate, source, channel))
-    const there = findDelivery(publications.deliveries(), candidate, elsewhere)
+    const there =
+      findDelivery(publications.deliveries(), candidate, elsewhere) ?? sentSince(candidate, request)
     if (!there) return
     throw new AppError('Diese Slides wurden bereits gesendet oder gemeldet. Kein doppelter Versand.', {
       details: { publicationId: publications.find(there.id)?.id },

@@ -229,6 +229,8 @@ interface RepublishDispatch {
   channels: readonly string[]
   /** The same one again after a lost answer: nothing is then posted twice. */
   requestId: string
+  /** The list of posts that its person chose by. The service refuses when another attempt was sent since. */
+  knownUntil?: string | undefined
   workspaceId: string
   instagramMediaType?: InstagramMediaType
   accountTargets?: AccountTargets | null
@@ -247,6 +249,7 @@ export async function dispatchRepublish({
   source,
   channels,
   requestId,
+  knownUntil,
   workspaceId,
   instagramMediaType = 'carousel',
   accountTargets,
@@ -269,6 +272,7 @@ export async function dispatchRepublish({
     requestId,
     confirm: CONFIRMATIONS.republish,
     contentReviewed: true,
+    ...(knownUntil && { knownUntil }),
     ...(usesInstagram && { instagramMediaType }),
     ...(youtubeChannelId && { youtubeChannelId }),
   }

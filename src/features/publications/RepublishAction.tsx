@@ -3,7 +3,7 @@ import { type JSX, useEffect, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { historyKnownUntil, invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { dispatchRepublish, republishAvailability } from '../../clients/publication-recovery.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
@@ -18,6 +18,7 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 
 import { recordOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
@@ -32,6 +33,8 @@ import { gotNoAnswer } from './unclear-outcome.ts'
 interface Wish {
   id: string
   format: InstagramMediaType
+  /** What its person knew of the brand's posts. */
+  knownUntil?: string | undefined
 }
 
 const formatOf = ({ instagramMediaType, channels }: ListedPublication): InstagramMediaType =>
@@ -49,8 +52,11 @@ function readWish(key: string, stored: InstagramMediaType): Wish | null {
     const text = localStorage.getItem(storageKey(key))
     if (!text) return null
     const isRecord = text.startsWith('{')
-    const { id, format } = isRecord ? recordOf(JSON.parse(text)) : { id: text, format: stored }
-    return isValidRequestId(id) && (format === 'carousel' || format === 'reel') ? { id, format } : null
+    const wish = isRecord ? recordOf(JSON.parse(text)) : { id: text, format: stored }
+    const { id, format } = wish
+    const knownUntil = textForm(wish.knownUntil)
+    const isWish = isValidRequestId(id) && (format === 'carousel' || format === 'reel')
+    return isWish ? { id, format, knownUntil } : null
   } catch {
     return null
   }
@@ -108,9 +114,12 @@ export function RepublishAction({
   const otherChannel = hasShort && known && exchangedChannel(job, known)
   /** Whoever leaves the page still wants what was asked for; another selection is another wish. */
   const current = useRef(key)
+  /** Somebody else may send it while the choice stands here, as on a phone that was put away. */
+  const knownUntil = useRef<string>(undefined)
   useEffect(() => {
     current.current = key
-  }, [key])
+    knownUntil.current = historyKnownUntil(workspaceId)
+  }, [key, workspaceId])
   /** Whoever goes on to another page still wants the post sent. */
   const isShown = useRef(true)
   useEffect(() => {
@@ -124,7 +133,11 @@ export function RepublishAction({
     const isCurrent = () => activeWorkspaceId() === workspaceId && current.current === key
     setRunning(true)
     setError({ of: key, text: '', lacksAccount: false })
-    const wish = pending ?? { id: requestId(), format }
+    const wish = pending ?? {
+      id: requestId(),
+      format,
+      knownUntil: knownUntil.current ?? historyKnownUntil(workspaceId),
+    }
     keepWish(key, wish)
     try {
       const accountTargets = await republishAccountTargets(job, channels, workspaceId)
@@ -133,6 +146,7 @@ export function RepublishAction({
         source: job,
         channels,
         requestId: wish.id,
+        knownUntil: wish.knownUntil,
         workspaceId,
         instagramMediaType: wish.format,
         accountTargets,
@@ -171,6 +185,7 @@ export function RepublishAction({
         : refusal
       // The attempt is there, and says what can be done with it.
       if (isFound) {
+        knownUntil.current = undefined
         invalidatePublicationHistory(workspaceId)
         showToast({ id: 'republish', tone: 'error', message: text })
         return onResult({ id: publicationId })
