@@ -178,6 +178,23 @@ test('a film of short shots fades as long as the preview does', async () => {
   await rm(folder, { recursive: true, force: true })
 }, 60_000)
 
+test('words that appear one by one for a long time change at exactly their frames', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'radarez-words-'))
+  await writeFile(join(folder, 'base-0.png'), await drawPicture([240, 240, 240]))
+  await writeFile(join(folder, 'o-1.png'), await drawPicture(boxColors[0]!, { box }))
+  await writeFile(join(folder, 'o-2.png'), await drawPicture(boxColors[2]!, { box }))
+  const shots = Array.from({ length: 2 }, () => ({ slideIndex: 0, durationMs: 10_000, transition: 'cut' }))
+  const overlay = Array.from({ length: 150 }, (_, index) => ({ file: `o-${(index % 2) + 1}.png`, frames: 4 }))
+  const plan = validatePlan({ version: 1, preset: 'tiktok', width, height, fps: 30, shots, overlay })
+  const frames = await readFrames((await renderExport({ plan, dir: folder })).videoPath)
+  const wrong = Array.from({ length: 600 }, (_, frame) => frame).filter((frame) => {
+    const color = boxColors[Math.floor(frame / 4) % 2 === 0 ? 0 : 2]!
+    return !isAlike(color, frames.colorAt(frame, box.left + 100, box.top + 100))
+  })
+  expect(wrong).toEqual([])
+  await rm(folder, { recursive: true, force: true })
+}, 120_000)
+
 type Base = NonNullable<ReturnType<typeof baseAtFrame>>
 
 /** The colour that the preview's rules give for one point; nothing right beside a moving edge. */

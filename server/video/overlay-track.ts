@@ -33,7 +33,14 @@ export function changedFrames(
   }
   // A long list would take longer than it saves, and no longer fit into a command.
   if (changed.size > total / 2 || ranges.length > 1000) return null
-  return ranges.map(([first, last]) => `between(n,${first},${last})`).join('+')
+  return sumOf(ranges.map(([first, last]) => `between(n,${first},${last})`))
+}
+
+/** In pairs of pairs: ffmpeg refuses more than a hundred sums inside each other. */
+function sumOf(terms: readonly string[]): string {
+  if (terms.length < 2) return terms.join()
+  const half = Math.ceil(terms.length / 2)
+  return `(${sumOf(terms.slice(0, half))}+${sumOf(terms.slice(half))})`
 }
 
 /** Without a frame after the last one, its length would be unknown, and it would be dropped. */

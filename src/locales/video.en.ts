@@ -20,6 +20,7 @@ const texts: Readonly<Record<string, string>> = {
   'Lange Beschreibung: auf YouTube kann ihr Ende fehlen': 'Long description: its end may be missing on YouTube',
   'Dein Video wird ohne Musik gesendet': 'Your video will be sent without music',
   'Dein Video zeigt die Slides in anderer Reihenfolge': 'Your video shows the slides in another order',
+  'Alle Slides kürzen': 'Shorten all slides',
   'Wie in der Slideshow ordnen': 'Order as in the slideshow',
   'Das Video benötigt 2–{v0} Szenen.': 'The video needs 2–{v0} scenes.',
   'Datei zu groß (max. 80 MB).': 'File too large (max. 80 MB).',

@@ -34,12 +34,9 @@ async function isReady(page: Page): Promise<void> {
   await expect.poll(() => waits.count(), { timeout: 60_000 }).toBe(0)
 }
 
-async function openStudio(page: Page): Promise<void> {
+async function openStudio(page: Page, title = /Ruhiger Morgen/): Promise<void> {
   await page.goto(`${service.url}/#library`)
-  await page
-    .getByRole('button', { name: /Ruhiger Morgen/ })
-    .first()
-    .click()
+  await page.getByRole('button', { name: title }).first().click()
   await page.getByRole('button', { name: 'Exportieren' }).click()
   await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
   await isReady(page)
@@ -396,13 +393,7 @@ test('the desktop program hears that a video is being made, which would end with
   })
   await page.goto(`${service.url}/#library`)
   await page.reload()
-  await page
-    .getByRole('button', { name: /Feierabend/ })
-    .first()
-    .click()
-  await page.getByRole('button', { name: 'Exportieren' }).click()
-  await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
-  await isReady(page)
+  await openStudio(page, /Feierabend/)
   await page.getByRole('button', { name: 'Video exportieren' }).click()
   await expect.poll(() => isBusy).toBe(false)
   await page.getByRole('button', { name: 'Export starten' }).click()
@@ -413,13 +404,12 @@ test('the desktop program hears that a video is being made, which would end with
   // Whoever leaves meanwhile, or loads the page anew, hears that there will be none.
   await page.getByRole('button', { name: 'Export starten' }).click()
   await expect.poll(() => isBusy).toBe(true)
-  await page.reload()
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
   await page.getByText('Der Export wurde unterbrochen.').waitFor()
-  await page.getByRole('button', { name: 'Hinweis schließen' }).click()
-  await isReady(page)
+  await openStudio(page, /Feierabend/)
   await page.getByRole('button', { name: 'Video exportieren' }).click()
   await page.getByRole('button', { name: 'Export starten' }).click()
   await expect.poll(() => isBusy).toBe(true)
-  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.reload()
   await page.getByText('Der Export wurde unterbrochen.').waitFor()
 }, 60_000)

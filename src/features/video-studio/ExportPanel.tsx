@@ -80,20 +80,7 @@ export function ExportPanel({
 }): JSX.Element {
   const { t } = useLocale()
   const isRunning = run.phase === 'running'
-  if (run.phase === 'done') {
-    return (
-      <div className="video-export">
-        <Finished result={run.result} onLost={onLost} />
-        <ExportOptions project={project} isLocked={false} onChange={onChange} />
-        {!showsSame(run.exported, { project, slides }) && (
-          <>
-            <p role="status">{t('Danach wurde noch etwas geändert, was diesem Video fehlt.')}</p>
-            <Button onClick={onStart}>{t('Noch einmal exportieren')}</Button>
-          </>
-        )}
-      </div>
-    )
-  }
+  const isDone = run.phase === 'done'
   const isShown = (index: number) => project.shots.some(({ slideIndex }) => slideIndex === index)
   const issues = preflight(project, slides, {
     missingImages: [...slides.keys()].filter((index) => isShown(index) && hasPendingImages([slides[index]])),
@@ -104,9 +91,13 @@ export function ExportPanel({
   })
   return (
     <div className="video-export" aria-busy={isRunning}>
+      {isDone && <Finished result={run.result} onLost={onLost} />}
       <ExportOptions project={project} isLocked={isRunning} onChange={onChange} />
       <Outlook project={project} />
       {issues.length > 0 && <Issues issues={issues} />}
+      {isDone && !showsSame(run.exported, { project, slides }) && (
+        <p role="status">{t('Danach wurde noch etwas geändert, was diesem Video fehlt.')}</p>
+      )}
       {run.phase === 'error' && (
         <p role="alert" className="video-export-error">
           {t(run.message)}
@@ -115,8 +106,12 @@ export function ExportPanel({
       {isRunning ? (
         <Progress progress={run.progress} onCancel={onCancel} />
       ) : (
-        <Button look="primary" disabled={issues.some(({ level }) => level === 'block')} onClick={onStart}>
-          {t('Export starten')}
+        <Button
+          look={isDone ? 'neutral' : 'primary'}
+          disabled={issues.some(({ level }) => level === 'block')}
+          onClick={onStart}
+        >
+          {t(isDone ? 'Noch einmal exportieren' : 'Export starten')}
         </Button>
       )}
     </div>

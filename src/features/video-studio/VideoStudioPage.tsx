@@ -11,12 +11,13 @@ import { BottomSheet } from '../../kit/floating/BottomSheet.tsx'
 import { useMediaQuery } from '../../kit/floating/media-queries.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
+import { LinkButton } from '../../kit/TextLink.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated } from '../../models/publishing/post-steps.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { retimeCaptions, staleCaptionShots } from '../../models/video/captions/resolved-captions.ts'
 import { animationWarnings } from '../../models/video/text-animation.ts'
-import { inSlideOrder, isReordered, shuttle } from '../../models/video/timeline-operations.ts'
+import { inSlideOrder, isReordered, shortenToLimit, shuttle } from '../../models/video/timeline-operations.ts'
 import {
   commit,
   PROJECT_MAX_MS,
@@ -84,9 +85,11 @@ function NoFilm({ onBack, reason }: VideoStudioPageProps & { reason: string }): 
   )
 }
 
+const TOO_LONG = 'Höchstens 3 Minuten · kürze die Dauer'
+
 function blockReason(project: VideoProject, isMusicReady: boolean): string {
   if (project.shots.length < 2) return 'Mindestens 2 Slides für ein Video'
-  if (projectDurationMs(project) > PROJECT_MAX_MS) return 'Höchstens 3 Minuten · kürze die Dauer'
+  if (projectDurationMs(project) > PROJECT_MAX_MS) return TOO_LONG
   return isMusicReady ? '' : 'Musik wird noch geladen …'
 }
 
@@ -187,7 +190,12 @@ function StudioPage(props: VideoStudioPageProps): JSX.Element {
           <div className="video-stage">
             {reason && (
               <p role="status" className="video-reason">
-                {t(reason)}
+                {t(reason)}{' '}
+                {reason === TOO_LONG && (
+                  <LinkButton onClick={() => looks.change(shortenToLimit(project))}>
+                    {t('Alle Slides kürzen')}
+                  </LinkButton>
+                )}
               </p>
             )}
             <VideoPreview project={shown} stills={stills} playhead={playhead} />

@@ -13,6 +13,7 @@ import {
   rippleResize,
   rulerStepMs,
   setTransition,
+  shortenToLimit,
   shuttle,
   snapTime,
   splitAt,
@@ -111,6 +112,11 @@ test('a cut shot keeps its way on at the end, and later captions go with the sec
 test('what stands on one side of the playhead is kept', () => {
   expect(lengths(trimToPlayhead(three, 1000, 'left'))[0]).toBe(2000)
   expect(lengths(trimToPlayhead(three, 1000, 'right'))[0]).toBe(1000)
+})
+
+test('a film that is too long gets shorter as a whole', () => {
+  const long = aVideo([{ durationMs: 30_000 }, ...Array.from({ length: 7 }, () => ({ durationMs: 60_000 }))])
+  expect(lengths(shortenToLimit(long))).toEqual([12_000, ...Array(7).fill(24_000)])
 })
 
 test('a short video keeps its slides, and a removed last shot leaves a cut', () => {

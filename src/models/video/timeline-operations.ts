@@ -144,6 +144,16 @@ export function rippleResize(project: VideoProject, shotId: string, durationMs: 
   return length === shot.durationMs ? project : withShot(project, shotId, { durationMs: length })
 }
 
+/** Shortens all shots alike, as far as a film that grew too long needs it. */
+export function shortenToLimit(project: VideoProject): VideoProject {
+  const share = Math.min(1, PROJECT_MAX_MS / projectDurationMs(project))
+  const shots = project.shots.map((shot) => ({
+    ...shot,
+    durationMs: Math.max(SHOT_MIN_MS, Math.floor(shot.durationMs * share)),
+  }))
+  return commit(project, { shots })
+}
+
 export function resizeToEnd(project: VideoProject, shotId: string, endMs: number): VideoProject {
   const shot = shotLayout(project).find(({ id }) => id === shotId)
   return shot ? rippleResize(project, shotId, endMs - shot.startMs) : project
