@@ -257,14 +257,14 @@ function present<Part>(part: Part | undefined): Part {
 }
 
 function readEditorState(state: unknown): EditorState {
-  const { dirty, busy, idea, elsewhere, sends, brand } = recordOf(state)
+  const { dirty, busy, kept, elsewhere, sends, brand } = recordOf(state)
   if (typeof dirty !== 'boolean' || typeof busy !== 'boolean') {
     throw new Error('Editor state must contain boolean dirty and busy flags.')
   }
   return {
     dirty,
     busy,
-    ...(idea === true && { idea }),
+    ...(kept === true && { kept }),
     ...(elsewhere === true && { elsewhere }),
     ...(Array.isArray(sends) && { sends: sends.map(String) }),
     ...(typeof brand === 'string' && { brand }),

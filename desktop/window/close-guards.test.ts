@@ -42,11 +42,11 @@ test.each([
   { disk: 'full', isDiskFull: () => true, asked: 1 },
   { disk: 'free', isDiskFull: () => false, asked: 0 },
 ])(
-  'a typed idea is asked about $asked times when the program ends on a $disk disk, never at a reload',
+  'what only the browser keeps is asked about $asked times when the program ends on a $disk disk, never at a reload',
   async ({ isDiskFull, asked }) => {
     const showDialog = vi.fn(async () => 1)
     const guard = createEditorGuard({ showDialog, isPublishing: () => false, isDiskFull })
-    guard.setState({ dirty: false, busy: false, idea: true })
+    guard.setState({ dirty: false, busy: false, kept: true })
     expect(await guard.confirmDiscard('reload')).toBe(true)
     expect(showDialog).not.toHaveBeenCalled()
     expect(await guard.confirmDiscard('close')).toBe(true)

@@ -52,9 +52,9 @@ export function createEditorGuard({
   const isBusyElsewhere = () => state.elsewhere === true && !isStranded
   const isSending = () => Boolean(state.sends?.length) && !isStranded
   const isClean = () => !state.dirty && !state.busy
-  const losesIdea = () => state.idea === true && isDiskFull()
+  const losesKept = () => state.kept === true && isDiskFull()
   const isFree = (action: 'close' | 'reload') =>
-    isClean() && !(action === 'close' && (isBusyElsewhere() || losesIdea()))
+    isClean() && !(action === 'close' && (isBusyElsewhere() || losesKept()))
 
   function saved(): Promise<void> {
     if (!state.dirty || isStranded) return Promise.resolve()
@@ -78,7 +78,7 @@ export function createEditorGuard({
     const answer = await showDialog(unsavedWarning(action))
     // Much can have happened while the question stood there.
     if (answer !== 1 || isBusy() || isPublishing() || (action === 'close' && isSending())) return false
-    state = { ...state, ...clean, idea: undefined }
+    state = { ...state, ...clean, kept: undefined }
     return true
   }
 

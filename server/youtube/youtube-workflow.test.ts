@@ -74,6 +74,18 @@ test('a Short alone waits for its user, goes out once, and is read back until it
   expect(() => release(room, { ...publication, fingerprint: 'earlier' })).toThrow('gehört nicht zu dieser')
 })
 
+test('damaged records stop every Short, and hide no other post from its list', async () => {
+  const room = await openRoom()
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  await writeFile(join(room.data, 'youtube-workflow.json'), '{"records": [')
+  expect(room.workflow.history()).toEqual([])
+  expect(room.workflow.revision()).toBeTruthy()
+  expect(() => release(room, publication)).toThrow(SyntaxError)
+  await expect(room.workflow.enqueue(publication.id)).rejects.toThrow(SyntaxError)
+  expect(youtube.videos).toEqual([])
+})
+
 test('beside other channels, the video is made while they are sent, and uploaded when they are done', async () => {
   const room = await openRoom()
   const publication = room.publication(

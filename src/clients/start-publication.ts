@@ -2,10 +2,7 @@ import type { DesktopBridge } from '../models/bridge/desktop-bridge.ts'
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { IS_PUBLISHING, NOTES_DAMAGED } from '../models/publishing/desktop-run.ts'
-import { ANOTHER_IS_SENT } from '../models/publishing/publication-issues.ts'
-
-const OPEN_AGAIN =
-  'Nichts gesendet: Die Notizen über deine letzten Beiträge sind beschädigt. Beende Radarez und öffne es wieder, dann kannst du den Beitrag senden.'
+import { ANOTHER_IS_SENT, OPEN_AGAIN } from '../models/publishing/publication-issues.ts'
 
 type Answer = Awaited<ReturnType<DesktopBridge['publishPublication']>>
 export type PublishNative = (request: JsonRecord) => Promise<Answer>

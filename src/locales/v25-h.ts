@@ -38,6 +38,7 @@ export default {
   'Vor dem Senden blockiert': 'Blocked before sending',
   'App war beim Termin nicht bereit': "App wasn't ready at the scheduled time",
   'App war nicht bereit': 'App wasn’t ready',
+  'Nichts gesendet. Öffne Radarez neu, dann kannst du ihn senden.': 'Nothing was sent. Restart Radarez, then you can send it.',
   'Vorschau nicht mehr sendebereit': 'Preview no longer ready',
   'Designcheck hat Fehler': 'Design check has errors',
   'Ergebnis auf der Plattform prüfen': 'Check the result on the platform',

@@ -6,7 +6,8 @@ import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { hasDirtyDialog, subscribeModals } from '../../kit/modal-stack.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import { isBriefStarted } from '../open-draft/open-draft.ts'
-import { keepOpenIdea } from '../open-draft/saving-commands.ts'
+import { deviceStorage, keepOpenIdea } from '../open-draft/saving-commands.ts'
+import { unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
 
@@ -20,7 +21,7 @@ export function useDesktopEditorState(app: AppController): void {
       const { creates, sends } = lastNews()
       const state = {
         ...editorState(app),
-        ...(isBriefStarted(app.get().draft) && { idea: true }),
+        ...(isKeptByBrowser(app) && { kept: true }),
         ...(creates === true && !creationRuns(app) && { elsewhere: true }),
         ...(Array.isArray(sends) && sends.length > 0 && { sends }),
         brand: activeWorkspaceId(),
@@ -45,6 +46,11 @@ export function useDesktopEditorState(app: AppController): void {
       send({ dirty: false, busy: false }).catch(() => {})
     }
   }, [app])
+}
+
+/** An idea, or edits that the service could not take yet. */
+function isKeptByBrowser(app: AppController): boolean {
+  return isBriefStarted(app.get().draft) || unsavedDrafts(deviceStorage(app.workspace.id)).length > 0
 }
 
 function editorState(app: AppController): EditorState {

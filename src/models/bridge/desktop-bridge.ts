@@ -29,8 +29,8 @@ export type AppCommand =
 export interface EditorState {
   dirty: boolean
   busy: boolean
-  /** A typed idea, which the browser keeps until the next start, but not on a full disk. */
-  idea?: boolean
+  /** Something typed that only the browser keeps until the next start, which it can't on a full disk. */
+  kept?: boolean
   /** A slideshow is being made that the page doesn't follow: of another brand, or begun on a phone. */
   elsewhere?: boolean
   /** The brands for which the service sends a post or uploads a Short. */

@@ -76,6 +76,7 @@ export const SCHEDULE_ERROR_LABELS: Readonly<Record<string, string>> = Object.fr
   'design-check': 'Designcheck hat Fehler',
   uncertain: 'Ergebnis auf der Plattform prüfen',
   'app-offline': 'App war nicht bereit',
+  'notes-damaged': 'Nichts gesendet. Öffne Radarez neu, dann kannst du ihn senden.',
   'older-copy': 'Deine Bibliothek ist vielleicht eine Kopie. Prüfe, ob der Beitrag schon raus ist.',
 })
 

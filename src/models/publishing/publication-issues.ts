@@ -8,6 +8,10 @@ export const PICTURES_GONE =
 export const ANOTHER_IS_SENT =
   'Gerade wird noch ein Beitrag gesendet. Bis die Plattform ihn bestätigt, kann es etwa drei Minuten dauern. Sende diesen danach.'
 
+/** What the desktop program wrote down of its last posts can't be read. Its next start does without. */
+export const OPEN_AGAIN =
+  'Nichts gesendet: Die Notizen über deine letzten Beiträge sind beschädigt. Beende Radarez und öffne es wieder, dann kannst du den Beitrag senden.'
+
 // Plain sentences for raw error texts. The first pattern that fits wins.
 
 type Sentence = readonly [pattern: RegExp, sentence: string]
@@ -54,6 +58,7 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 
 const knownIssues: readonly Sentence[] = [
   [/^gerade wird noch ein beitrag gesendet/i, ANOTHER_IS_SENT],
+  [/^nichts gesendet: die notizen/i, OPEN_AGAIN],
   [/^der lokale dienst antwortet nicht/i, 'Der lokale Dienst antwortet nicht.'],
   [
     /^öffne radarez auf deinem mac, um deine konten/i,
