@@ -232,6 +232,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const newest = publications.find(({ id }) => id === shown?.id)
     // What was said about the last step is over, too.
     if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
+    // Another device has sent it after all.
+    if (shown && newest?.status === 'published' && shown.status !== 'published') setError('')
     const news = findNews(publications)
     followed.current = true
     setShown((last) => {
