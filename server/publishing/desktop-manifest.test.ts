@@ -60,11 +60,18 @@ test('TikTok gets what its sound is chosen by; a preview asks with the review to
   await expect(ask(claim, 'tiktok', { accountProfileId: 'other' })).rejects.toThrow('Kontoprofil')
 })
 
-test('a file that was changed after its review stops the channel', async () => {
+test('an upload image that was ruined after its review is made anew of the approved slide; without that, the channel stops', async () => {
   const publication = await room.publisher.prepare(await aReviewedRequest())
   const claim = room.claim(publication)
   const { images } = (await ask(claim, 'tiktok')) as PhotoManifest
-  await writeFile(String(images[1]?.path), 'changed')
+  const [first, second] = images.map(({ path }) => path) as [string, string]
+  const approved = await readFile(second)
+  await rm(first)
+  await writeFile(second, 'changed')
+  expect(await ask(claim, 'tiktok')).toMatchObject({ images })
+  expect(await readFile(second)).toEqual(approved)
+  await writeFile(second, 'changed')
+  await writeFile(join(room.data, 'publications', publication.id, 'slide-2.png'), 'changed')
   await expect(ask(claim, 'tiktok')).rejects.toThrow('Hash-Nachweis ungültig')
 })
 

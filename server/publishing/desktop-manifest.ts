@@ -21,7 +21,7 @@ import { boundHandle } from './account-binding.ts'
 import { isSlideshowChannel } from './channels/registry.ts'
 import { claimedChannels, isSettled } from './desktop-claim.ts'
 import { instagramImage } from './instagram-image.ts'
-import { MEDIA_OPTIMIZATION_VERSION, sha256, verifyOptimizedImage } from './media-optimization.ts'
+import { MEDIA_OPTIMIZATION_VERSION, restoreOptimizedImage, sha256 } from './media-optimization.ts'
 import { optimizedImages } from './public-view.ts'
 import { publicationFolder } from './publication-preparation.ts'
 import type { PublisherParts } from './publisher.ts'
@@ -213,7 +213,7 @@ async function optimizedFile({
   if (path !== (image.optimized ? upload : source)) {
     throw new AppError('Der Pfad des optimierten Bildes stimmt nicht mit der Veröffentlichung überein.')
   }
-  await verifyOptimizedImage(image)
+  await restoreOptimizedImage(image, source, index + 1)
   return { path, sha256: image.sha256, width, height, format, sourceSha256, optimizationVersion }
 }
 

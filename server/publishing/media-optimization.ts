@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readFile, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { readFile, rm, writeFile } from 'node:fs/promises'
+import { dirname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { OptimizedImage } from '../../src/models/publishing/publication-record.ts'
 import { makeFolder } from '../core/library-place.ts'
@@ -150,4 +150,26 @@ export async function verifyOptimizedImage(
     throw new AppError('Das optimierte Bild hat nicht das gespeicherte Format.')
   }
   return { size: bytes.length, format, width, height }
+}
+
+/** Verifies it, and makes it anew where a failing disk has ruined it: the approved slide gives the very same bytes. */
+export async function restoreOptimizedImage(
+  image: OptimizedImage,
+  sourcePath: string,
+  number: number,
+): Promise<void> {
+  try {
+    await verifyOptimizedImage(image)
+  } catch (damage) {
+    if (!image.optimized) throw damage
+    const { path, sourceSha256: sourceHash, width, height } = image
+    const outputDir = dirname(path)
+    const task = { sourcePath, sourceHash, outputDir, width, height, number }
+    await rm(path, { force: true })
+    await makeFolder(outputDir)
+    await encode(() => optimizeImage(task)).catch(() => {
+      throw damage
+    })
+    await verifyOptimizedImage(image)
+  }
 }

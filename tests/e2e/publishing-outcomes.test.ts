@@ -120,6 +120,36 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   }
 })
 
+test('while the program still looks for a post, its owner can send the slideshow as they have corrected it since', async () => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'sought' })
+  const title = 'Old Gouda tastes of caramel'
+  const slides = [{ title }, { title: 'Because it has time' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const publish = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  await openDraft(title)
+  await publish()
+  await compose('The white crystals in it are no salt: they only show how long it was left alone.')
+  await button('Send now').click()
+  await isHome()
+  await openDraft(title)
+  await (await chooseText(page, 'Heading')).fill('Old Gouda tastes of toffee')
+  await publish()
+  await page.getByText('Confirming automatically').waitFor()
+  await button('Prepare a new post with the current draft').click()
+  await compose('The white crystals in it are no salt: they only show how long it was left alone.')
+  outcomes.instagram = 'published'
+  await button('Send now').click()
+  await isHome()
+  const { body } = await service.request('/api/publications')
+  const posts = (body.publications as ListedPublication[]).filter(({ captions }) =>
+    captions?.tiktok?.startsWith('The white'),
+  )
+  expect(posts.map(({ channels }) => channels?.instagram?.status)).toEqual(['published', 'uncertain'])
+})
+
 /**
  * Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on.
  * `whileAsked` is done while the dialog asks whether to discard it.

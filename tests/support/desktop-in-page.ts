@@ -5,14 +5,15 @@ import type { RunningService } from './start-service.ts'
 
 const handle = 'loma.mornings'
 /** What the last click on a platform led to. */
-export type Outcome = 'published' | 'refused' | 'review' | 'unclear'
+/** `sought`: unclear, and the program still looks for the post. */
+export type Outcome = 'published' | 'refused' | 'review' | 'unclear' | 'sought'
 
 const postAddress: Record<string, string> = {
   tiktok: `https://www.tiktok.com/@${handle}/photo/7412345678901234567`,
   instagram: 'https://www.instagram.com/p/Cabc123/',
 }
 
-type Step = Pick<ProgressEvent, 'status' | 'error' | 'receipt'>
+type Step = Pick<ProgressEvent, 'status' | 'error' | 'receipt' | 'autoConfirm'>
 
 function stepsTo(outcome: Outcome, platform: string, { profileId, expectedHandle }: AccountTarget): Step[] {
   const url = postAddress[platform]?.replace(handle, expectedHandle)
@@ -23,6 +24,8 @@ function stepsTo(outcome: Outcome, platform: string, { profileId, expectedHandle
       return [{ status: 'blocked', error: 'Die Plattform hat nicht alle Slides übernommen.' }]
     case 'unclear':
       return [sending, { status: 'uncertain', error: 'Keine Antwort nach dem letzten Klick.' }]
+    case 'sought':
+      return [sending, { status: 'uncertain', error: 'Keine Antwort.', autoConfirm: true }]
     case 'review': {
       const verification = { source: 'tiktok-studio-row', captionMatched: true, underReview: true, url }
       const receipt = { ...proof, signal: 'verified-pending-post' as const, verification }

@@ -65,7 +65,9 @@ export function ChannelResultRow({
   /** What became of opening the account: on a phone, nothing else shows it. */
   const [news, setNews] = useState('')
   const [notOpened, setProblem] = useState('')
-  const problem = notOpened || (notResumed?.channel === channel && notResumed.why)
+  // Another device may have sent it meanwhile.
+  const hasGoneOn = ['running', 'succeeded'].includes(status?.state ?? '')
+  const problem = notOpened || (notResumed?.channel === channel && !hasGoneOn && notResumed.why)
   const openAccount = async (open: NonNullable<typeof onCheckAccount>) => {
     setProblem('')
     if (onPhone) setNews(OPENING_ACCOUNT)

@@ -48,6 +48,21 @@ test('whoever goes on with a post that they stopped reads that their edits since
   await expect.element(hint).toBeVisible()
 })
 
+test('why a channel could not go on is said until another device has sent it', async () => {
+  const why = 'Der gespeicherte Auftrag hat sich geändert. Bitte den aktuellen Status prüfen.'
+  const card = (tiktok: object) => (
+    <PublicationResultCard
+      job={{ id: 'p6', status: 'blocked', channels: { tiktok } } as unknown as ListedPublication}
+      notResumed={{ channel: 'tiktok', why }}
+    />
+  )
+  const screen = await render(card({ status: 'blocked' }))
+  await expect.element(screen.getByRole('alert')).toHaveTextContent(why)
+  await screen.rerender(card({ status: 'published', confirmation: 'explicit-success' }))
+  await expect.element(screen.getByText('Live', { exact: true })).toBeVisible()
+  expect(screen.getByRole('alert').elements()).toEqual([])
+})
+
 test('an unclear Short names its channel, and leads to where its owner sees their uploads', async () => {
   const accounts = [{ channelId: 'UCtea', title: 'Guter Tee' }]
   const answer = vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ accounts }))

@@ -232,6 +232,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const newest = publications.find(({ id }) => id === shown?.id)
     // What was said about the last step is over, too.
     if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
+    // Another device has sent it after all.
+    if (shown && newest?.status === 'published' && shown.status !== 'published') setError('')
     const news = findNews(publications)
     followed.current = true
     setShown((last) => {
@@ -373,13 +375,25 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const message = progress ? t(progress.text, progress.values) : ''
 
   if (shown && isSending(shown)) {
+    // The search for it on its platform may take half an hour: whoever has corrected the slideshow needn't wait for that.
+    const isOnlySought =
+      shown.draftId === draftId &&
+      shown.status !== 'publishing' &&
+      Object.keys(shown.channels ?? {}).some((channel) => postState(shown, channel) === 'checking')
     return (
       <Modal
         title={t('Wird veröffentlicht')}
         subtitle={shown.tiktokTitle || shown.title || slides[0]?.title}
         className="publication-sending-modal"
         onClose={close}
-        actions={<Button onClick={close}>{t('Schließen')}</Button>}
+        actions={
+          <>
+            {isOnlySought && (
+              <Button onClick={startAnew}>{t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}</Button>
+            )}
+            <Button onClick={close}>{t('Schließen')}</Button>
+          </>
+        }
       >
         {historyNote}
         <PublishingSendingView

@@ -56,6 +56,16 @@ const cases: { what: string; changes: Partial<PublishBlockersInput>; rows: strin
   { what: 'photos that could not be made', changes: { photoless: [3, 5] }, rows: ['photos'] },
   { what: 'all texts', changes: noTexts, rows: ['copy'] },
   {
+    what: 'a few words more, in the one text for both',
+    changes: { captions: { tiktok: 'New cheese!', instagram: 'New cheese!' } },
+    rows: ['caption-tiktok'],
+  },
+  {
+    what: 'longer texts, the title first',
+    changes: { title: 'Cheese', captions: { tiktok: 'New cheese!', instagram: 'Come by!' } },
+    rows: ['title'],
+  },
+  {
     what: 'texts that Instagram alone needs not',
     changes: { ...noTexts, channels: ['instagram'] },
     rows: ['caption-instagram'],

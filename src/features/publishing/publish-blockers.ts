@@ -154,9 +154,13 @@ export function copyIssues({ channels, youtube, title, captions }: CopyFields): 
   const onTiktok = channels.includes('tiktok')
   const sharedBy = youtube ? (onTiktok ? 'both' : 'youtube') : 'tiktok'
   const needsTitle = onTiktok || youtube
+  // One text for all of them is written in the field of TikTok.
+  const isShared = needsTitle && captions.instagram !== '' && captions.instagram === captions.tiktok
   return [
     needsTitle && titleIssue(title),
-    channels.includes('instagram') && captionIssue('instagram', captions.instagram, captionTexts.instagram),
+    channels.includes('instagram') &&
+      !isShared &&
+      captionIssue('instagram', captions.instagram, captionTexts.instagram),
     needsTitle && captionIssue('tiktok', captions.tiktok, captionTexts[sharedBy]),
   ].filter((issue) => issue !== null && issue !== false)
 }
@@ -282,7 +286,8 @@ export function publishBlockers(input: PublishBlockersInput): ChecklistRow[] {
   const issue = issues[0] ?? refusedText({ ...input, youtube })
   if (input.copyGenerating) add('copy', 'Texte werden geschrieben …', { tone: 'waiting' })
   else if (input.copyPending) add('copy', 'Texte werden automatisch erstellt …', { tone: 'waiting' })
-  else if (issues.length > 1)
+  // What is there, but too short, isn't missing: it says so, one text after the other.
+  else if (issues.length > 1 && issues.some(({ values }) => !values?.count))
     add('copy', 'Beitragstexte fehlen ({count})', {
       values: { count: issues.length },
       fix: { kind: 'write-copy' },

@@ -45,6 +45,14 @@ describe('what became of an attempt', () => {
       'Plattform prüft',
       'progress',
     ],
+    [
+      {
+        status: 'uncertain',
+        channels: { tiktok: live, instagram: { status: 'uncertain', autoConfirm: { status: 'checking' } } },
+      },
+      'In Arbeit',
+      'progress',
+    ],
     [{ channels: { tiktok: { status: 'ready' }, instagram: live } }, 'Teilweise bestätigt', 'progress'],
     [{ channels: { tiktok: { status: 'ready' } } }, 'Noch nicht gesendet', 'progress'],
     [{ youtubeEnabled: true }, 'Status unbekannt', 'review'],

@@ -73,7 +73,10 @@ export function publicationHistoryState(publication: Publication): HistoryState 
       'Ergebnis ansehen',
     )
 
-  const statuses = remaining.map(([, { status = '' }]) => status)
+  // What the app itself still looks for on the platform needs nobody yet.
+  const statuses = remaining.map(([channel, { status = '' }]) =>
+    postState({ ...publication }, channel) === 'checking' ? 'submitting' : status,
+  )
   const has = (...wanted: string[]) => statuses.some((status) => wanted.includes(status))
   const aggregate = publication?.deletionReport ? '' : (publication?.status ?? '')
   const isUnclear =
