@@ -14,7 +14,7 @@ test('a picture is copied once per version, and only when it is what its name sa
   const { photo, sticker } = createStarterMedia({
     roots: [join(root, 'not-built'), root],
     media: {
-      has: async (name) => stored.has(name),
+      read: async (name) => stored.get(name) ?? null,
       async write(name, bytes) {
         stored.set(name, bytes)
         writes++
@@ -28,6 +28,10 @@ test('a picture is copied once per version, and only when it is what its name sa
   expect(address).toBe(`/media/starter-money-1-${digest}.jpg`)
   expect(await photo('money-1.jpg')).toBe(address)
   expect(writes).toBe(1)
+  const name = address.slice('/media/'.length)
+  stored.set(name, jpeg('o'))
+  await photo('money-1.jpg')
+  expect(stored.get(name)).toEqual(jpeg('one'))
 
   await writeFile(file, jpeg('two'))
   expect(await photo('money-1.jpg')).not.toBe(address)

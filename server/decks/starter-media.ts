@@ -26,7 +26,7 @@ const starterPhotoAddress = new RegExp(`^/${STARTER_IMAGE_DIR}/([\\w-]+\\.jpg)$`
 interface StarterMediaOptions {
   /** Folders with the interface's static files, in the order in which they are asked. */
   roots: readonly string[]
-  media: { has(name: string): Promise<boolean>; write(name: string, bytes: Buffer): Promise<unknown> }
+  media: { read(name: string): Promise<Buffer | null>; write(name: string, bytes: Buffer): Promise<unknown> }
 }
 
 const kinds = {
@@ -56,7 +56,8 @@ export function createStarterMedia({ roots, media }: StarterMediaOptions): Start
     const title = file.slice(0, -extname(file).length).replace(/[^\w-]/g, '')
     const digest = createHash('sha256').update(bytes).digest('hex').slice(0, 16)
     const name = `${prefix}-${title}-${digest}${ending}`
-    if (!(await media.has(name))) await media.write(name, bytes)
+    // One that a failing disk has ruined comes back, for all slideshows that show it.
+    if (!(await media.read(name))?.equals(bytes)) await media.write(name, bytes)
     return `/media/${name}`
   }
 

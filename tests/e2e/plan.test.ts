@@ -612,6 +612,27 @@ test('whose chosen posting times are gone says so on every page, and leads to th
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
+test('whoever changes the times of one channel hears when an automation for several makes its posts', async () => {
+  const [tiktok = [], youtube = []] = [await timesOf('tiktok'), await timesOf('youtube')]
+  const automation = {
+    name: 'Everywhere',
+    channels: ['tiktok', 'youtube'],
+    topics: { mode: 'list', list: ['Soup for two'] },
+    look: { templateIds: ['money-habits'] },
+    schedule: { source: 'rhythm', times: [], timezone: 'UTC' },
+  }
+  const { body } = await service.request('/api/automations', { body: automation })
+  await page.goto(`${service.url}/#plan`)
+  await button(/^TikTok/).click()
+  await page.getByLabel('Add time').fill('21:00')
+  await button('Save times').click()
+  const notice = page.getByRole('status').getByText('Saved. “Everywhere” makes posts for all its channels at')
+  const all = [...new Set([...tiktok, ...youtube, '21:00'])].sort()
+  expect(await notice.innerText()).toContain(all.map((time) => time.replace(/^0/, '')).join(', '))
+  await button('Close').last().click()
+  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
+})
+
 test('an automation whose topics are used up promises no further draft', async () => {
   const automation = {
     name: 'Only once',

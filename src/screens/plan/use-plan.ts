@@ -35,8 +35,12 @@ import { showToast, type ToastInput } from '../../kit/toast-stack.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { listOf } from '../../models/core/json.ts'
-import type { AutomationChannel, AutopilotAccounts } from '../../models/planning/automation.ts'
-import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/automation-views.ts'
+import type { AutopilotAccounts } from '../../models/planning/automation.ts'
+import type {
+  ApprovalItem,
+  AutopilotScheduled,
+  ListedAutomation,
+} from '../../models/planning/automation-views.ts'
 import type { RhythmFields } from '../../models/planning/posting-rhythm.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -81,23 +85,42 @@ function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResul
   return { message: 'Geplant für {when}.', values: { when: weekdayAndTime(job.slotAt) } }
 }
 
-/** One whose chosen times are gone now, or some of them, with those that are left. */
-async function automationWithFewerTimes(
-  edited: readonly AutomationChannel[],
+/** An automation that now posts at other times than whoever saved these may expect. */
+async function automationToName(
+  saved: readonly Pick<RhythmFields, 'channel' | 'times'>[],
   timesBefore: readonly string[],
   workspaceId: string,
-): Promise<{ name: string; times: string } | null> {
+): Promise<Notice | null> {
   const { automations } = await readAutomations().catch(() => ({ automations: [] }))
-  const found = automations.find(
-    ({ channels, schedule, slots, status, workspaceId: brand }) =>
-      status === 'active' &&
-      brand === workspaceId &&
-      channels.some((channel) => edited.includes(channel)) &&
-      schedule.times.length > 0 &&
-      (slots.times.length === 0 ||
-        schedule.times.some((time) => timesBefore.includes(time) && !slots.times.includes(time))),
+  const affected = automations.filter(
+    ({ channels, status, workspaceId: brand }) =>
+      status === 'active' && brand === workspaceId && saved.some(({ channel }) => channels.includes(channel)),
   )
-  return found ? { name: found.name, times: found.slots.times.map(timeLabel).join(', ') } : null
+  const noticeOf = (found: ListedAutomation | undefined, message: string): Notice | null =>
+    found
+      ? { message, values: { name: found.name, times: found.slots.times.map(timeLabel).join(', ') } }
+      : null
+  const without = affected.find(
+    ({ schedule, slots }) => schedule.times.length > 0 && slots.times.length === 0,
+  )
+  // Chosen times that are gone.
+  const withFewer = affected.find(({ schedule, slots }) =>
+    schedule.times.some((time) => timesBefore.includes(time) && !slots.times.includes(time)),
+  )
+  // It follows the times of all its channels together.
+  const withOthers = affected.find(
+    ({ channels, schedule, slots }) =>
+      schedule.source === 'rhythm' &&
+      saved.some(
+        ({ channel, times }) =>
+          channels.includes(channel) && slots.times.some((time) => !times.includes(time)),
+      ),
+  )
+  return (
+    noticeOf(without, 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.') ??
+    noticeOf(withFewer, 'Gespeichert. „{name}“ nutzt jetzt nur noch {times}: Wähle dort neue Zeiten.') ??
+    noticeOf(withOthers, 'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times}.')
+  )
 }
 
 /** The brand's calendar with what belongs to it, kept fresh while it is shown, and all that can be done there. */
@@ -267,24 +290,14 @@ export function usePlan(onResult: ShowResult) {
           // Another brand may be opened between two of these steps.
           const workspaceId = activeWorkspaceId()
           for (const rhythm of rhythms) await saveRhythm(rhythm, { workspaceId })
-          return automationWithFewerTimes(
-            rhythms.map(({ channel }) => channel),
-            schedule?.rhythms.flatMap(({ times }) => times) ?? [],
-            workspaceId,
-          )
+          const timesBefore = schedule?.rhythms.flatMap(({ times }) => times) ?? []
+          return automationToName(rhythms, timesBefore, workspaceId)
         },
-        (fewer): Notice =>
-          fewer
-            ? {
-                message: fewer.times
-                  ? 'Gespeichert. „{name}“ nutzt jetzt nur noch {times}: Wähle dort neue Zeiten.'
-                  : 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.',
-                values: fewer,
-              }
-            : {
-                message: 'Postingzeiten gespeichert für {channel}.',
-                values: { channel: rhythms.map(({ channel }) => platformName(channel)).join(', ') },
-              },
+        (notice): Notice =>
+          notice ?? {
+            message: 'Postingzeiten gespeichert für {channel}.',
+            values: { channel: rhythms.map(({ channel }) => platformName(channel)).join(', ') },
+          },
       ),
   }
 }
