@@ -505,6 +505,23 @@ test('a slideshow with a template goes on when its brief is left, and ends where
   expect(stopped?.aborted).toBe(true)
 })
 
+test('a slideshow that is being written anew is paid for once, also by whoever opens it again meanwhile', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  storeDrafts(aDraft('d1', ['One', 'Two']))
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const first = app.commands.generate({ ai: false })
+  app.commands.loadDraft(aDraft('d2', ['Other']))
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const second = app.commands.generate({ ai: false })
+  expect(app.get().draft.studioBusy).toBe(true)
+  texts.resolve({ slides: ['New', 'Newer'].map((title) => ({ title, body: '' })) })
+  expect(await Promise.all([first, second])).toEqual([true, true])
+  expect(bodiesOf('studio/generate')).toHaveLength(1)
+  expect(titles()).toEqual(['New', 'Newer'])
+  expect(app.get().draft.studioBusy).toBe(false)
+})
+
 test('first texts that arrive after another slideshow was begun are saved as one of their own', async () => {
   const texts = Promise.withResolvers<unknown>()
   const stored = storeDrafts(aDraft('earlier', ['Earlier']))

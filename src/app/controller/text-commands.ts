@@ -20,12 +20,14 @@ const textWriters = loadedAhead(() => import('./text-writer.ts'))
 
 interface Writing {
   brand: string
+  /** Of a slideshow that is written anew. */
+  draftId: string | null
   topic: string
   handle: AbortController
-  ended: Promise<void>
+  ended: Promise<boolean>
 }
 
-/** The first texts of ideas. Whoever leaves their brand and comes back meets another controller, and waits there. */
+/** Whoever leaves a slideshow or its brand and comes back meets another editor, and waits there. */
 const writings = new Set<Writing>()
 
 export function createTextCommands(app: AppController): TextCommands {
@@ -35,16 +37,19 @@ export function createTextCommands(app: AppController): TextCommands {
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
     const { editor, slides, topic } = app.get().draft
     if (editor.rewrite) return false
+    const begun = begunBefore()
+    if (begun) return waitFor(begun)
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
     const handle = new AbortController()
-    const { promise: ended, resolve: end } = Promise.withResolvers<void>()
-    const writing = { brand: app.workspace.id, topic, handle, ended }
-    if (slides.length === 0) writings.add(writing)
+    const { promise: ended, resolve: end } = Promise.withResolvers<boolean>()
+    const writing = { brand: app.workspace.id, draftId: editor.draftId, topic, handle, ended }
+    writings.add(writing)
+    let done = false
     editor.rewrite = handle
     app.update({ error: '' })
     changeDraft(app, editor, { studioBusy: true })
     try {
-      const done = await work(handle.signal)
+      done = await work(handle.signal)
       if (done && slides.length === 0) await bringHome(app, handle)
       return done
     } catch (error) {
@@ -57,18 +62,29 @@ export function createTextCommands(app: AppController): TextCommands {
       editor.rewrite = null
       changeDraft(app, editor, { studioBusy: false })
       writings.delete(writing)
-      end()
+      end(done)
     }
   }
 
-  /** What was begun before the brand was left is made, and paid for, once. */
-  async function waitFor({ handle, ended }: Writing): Promise<void> {
+  function begunBefore(): Writing | undefined {
+    const { draft } = app.get()
+    const { draftId } = draft.editor
+    const isSame = (writing: Writing) =>
+      draft.slides.length > 0
+        ? draftId !== null && draftId === writing.draftId
+        : isBriefStarted(draft) && draft.topic === writing.topic
+    return [...writings].find((writing) => writing.brand === app.workspace.id && isSame(writing))
+  }
+
+  /** What was begun before its person left is made, and paid for, once. */
+  async function waitFor({ handle, ended }: Writing): Promise<boolean> {
     const { editor } = app.get().draft
     editor.rewrite = handle
     changeDraft(app, editor, { studioBusy: true })
-    await ended
+    const done = await ended
     editor.rewrite = null
     changeDraft(app, editor, { studioBusy: false })
+    return done
   }
 
   /** For the slideshow that is open now, also when the writer's file must load first. */
@@ -101,10 +117,8 @@ export function createTextCommands(app: AppController): TextCommands {
 
     async takeUpWriting() {
       const { page, draft } = app.get()
-      const writing = [...writings].find(
-        ({ brand, topic }) => brand === app.workspace.id && topic === draft.topic && isBriefStarted(draft),
-      )
-      if (writing) return waitFor(writing)
+      const writing = draft.slides.length === 0 && begunBefore()
+      if (writing) return void (await waitFor(writing))
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)
       const [plan] = wishesLeftAlone<PlanWish>('storyboards')

@@ -18,7 +18,7 @@ import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft, draftPayload } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, draftPayload, isBriefStarted } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { type KeptSeries, keptSeries } from './kept-series.ts'
@@ -58,6 +58,9 @@ export function textWriter(app: AppController, state: AppState) {
   function savedElsewhere(draft: Draft): false {
     commands.placeDrafts([draft])
     if (app.workspace.id === activeWorkspaceId()) dropKeptIdea(state.draft.topic)
+    // Its person is back at the idea already.
+    const { draft: open } = app.get()
+    if (isBriefStarted(open) && open.topic === state.draft.topic) showDesign(app, draft, open.topic)
     commands.notify(SAVED_ELSEWHERE)
     return false
   }
