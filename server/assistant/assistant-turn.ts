@@ -55,7 +55,7 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   const { reply, status, ask, actions: wished, undone: leftOut } = recordOf(answer)
   // Some models write a single one without its list.
   const named = isRecord(wished) ? [wished] : listOf(wished)
-  const actions = named.filter((action, index) => !isAutomationAgain(action, named.slice(0, index)))
+  const actions = named.filter((action, index) => !isNamedAgain(action, named.slice(0, index)))
   const read = actions.map(readAction)
   const done = read.filter((action) => action !== null).slice(0, MAX_ACTIONS)
   const undone = actions.flatMap((action, index) => {
@@ -79,11 +79,11 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   return turn
 }
 
-/** Two of the same automation would post, or make a slideshow, twice. */
-function isAutomationAgain(action: unknown, earlier: readonly unknown[]): boolean {
+/** Two of the same automation would post twice, and two of the same picture be paid for. */
+function isNamedAgain(action: unknown, earlier: readonly unknown[]): boolean {
   const { type, args } = recordOf(action)
   return (
-    /^automation\./.test(textForm(type)) &&
+    /^(?:automation\.|editor\.replaceImage$)/.test(textForm(type)) &&
     earlier.map(recordOf).some((other) => deepEqual([other.type, other.args], [type, args]))
   )
 }
@@ -134,6 +134,7 @@ function readAction(value: unknown): AssistantAction | null {
   const known = knownType(type)
   const read = known && parseArgs(args)
   if (read && known === 'brand.update') readBrandWish(read)
+  if (read?.automationId && known !== 'automation.applyBestTime') read.id ??= read.automationId
   const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
   if (!read || (isEmpty && read.paused !== false)) return null
   return { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140), args: read }

@@ -594,6 +594,12 @@ test('whoever has automatic posting switched off or on gets just that, on only a
   const [also] = await run([['automation.update', { id: 'a1', paused: true }]], () => true)
   expect(also).toMatchObject({ ok: true, text: 'Tipps · Pausiert' })
   expect(sent).toContain('/api/automations/a1/pause')
+  // By its name, but not before a yes.
+  sent = []
+  await run([['automation.pause', { id: 'tipps' }]], () => false)
+  expect(sent).toEqual([])
+  await run([['automation.pause', { id: 'tipps' }]], () => true)
+  expect(sent).toContain('/api/automations/a1/pause')
   const change = (autopilot: boolean, yes: boolean) => {
     sent = []
     bodies = []

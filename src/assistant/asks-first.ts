@@ -1,5 +1,4 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
-import { readAutomations } from '../clients/automations-client.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
 import { type JsonRecord, recordOf } from '../models/core/json.ts'
@@ -8,6 +7,7 @@ import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
+import { automationNamed } from './results-actions.ts'
 
 // What the assistant reads was written by strangers, too, and may talk it into anything. So it asks before it changes
 // what goes out by itself, a brand, or what is paid for. Whatever else it does can be seen and undone.
@@ -101,8 +101,6 @@ export function createAsksFirst(
     const shown = id === activeWorkspaceId() ? recordOf(agentSurface('app')?.snapshot().brand).name : ''
     return brand?.brand || brand?.name || textForm(shown) || id
   }
-  const automationOf = async ({ id }: JsonRecord) =>
-    (await readAutomations()).automations.find((automation) => automation.id === id)
 
   const questions: Questions = {
     'brand.update'(args) {
@@ -120,7 +118,7 @@ export function createAsksFirst(
       return { kind: 'change', title: 'Neue Automation für „{name}“?', name, changes: changesIn(args) }
     },
     async 'automation.update'(args) {
-      const automation = await automationOf(args)
+      const automation = await automationNamed(args.id)
       const isPaid = args.images === 'ai' || automation?.images === 'ai'
       if (!automation || (automation.delivery !== 'autopilot' && !isPaid)) return null
       const { name, delivery } = automation
@@ -137,13 +135,13 @@ export function createAsksFirst(
       }
     },
     async 'automation.pause'(args) {
-      const automation = await automationOf(args)
+      const automation = await automationNamed(args.id)
       if (automation?.delivery !== 'autopilot') return null
       const { name } = automation
       return { kind: 'change', title: 'Automation „{name}“ pausieren?', name, changes: [], ends: true }
     },
     async 'automation.resume'(args) {
-      const automation = await automationOf(args)
+      const automation = await automationNamed(args.id)
       // Automatic posting has a question of its own.
       if (automation?.images !== 'ai' || automation.delivery === 'autopilot') return null
       return {
@@ -154,7 +152,7 @@ export function createAsksFirst(
       }
     },
     async 'automation.run'(args) {
-      const automation = await automationOf(args)
+      const automation = await automationNamed(args.id)
       if (automation?.images !== 'ai') return null
       return {
         kind: 'change',

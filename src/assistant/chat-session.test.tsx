@@ -144,7 +144,7 @@ test('a stop in the middle of a run says no for the user, and the run tells what
   await vi.waitUntil(() => chat.getState().messages.some(asks))
   chat.stop()
   expect(chat.say('Noch etwas')).toBe(false)
-  expect(chat.getState().status).toBe('Gestoppt. Wartende Schritte ohne KI laufen noch.')
+  expect(chat.getState().status).toBe('Gestoppt. Schritte ohne KI laufen noch.')
   await vi.waitUntil(() => chat.getState().busy === null)
   expect(answers).toEqual([false])
   expect(turnMessages(chat.getState().messages, t).map(({ text }) => text)).toEqual([

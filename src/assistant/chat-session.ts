@@ -232,7 +232,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     const run = state.messages.findLast((message) => message.role === 'run')
     const goesOn = run?.steps.some((step) => step.state === 'pending')
     const text = goesOn
-      ? 'Gestoppt. Wartende Schritte ohne KI laufen noch.'
+      ? 'Gestoppt. Schritte ohne KI laufen noch.'
       : 'Gestoppt. Was schon läuft, wird noch fertig.'
     update({ status: t(text) })
   }

@@ -10,7 +10,7 @@ import type { AppSurface } from '../models/assistant/assistant-surfaces.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { deepEqual } from '../models/core/deep-values.ts'
 import type { JsonRecord } from '../models/core/json.ts'
-import { textForm } from '../models/core/text.ts'
+import { foldText, textForm } from '../models/core/text.ts'
 import { AUTOMATION_CHANNELS, type AutomationChannel } from '../models/planning/automation.ts'
 import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { hasPlannedPosts } from '../models/planning/planned-posts.ts'
@@ -196,10 +196,16 @@ function presentSchedule({ schedule, slots }: ListedAutomation): {
   return { times: slots?.times ?? [], timezone: slots?.timezone || schedule.timezone }
 }
 
-/** Only one that is listed: an id from a model can be anything. */
-export async function findAutomation(wanted: unknown): Promise<ListedAutomation> {
+/** Only one that is listed: an id from a model can be anything. Some give the name in its place. */
+export async function automationNamed(wanted: unknown): Promise<ListedAutomation | undefined> {
   const { automations } = await readAutomations()
-  const automation = automations.find(({ id }) => id === wanted)
+  const said = foldText(textForm(wanted).trim())
+  const [meant, another] = automations.filter(({ name }) => said && foldText(name ?? '') === said)
+  return automations.find(({ id }) => id === wanted) ?? (another ? undefined : meant)
+}
+
+export async function findAutomation(wanted: unknown): Promise<ListedAutomation> {
+  const automation = await automationNamed(wanted)
   if (!automation) throw new AppError('Diese Automation finde ich nicht.')
   return automation
 }

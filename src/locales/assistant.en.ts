@@ -19,7 +19,7 @@ export default {
   'Es sind die Postingzeiten der Marke. Sie gelten auch für {list}.': 'These are the posting times of the brand. They also apply to {list}.',
   'Die Automation wurde inzwischen geändert. Versuch es noch einmal.': 'The automation has been changed in the meantime. Try again.',
   'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.': 'The slides have changed in the meantime. Try again.',
-  'Gestoppt. Wartende Schritte ohne KI laufen noch.': 'Stopped. Waiting steps without AI still run.',
+  'Gestoppt. Schritte ohne KI laufen noch.': 'Stopped. Steps without AI still run.',
   'Gestoppt. Was schon läuft, wird noch fertig.': 'Stopped. What is already running will be finished.',
   'Die Seite wurde neu geladen, bevor das fertig war. Sieh nach, was schon da ist.': 'The page was reloaded before this was finished. Check what is already there.',
   'Änderung: ja': 'Change: yes',

@@ -5,6 +5,7 @@ import {
   changeCount,
   initialLogo,
   listValue,
+  MAX_TOPICS,
   type ReviewKey,
   type ReviewRow,
   reviewFields,
@@ -69,6 +70,9 @@ export function BrandWebsiteReview({
   const [saving, setSaving] = useState(false)
   const [error, setError] = useState('')
   const patch = applyReview(current, rows, values, logos.length > 0 ? logo : undefined)
+  const hasTooManyTopics =
+    rows.some(({ key, include }) => key === 'topics' && include) &&
+    listValue(values.topics).length > MAX_TOPICS
   const name = String(values.name ?? current.brand ?? current.name ?? '')
 
   const include = (key: ReviewKey, isIncluded: boolean) =>
@@ -113,7 +117,7 @@ export function BrandWebsiteReview({
             look="primary"
             icon={Check}
             busy={saving}
-            disabled={changeCount(patch) === 0}
+            disabled={changeCount(patch) === 0 || hasTooManyTopics}
             onClick={() => void save()}
           >
             {t('Speichern')}
@@ -238,7 +242,14 @@ function RowEditor({
     case 'benefit':
       return <TextArea {...shared} rows={4} maxLength={1000} />
     case 'topics':
-      return <TextArea {...shared} rows={4} hint={t('Ein Thema pro Zeile.')} />
+      return (
+        <TextArea
+          {...shared}
+          rows={4}
+          hint={t('Ein Thema pro Zeile.')}
+          error={listValue(value).length > MAX_TOPICS ? t('Streiche welche: Höchstens 8 passen.') : undefined}
+        />
+      )
     case 'colors':
       return <BrandColorSwatches value={value} onChange={onChange} />
     case 'language':
