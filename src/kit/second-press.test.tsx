@@ -8,6 +8,12 @@ import { ToastHost } from './toasts.tsx'
 
 ignoreStrayPresses()
 
+function press(button: Element, at: number, x: number): void {
+  const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
+  Object.defineProperty(event, 'timeStamp', { value: at })
+  button.dispatchEvent(event)
+}
+
 test.each([
   { second: 'what took its place', after: 900, place: 4, unseen: true },
   { second: 'what took its place, once seen', after: 1600, place: 4, unseen: false },
@@ -22,11 +28,6 @@ test.each([
     const [stop, next] = [document.createElement('button'), document.createElement('button')]
     document.body.append(stop, next)
     const end = performance.now()
-    const press = (button: Element, at: number, x: number) => {
-      const event = new PointerEvent('pointerdown', { bubbles: true, clientX: 200 + x, clientY: 200 })
-      Object.defineProperty(event, 'timeStamp', { value: at })
-      button.dispatchEvent(event)
-    }
     // What was pressed in the case before is long ago.
     for (let each = 0; each < 6; each++) press(document.body, -9999, 0)
     press(second.includes('shade') ? document.body : stop, end - after, 0)
@@ -37,3 +38,15 @@ test.each([
     closeToast('unseen')
   },
 )
+
+test('whoever goes through a list with quick presses is held up once, not at every other row', () => {
+  const rows = ['1', '2', '3', '4'].map(() => document.body.appendChild(document.createElement('button')))
+  const begin = performance.now() + 10_000
+  // The row that was ignored is still there.
+  const unseen = [0, 1, 1, 2, 3].map((row, time) => {
+    press(rows[row]!, begin + time * 850, 300)
+    return isUnseen()
+  })
+  expect(unseen).toEqual([false, true, false, false, false])
+  closeToast('unseen')
+})

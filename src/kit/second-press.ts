@@ -1,8 +1,12 @@
-import { NEXT_TAP_PX, presses } from './stray-presses.ts'
+import { NEXT_TAP_PX, type Press, presses } from './stray-presses.ts'
 import { showToast } from './toast-stack.ts'
 
 /** Whoever saw nothing happen presses again after a moment. */
 const AGAIN_MS = 1500
+
+/** Whoever was told that a press didn't count, and pressed again, means the ones that follow there as well. */
+const IN_A_ROW_MS = 3000
+let last: { press: Press; is: 'ignored' | 'meant' | 'usual' } | null = null
 
 /**
  * Whether another control got a press at this place a moment ago. Then this one came in under the finger, as the next
@@ -10,7 +14,10 @@ const AGAIN_MS = 1500
  * mean it. Quick hands may have meant it, too: they read that it did nothing.
  */
 export function isUnseen(): boolean {
-  const isIgnored = cameUnderFinger()
+  const [press] = presses
+  const before = press && last && isNear(press, last.press, IN_A_ROW_MS) ? last.is : 'usual'
+  const isIgnored = before !== 'meant' && cameUnderFinger()
+  if (press) last = { press, is: isIgnored ? 'ignored' : before === 'usual' ? 'usual' : 'meant' }
   if (isIgnored) {
     showToast({
       id: 'unseen',
@@ -23,9 +30,12 @@ export function isUnseen(): boolean {
 function cameUnderFinger(): boolean {
   const [press, ...earlier] = presses
   if (!press || performance.now() - press.at > AGAIN_MS) return false
-  for (const { control, at, x, y } of earlier) {
-    if (press.at - at >= AGAIN_MS || Math.hypot(press.x - x, press.y - y) >= NEXT_TAP_PX) return false
-    if (control && control !== press.control) return true
+  for (const other of earlier) {
+    if (!isNear(press, other, AGAIN_MS)) return false
+    if (other.control && other.control !== press.control) return true
   }
   return false
 }
+
+const isNear = (press: Press, earlier: Press, withinMs: number): boolean =>
+  press.at - earlier.at < withinMs && Math.hypot(press.x - earlier.x, press.y - earlier.y) < NEXT_TAP_PX

@@ -18,7 +18,7 @@ const KEYS = [...PRESSING, 'Delete', 'Backspace']
 /** A hand that shakes presses a key again before anyone could see what the first press did. */
 const NEXT_KEY_MS = 300
 
-interface Press {
+export interface Press {
   control: Element | null
   at: number
   x: number

@@ -65,6 +65,11 @@ const splits: [string, [string, string] | null][] = [
   ['1. Wiegen und kneten', null],
   ['Wir öffnen am 24. Dezember wieder für euch', null],
   ['Eins. [[#ff0000|Zwei. Drei]] und vier.', ['Eins. [[#ff0000|Zwei. ]]', '[[#ff0000|Drei]] und vier.']],
+  [
+    'Der Kurs mit Dr. Meier dauert ca. 60 Minuten. Iss vorher z. B. Obst.',
+    ['Der Kurs mit Dr. Meier dauert ca. 60 Minuten.', 'Iss vorher z. B. Obst.'],
+  ],
+  ['Am 3. und 4. Mai ist zu. Komm am 5. Mai.', ['Am 3. und 4. Mai ist zu.', 'Komm am 5. Mai.']],
   ['Ja. Ja. [[#ff0000|Ja.]] Nein.', ['Ja. Ja.', '[[#ff0000|Ja.]] Nein.']],
 ]
 for (const [body, parts] of splits) {

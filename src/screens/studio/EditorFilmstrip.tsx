@@ -24,7 +24,7 @@ import type { LintResult } from '../../models/design-check/design-check.ts'
 import type { DraftTheme } from '../../models/drafts/draft-types.ts'
 import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
-import { focusShown } from './editor-shortcuts.ts'
+import { focusShown, isInStrip } from './editor-shortcuts.ts'
 import { type EditorCommands, PHONE_EDITOR } from './editor-state.ts'
 import { CheckBadge } from './inspector/CheckBadge.tsx'
 
@@ -214,6 +214,8 @@ const FilmstripItem = memo(
         latest.current = -1
       }
     }, [index])
+    // An undo may take the slide that has the focus.
+    useLayoutEffect(() => () => void (isInStrip() && focusShown()), [])
     const [place] = useState(() => () => latest.current)
     const items = () => slideMenuItems(t, index, count, commands, place)
 

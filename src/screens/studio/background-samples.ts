@@ -2,8 +2,12 @@ import { useEffect, useMemo, useState } from 'react'
 import { whenIdle } from '../../clients/when-idle.ts'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { LintOptions } from '../../models/design-check/issues.ts'
-import { backgroundSignature, regionLuminance } from '../../models/slide/contrast-sampling.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
+import {
+  backgroundSignature,
+  type LuminanceSample,
+  regionLuminance,
+} from '../../models/slide/contrast-sampling.ts'
+import type { Frame, Slide } from '../../models/slide/slide-types.ts'
 import { drawSlide } from '../../render/slide-renderer.ts'
 
 const WIDTH = 270
@@ -13,6 +17,17 @@ const MOST_SAMPLES = 120
 
 /** The pixels behind the texts, by what the background is made of; null where it can't be drawn. */
 const samples = new Map<string, Uint8ClampedArray | null>()
+
+/** How light it is behind each text. Most texts of a long slideshow are as they were at the last check. */
+const measured = new WeakMap<Uint8ClampedArray, Map<string, LuminanceSample | null>>()
+
+function lightBehind(pixels: Uint8ClampedArray, box: Frame): LuminanceSample | null {
+  const known = measured.get(pixels) ?? new Map<string, LuminanceSample | null>()
+  measured.set(pixels, known)
+  const place = [box.x, box.y, box.width, box.height].join()
+  if (!known.has(place)) known.set(place, regionLuminance(pixels, WIDTH, HEIGHT, box))
+  return known.get(place)!
+}
 
 type Deck = Pick<StudioEditorProps, 'slides' | 'theme' | 'studioImage' | 'brand'>
 
@@ -92,12 +107,8 @@ export function useBackgroundLuminance(deck: Deck): NonNullable<LintOptions['lum
     () => (index, box) => {
       const slide = slides[index]
       if (!slide?.design || passes < 0) return null
-      return regionLuminance(
-        samples.get(backgroundSignature(slide, { theme, studioImage })),
-        WIDTH,
-        HEIGHT,
-        box,
-      )
+      const pixels = samples.get(backgroundSignature(slide, { theme, studioImage }))
+      return pixels ? lightBehind(pixels, box) : null
     },
     [slides, theme, studioImage, passes],
   )

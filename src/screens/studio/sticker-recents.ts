@@ -26,13 +26,11 @@ export function readRecentStickers(): StickerPayload[] {
   }
 }
 
-export function rememberSticker(recents: readonly StickerPayload[], item: StickerPayload): StickerPayload[] {
-  const others = recents.filter((other) => stickerKey(other) !== stickerKey(item))
-  const next = [item, ...others].slice(0, KEPT)
+export function rememberSticker(item: StickerPayload): void {
+  const others = readRecentStickers().filter((other) => stickerKey(other) !== stickerKey(item))
   try {
-    localStorage.setItem(workspaceKey(KEY), JSON.stringify(next))
+    localStorage.setItem(workspaceKey(KEY), JSON.stringify([item, ...others].slice(0, KEPT)))
   } catch {
-    // Without storage they last as long as the panel.
+    // Then they are found among all others.
   }
-  return next
 }

@@ -1,6 +1,6 @@
 import './Inspector.css'
 import { ChevronLeft, ChevronRight, Redo2, Undo2, X } from 'lucide'
-import type { JSX } from 'react'
+import type { JSX, PointerEvent } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
@@ -35,13 +35,22 @@ const TABS: readonly [EditorTab, string][] = [
 
 /** What can be changed about the slide and its selection. One file per panel; each takes what it needs from the editor. */
 export function Inspector(): JSX.Element {
-  const { state, commands } = useEditor()
+  const { state, slideKey, commands } = useEditor()
   const { tab } = state
   return (
     <>
       <InspectorHead />
-      <div className="inspector-body" key={tab}>
-        {tab !== 'more' && <SlideChecks />}
+      <div
+        className="inspector-body"
+        key={tab}
+        onPointerOver={keepToolsInPlace}
+        onPointerLeave={showAllChecks}
+      >
+        {tab !== 'more' && (
+          <div className="inspector-checks" key={slideKey}>
+            <SlideChecks />
+          </div>
+        )}
         {tab === 'text' && <TextTab />}
         {tab === 'image' && <ImagePanel />}
         {tab === 'stickers' && <StickerTab />}
@@ -52,6 +61,19 @@ export function Inspector(): JSX.Element {
       </div>
     </>
   )
+}
+
+const checksIn = (body: Element) => body.querySelector<HTMLElement>('.inspector-checks')
+
+/** Findings come and go with each change. They take no other room while the hand is on the tools below them. */
+function keepToolsInPlace(event: PointerEvent): void {
+  const checks = checksIn(event.currentTarget)
+  if (checks?.contains(event.target as Node)) showAllChecks(event)
+  else if (checks?.offsetHeight) checks.style.height ||= `${checks.offsetHeight}px`
+}
+
+function showAllChecks({ currentTarget }: PointerEvent): void {
+  checksIn(currentTarget)?.style.removeProperty('height')
 }
 
 function InspectorHead(): JSX.Element {

@@ -43,24 +43,24 @@ export default function StickerPanel({
   const { props, slide, slideKey } = useEditor()
   const { notify } = props
   const { slideKeys } = props.editor
-  const [recents, setRecents] = useState(readRecentStickers)
+  // What is picked now shows the next time: the others stay under quick hands.
+  const [recents] = useState(readRecentStickers)
   const [search, setSearch] = useState('')
   const [category, setCategory] = useState<IconGroup['id'] | 'all'>('all')
   const idea = useLastingState(typedIdeas, slideKeys, slideKey) ?? ''
   const setIdea = (text: string) => typedIdeas.set(slideKeys, slideKey, text || null)
 
-  const remember = (item: StickerPayload) => setRecents((current) => rememberSticker(current, item))
   const pick = (item: StickerPayload) => {
     if (disabled) return
     void onInsert(item, slide)
-    remember(item)
+    rememberSticker(item)
   }
   const brand = activeWorkspaceId()
   /** For the slide that it was begun on, which may be gone or full by then: it waits among the brand's own stickers. */
   const insertLater = (news: string) => async (asset: StickerAsset) => {
     const item = stickerOf(asset)
     const isPlaced = await onInsert(item, slide).catch(() => false)
-    if (isPlaced && activeWorkspaceId() === brand) remember(item)
+    if (isPlaced && activeWorkspaceId() === brand) rememberSticker(item)
     notify(t(isPlaced ? news : 'Dein neuer Sticker liegt unter „Meine Sticker“.'))
   }
   const jobs = useStickerJob(props.editor, () => {

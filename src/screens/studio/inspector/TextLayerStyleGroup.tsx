@@ -64,6 +64,7 @@ export function TextLayerStyleGroup({ layer }: { layer: TextLayer }): JSX.Elemen
           <InspectorRow label={t('Konturfarbe')}>
             <EditorColorField
               quick={0}
+              label={t('Konturfarbe')}
               value={style.strokeColor}
               colors={colors.slide}
               {...steps}
