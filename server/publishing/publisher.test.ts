@@ -6,6 +6,7 @@ import type { SlideshowChannelId } from '../../src/models/publishing/channel-cap
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
 import { postSteps } from '../../src/models/publishing/post-steps.ts'
+import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
   accounts,
@@ -666,35 +667,37 @@ test('the post of an earlier attempt does not prove its repetition', async () =>
   expect(() => room.publisher.reconcile(again.id, { ...read, ...found })).toThrow('schon mit einer anderen')
 })
 
-test('of two who repeat the same unclear post, one after the other, the second learns that it is out', async () => {
-  const first = await prepare({ channels: ['tiktok'] })
-  const claim = room.claim(first)
-  report(claim, 'tiktok', 'submitting')
-  report(claim, 'tiktok', 'uncertain')
-  const lastChange = () =>
-    room.publisher
-      .history()
-      .map(({ updatedAt }) => updatedAt ?? '')
-      .sort()
-      .at(-1)
-  const repeat = (knownUntil = lastChange()) =>
-    room.publisher.republish(first.id, {
-      workspaceId: 'main',
-      fingerprint: first.fingerprint,
-      requestId: crypto.randomUUID(),
-      channels: ['tiktok'],
-      confirm: 'REPUBLISH_SELECTED_CHANNELS',
-      contentReviewed: true,
-      knownUntil,
-    })
-  const bothKnow = lastChange()
-  await setTimeout(5)
-  const second = await repeat(bothKnow)
-  post(room.claim(second), 'tiktok')
-  await expect(repeat(bothKnow)).rejects.toMatchObject({ details: { publicationId: second.id } })
-  // Whoever has seen it may still want another one.
-  expect(await repeat()).toMatchObject({ status: 'ready' })
-})
+test.each(['repeated', 'found'])(
+  'an unclear post that was %s meanwhile is repeated only by who knows of it',
+  async (how) => {
+    const first = await prepare({ channels: ['tiktok'] })
+    const claim = room.claim(first)
+    report(claim, 'tiktok', 'submitting')
+    report(claim, 'tiktok', 'uncertain')
+    const lastChange = () => newsUntil(room.publisher.history())
+    const repeat = (knownUntil = lastChange()) =>
+      room.publisher.republish(first.id, {
+        workspaceId: 'main',
+        fingerprint: first.fingerprint,
+        requestId: crypto.randomUUID(),
+        channels: ['tiktok'],
+        confirm: 'REPUBLISH_SELECTED_CHANNELS',
+        contentReviewed: true,
+        knownUntil,
+      })
+    const bothKnow = lastChange()
+    await setTimeout(5)
+    const second = how === 'repeated' ? await repeat(bothKnow) : first
+    if (second === first) {
+      const found = proof('tiktok', { signal: 'verified-post', contentMatched: true })
+      const { id, fingerprint } = first
+      room.publisher.reconcile(id, { platform: 'tiktok', fingerprint, workspaceId: 'main', ...found })
+    } else post(room.claim(second), 'tiktok')
+    await expect(repeat(bothKnow)).rejects.toMatchObject({ details: { publicationId: second.id } })
+    // Whoever has seen it may still want another one.
+    expect(await repeat()).toMatchObject({ status: 'ready' })
+  },
+)
 
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
   const { id, fingerprint } = await prepare()

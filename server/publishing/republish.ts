@@ -5,7 +5,7 @@ import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
-import { attemptStart, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import { lastNews, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
 import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts'
 import type {
   AccountTargets,
@@ -49,7 +49,7 @@ interface Republish {
   channels: ChannelId[]
   social: SlideshowChannelId[]
   instagramMediaType: 'carousel' | 'reel'
-  /** Up to when its person knew what became of the brand's posts, in milliseconds. */
+  /** The last news that its person knew of, in milliseconds. */
   knownUntil: number
   /** Missing where the Short goes to its own channel again. */
   youtubeChannelId?: string
@@ -106,7 +106,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
       channels,
       social,
       instagramMediaType,
-      knownUntil: Date.parse(textForm(input.knownUntil)),
+      knownUntil: Number(input.knownUntil),
       ...(youtubeChannelId && { youtubeChannelId }),
     }
   }
@@ -192,21 +192,17 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     }
   }
 
-  /** Another window or a phone was faster, and what it sent may be out by now. */
-  function sentSince(candidate: StoredPublication, { source, channels, knownUntil }: Republish) {
+  /** What has been sent since, from another window or a phone, or was found to be live. */
+  function sentSince(candidate: StoredPublication, { source, workspaceId, channels, knownUntil }: Republish) {
     const history = video.history()
     const isShortOut = ({ id, republishOf }: StoredPublication) =>
       (id === source.id || republishOf === source.id) &&
       history.some((work) => work.publicationId === id && mayBeOut(work))
-    return publications
-      .all()
-      .find((post) =>
-        channels.some(
-          (channel) =>
-            attemptStart(post, channel) > knownUntil &&
-            (isSlideshowChannel(channel) ? findDelivery([post], candidate, [channel]) : isShortOut(post)),
-        ),
-      )
+    const isNews = (post: StoredPublication, channel: ChannelId) =>
+      lastNews(post, channel) > knownUntil &&
+      belongsToWorkspace(post, workspaceId) &&
+      (isSlideshowChannel(channel) ? findDelivery([post], candidate, [channel]) : isShortOut(post))
+    return publications.all().find((post) => channels.some((channel) => isNews(post, channel)))
   }
 
   /** Its owner has looked in the account that it went to. Another one may have these slides from another post. */

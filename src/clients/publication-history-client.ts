@@ -143,13 +143,6 @@ export function peekPublicationHistory(workspaceId = activeWorkspaceId()): Publi
   return entries.get(workspaceId)?.value ?? null
 }
 
-/** Up to when the list that was read last tells of a brand's posts, by the service's clock. */
-export const historyKnownUntil = (workspaceId: string): string | undefined =>
-  peekPublicationHistory(workspaceId)
-    ?.map(({ updatedAt }) => updatedAt ?? '')
-    .sort()
-    .at(-1)
-
 type Notification = { value: PublicationHistory; error: null } | { value: null; error: unknown }
 export type HistoryListener = (notification: Notification) => void
 

@@ -229,8 +229,8 @@ interface RepublishDispatch {
   channels: readonly string[]
   /** The same one again after a lost answer: nothing is then posted twice. */
   requestId: string
-  /** The list of posts that its person chose by. The service refuses when another attempt was sent since. */
-  knownUntil?: string | undefined
+  /** What its person chose by. */
+  knownUntil?: number | undefined
   workspaceId: string
   instagramMediaType?: InstagramMediaType
   accountTargets?: AccountTargets | null

@@ -10,7 +10,7 @@ import type { StoredPublication } from '../../src/models/publishing/publication-
 import { makeStatus } from '../../src/models/status/status.ts'
 import { saveCapturedPosts } from '../support/captured-posts.ts'
 import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
-import { makePost } from '../support/make-post.ts'
+import { makePost, planPost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/open-page.ts'
 import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../support/phone-door.ts'
 import { aSlidePicture } from '../support/publishing.ts'
@@ -402,6 +402,21 @@ test('an earlier attempt of a post is opened on the phone', async () => {
     .click()
   await phone.getByRole('heading', { name: 'Stopped before sending' }).waitFor()
   await phone.getByRole('listitem', { name: /^TikTok: Stopped/ }).waitFor()
+})
+
+test('a post that is planned anew on the phone stays planned on the screen of the computer', async () => {
+  const title = 'How to tell good bread'
+  const { draftId, post } = await makePost(service, title)
+  const first = await planPost(service, post)
+  const { page } = await openPage(`${service.url}/#library`)
+  await page.getByRole('main').getByText(title).first().click()
+  await page.getByRole('button', { name: 'Publish…' }).click()
+  const time = page.getByText(/^Goes out automatically/)
+  const before = await time.innerText()
+  const { post: newer } = await makePost(service, title, { draftId })
+  const second = await planPost(service, newer, 2)
+  await expect.poll(() => time.innerText()).not.toBe(before)
+  for (const { id } of [first, second]) await service.request(`/api/schedule/jobs/${id}/cancel`, { body: {} })
 })
 
 test('a post that computer and phone continue at once goes out once, and neither says that it failed', async () => {

@@ -1,9 +1,12 @@
 import { Send } from 'lucide'
-import { type JSX, useEffect, useRef, useState } from 'react'
+import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
-import { historyKnownUntil, invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import {
+  invalidatePublicationHistory,
+  peekPublicationHistory,
+} from '../../clients/publication-history-client.ts'
 import { dispatchRepublish, republishAvailability } from '../../clients/publication-recovery.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
@@ -18,10 +21,10 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 
 import { recordOf } from '../../models/core/json.ts'
-import { textForm } from '../../models/core/text.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
+import { newsUntil } from '../../models/publishing/publication-evidence.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from './publication-events.ts'
 import { exchangedChannel, LACKS_ACCOUNT, republishAccountTargets } from './republish-accounts.ts'
@@ -34,7 +37,7 @@ interface Wish {
   id: string
   format: InstagramMediaType
   /** What its person knew of the brand's posts. */
-  knownUntil?: string | undefined
+  knownUntil?: number | undefined
 }
 
 const formatOf = ({ instagramMediaType, channels }: ListedPublication): InstagramMediaType =>
@@ -54,7 +57,7 @@ function readWish(key: string, stored: InstagramMediaType): Wish | null {
     const isRecord = text.startsWith('{')
     const wish = isRecord ? recordOf(JSON.parse(text)) : { id: text, format: stored }
     const { id, format } = wish
-    const knownUntil = textForm(wish.knownUntil)
+    const knownUntil = Number(wish.knownUntil) || undefined
     const isWish = isValidRequestId(id) && (format === 'carousel' || format === 'reel')
     return isWish ? { id, format, knownUntil } : null
   } catch {
@@ -115,11 +118,15 @@ export function RepublishAction({
   /** Whoever leaves the page still wants what was asked for; another selection is another wish. */
   const current = useRef(key)
   /** Somebody else may send it while the choice stands here, as on a phone that was put away. */
-  const knownUntil = useRef<string>(undefined)
+  const knownUntil = useRef<number>(undefined)
+  const present = () => newsUntil([job, ...(peekPublicationHistory(workspaceId) ?? [])])
+  const choose = useEffectEvent(() => {
+    knownUntil.current = present()
+  })
   useEffect(() => {
     current.current = key
-    knownUntil.current = historyKnownUntil(workspaceId)
-  }, [key, workspaceId])
+    choose()
+  }, [key])
   /** Whoever goes on to another page still wants the post sent. */
   const isShown = useRef(true)
   useEffect(() => {
@@ -136,7 +143,7 @@ export function RepublishAction({
     const wish = pending ?? {
       id: requestId(),
       format,
-      knownUntil: knownUntil.current ?? historyKnownUntil(workspaceId),
+      knownUntil: knownUntil.current ?? present(),
     }
     keepWish(key, wish)
     try {

@@ -19,7 +19,7 @@ import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated, postState, renewal } from '../../models/publishing/post-steps.ts'
+import { isOutdated, isReplaced, postState, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -239,8 +239,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     setShown((last) => {
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
-      // Edited meanwhile: the new version is what is to be published. Another window or a phone may have done so already.
-      return isOutdated(present) && !isOutdated(last) ? findOwn(publications) : present
+      if (!isOutdated(present) || isOutdated(last)) return present
+      // Another window or a phone has planned it anew. Edited meanwhile, its new version is what is to be published.
+      return isReplaced(present) ? findOwn(publications) : news
     })
   })
   useEffect(() => {

@@ -40,6 +40,26 @@ export function attemptStart({ startedAt, createdAt, channels }: PublicationReco
   return wasBefore || Number.isNaN(lastRun) ? Date.parse(createdAt ?? '') : lastRun
 }
 
+/** When a post was last sent to a channel, or found to be live there, in milliseconds. */
+export function lastNews(post: PublicationRecord, channel: string): number {
+  const settledAt = Date.parse(post.channels?.[channel]?.completedAt ?? '')
+  return Math.max(attemptStart(post, channel) || 0, settledAt || 0)
+}
+
+/**
+ * The last news among these posts. Whoever posts again names it: the service refuses when the same slides went out since,
+ * as from the computer while a phone lay there with the choice on it.
+ */
+export function newsUntil(posts: readonly PublicationRecord[]): number {
+  let latest = 0
+  for (const post of posts) {
+    for (const channel of ['youtube', ...Object.keys(post.channels ?? {})]) {
+      latest = Math.max(latest, lastNews(post, channel))
+    }
+  }
+  return latest
+}
+
 const strongProof = ['explicit-success', 'verified-post']
 
 export function hasStrongPublicationProof(state: ChannelRecord | null | undefined): boolean {
