@@ -216,3 +216,27 @@ test('an undone translation takes along title and caption, and is offered again'
     .poll(shown)
     .toEqual([`(ES) ${draft.title}`, `(ES) ${draft.caption}`, `(ES) ${cover.title}`, undefined])
 })
+
+test('texts for one idea become a slideshow, though another idea follows them and the page is loaded anew', async () => {
+  const { page } = await openPage(service.url, { locale: 'de' })
+  const begin = async (idea: string) => {
+    await page.getByRole('button', { name: 'Start', exact: true }).click()
+    await page.getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' }).fill(idea)
+    await page.keyboard.press('Enter')
+    await page.getByRole('textbox', { name: /^Worum geht es/ }).waitFor()
+  }
+  await begin('Warum wir im Chor zusammen atmen')
+  await page.getByRole('button', { name: /^Anpassen/ }).click()
+  await page.getByText('Nur Text', { exact: true }).click()
+  const texts = await holdAnswer(page, 'studio/generate')
+  await page.getByRole('button', { name: 'Slideshow erstellen' }).click()
+  await texts.arrived
+  await begin('Was ein Rad im Winter wirklich braucht')
+  await page.unroute('**/api/studio/generate')
+  await page.reload()
+  const ideas = async () =>
+    (await service.request('/api/state')).body.drafts.map(({ idea }: { idea?: string }) => idea)
+  await expect.poll(ideas).toContain('Warum wir im Chor zusammen atmen')
+  await page.getByText('Was ein Rad im Winter wirklich braucht').first().waitFor()
+  await page.close()
+})

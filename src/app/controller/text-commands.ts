@@ -14,6 +14,7 @@ import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
 import { changeDraft, draftPayload, isBriefStarted } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
+import { emptyDraft } from './app-store.ts'
 import type { AppController, TextCommands } from './app-types.ts'
 
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
@@ -95,6 +96,14 @@ export function createTextCommands(app: AppController): TextCommands {
     return textWriter(app, state)
   }
 
+  /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */
+  async function finishLeft(left: JsonRecord): Promise<void> {
+    const idea = { topic: left.topic, format: left.format, creatorOptions: left.creatorOptions }
+    const draft = emptyDraft({ brief: { ...idea, runLanguage: left.language } })
+    const { textWriter } = await textWriters()
+    await textWriter(app, { ...app.get(), draft }).takeUpTexts(left, new AbortController().signal)
+  }
+
   const applyTemplate = (left?: JsonRecord) =>
     inEditor(async (signal) => (await writer()).applyTemplate(signal, left))
 
@@ -119,6 +128,11 @@ export function createTextCommands(app: AppController): TextCommands {
       const { page, draft } = app.get()
       const writing = draft.slides.length === 0 && begunBefore()
       if (writing) return void (await waitFor(writing))
+      for (const left of wishesLeftAlone('studio/generate')) {
+        const name = textForm(left.topic)
+        if (left.currentSlides || left.sourceId || name.trim() === draft.topic.trim()) continue
+        finishLeft(left).catch((error) => showToast({ name, message: messageOf(error), tone: 'error' }))
+      }
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)
       const [plan] = wishesLeftAlone<PlanWish>('storyboards')
