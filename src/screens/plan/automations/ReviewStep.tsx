@@ -30,7 +30,8 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
   const [asksForConsent, setAsksForConsent] = useState(false)
   const { value, change, autopilotNote } = editor
   const isAutomatic = value.delivery === 'autopilot'
-  const canPostAlone = autopilotAvailable()
+  const isShortAlone = value.channels.join() === 'youtube'
+  const canPostAlone = autopilotAvailable() && !isShortAlone
   return (
     <>
       <h3 className="visually-hidden">{t('Prüfen')}</h3>
@@ -74,9 +75,11 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
                   'An: Jeder fertige Entwurf wird zu seinem Termin geplant und gepostet. Du kannst ihn bis dahin unter Planen aufheben.',
                 )
               : t(
-                  canPostAlone
-                    ? 'Aus: Jeder Entwurf wartet unter Planen auf deine Freigabe.'
-                    : 'Automatisch posten gibt es nur in der Mac-App.',
+                  isShortAlone
+                    ? 'Shorts allein lassen sich nicht planen: Du sendest jeden selbst. Nimm TikTok oder Instagram dazu, damit sie von selbst rausgehen.'
+                    : canPostAlone
+                      ? 'Aus: Jeder Entwurf wartet unter Planen auf deine Freigabe.'
+                      : 'Automatisch posten gibt es nur in der Mac-App.',
                 )}
           </p>
           {autopilotNote && (
