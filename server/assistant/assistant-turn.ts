@@ -193,7 +193,7 @@ function readArg(name: string, value: unknown): unknown {
   if (SWITCHES.includes(name) && /^(?:true|yes|ja)$/i.test(String(value))) return true
   if (SWITCHES.includes(name) && /^(?:false|no|nein)$/i.test(String(value))) return false
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
-  if (name === 'slide') return numbersIn(value)[0]
+  if (name === 'slide' || name === 'slideCount') return numbersIn(value)[0]
   if (typeof value === 'string' && TEXTS.includes(name)) return withoutBold(value)
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
