@@ -149,6 +149,8 @@ test.each([
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
   ['brand.update', '{\n"benefit":"Schnell\nund gut"}', { benefit: 'Schnell\nund gut' }],
   ['editor.rewrite', { slides: 'Slide 3, 4' }, { slides: [3, 4] }],
+  ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
+  ['editor.addSlide', { title: '**Drei** Suppen' }, { title: 'Drei Suppen' }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],
 ] as const)(
   '%s changes what was wished for, and nothing that a model filled in',

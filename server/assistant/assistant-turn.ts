@@ -22,6 +22,7 @@ import {
   answersOffline,
   clip,
   MAX_ACTIONS,
+  withoutBold,
 } from './assistant-input.ts'
 import { agentPrompt, agentSchema } from './assistant-prompt.ts'
 import { stubAgentTurn } from './offline-turn.ts'
@@ -65,7 +66,7 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   // Whoever asked the model has read its answer before, and kept only what can be done.
   undone.push(...listOf(leftOut).map((label) => clip(label, 140)))
   const turn: AssistantTurn = {
-    reply: clip(reply, 1600),
+    reply: withoutBold(clip(reply, 1600)),
     status: clip(status, 140),
     ask: readForm(recordOf(ask)),
     actions: done,
@@ -171,6 +172,7 @@ const isNothing = (value: unknown) =>
 
 /** Models also write these as texts. */
 const SWITCHES = ['autopilot', 'logo', 'paused']
+const TEXTS = ['title', 'body', 'text']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
@@ -191,7 +193,8 @@ function readArg(name: string, value: unknown): unknown {
   if (SWITCHES.includes(name) && /^(?:true|yes|ja)$/i.test(String(value))) return true
   if (SWITCHES.includes(name) && /^(?:false|no|nein)$/i.test(String(value))) return false
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
-  if (name === 'slide') return numbersIn(value)[0]
+  if (name === 'slide' || name === 'slideCount') return numbersIn(value)[0]
+  if (typeof value === 'string' && TEXTS.includes(name)) return withoutBold(value)
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
   const list = Array.isArray(value)

@@ -5,7 +5,7 @@ import type {
 } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
-import { answersOffline, clip } from './assistant-input.ts'
+import { answersOffline, clip, withoutBold } from './assistant-input.ts'
 import { strictObject } from './assistant-prompt.ts'
 import { offlineRewrite } from './offline-turn.ts'
 
@@ -108,8 +108,8 @@ export function validateAgentRewrite(
     if (!open.delete(slide)) continue
     rewritten.push({
       slide,
-      title: limitWords(clip(entry.title, 300), slide === 1 ? 12 : 10),
-      body: limitWords(clip(entry.body, 600), 20),
+      title: limitWords(withoutBold(clip(entry.title, 300)), slide === 1 ? 12 : 10),
+      body: limitWords(withoutBold(clip(entry.body, 600)), 20),
     })
   }
   if (rewritten.length === 0) {

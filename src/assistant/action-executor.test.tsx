@@ -572,6 +572,28 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [1, 2, 6] } })
 })
 
+test('a new topic that comes alone takes the place of all others only after a yes', async () => {
+  const automation = {
+    ...{ id: 'a1', name: 'Tipps', delivery: 'approval', channels: ['tiktok'], images: 'starter' },
+    topics: { mode: 'list', list: ['Linsen', 'Bohnen'], theme: '' },
+    cta: { enabled: false, text: '' },
+    schedule: { times: [], weekdays: [] },
+  }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  answers['/api/automations/a1/update'] = () => automation
+  const asked: ConsentDetails[] = []
+  const name = (topics: string[]) =>
+    run([['automation.update', { id: 'a1', topics }]], (details) => {
+      asked.push(details)
+      return false
+    })
+  await name(['Suppen'])
+  expect(asked).toMatchObject([{ changes: [{ text: 'Linsen, Bohnen → Suppen' }] }])
+  expect(bodies).toEqual([])
+  await name(['Linsen', 'Bohnen', 'Suppen'])
+  expect([asked.length, bodies.length]).toEqual([1, 1])
+})
+
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {
   const automation = {
     id: 'a1',

@@ -593,8 +593,9 @@ async function changeAutomation({ args, ui, context, postingAgreed }: Run): Prom
   }).filter(([field]) => args[field] !== undefined)
   const stands = { ...automationSettings({ ...input }), topics: [] }
   const before = replacedText(Object.fromEntries(stood), stands, { ui, context })
-  const paused = args.paused === true ? ` · ${ui.t('Pausiert')}` : ''
-  const name = `${updated.name || wished.name}${paused}${before}`
+  // Nothing comes of it until its owner lets it go on.
+  const isPaused = args.paused === true || automation.status === 'paused'
+  const name = `${updated.name || wished.name}${isPaused ? ` · ${ui.t('Pausiert')}` : ''}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'
     return done(`${name} · ${ui.t(text)}`, id)
@@ -605,9 +606,7 @@ async function changeAutomation({ args, ui, context, postingAgreed }: Run): Prom
   if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
   const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
   if (begins) postingAgreed.add(id)
-  // Nothing goes out until its owner lets it go on.
-  const state = begins && automation.status === 'paused' ? ` · ${ui.t('Pausiert')}` : ''
-  return done(`${name} · ${deliveryText(begins, ui)}${state}${stays}`, id)
+  return done(`${name} · ${deliveryText(begins, ui)}${stays}`, id)
 }
 
 /** False after a no. */

@@ -1,7 +1,8 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
-import { type JsonRecord, recordOf } from '../models/core/json.ts'
+import { wholeTopics } from '../models/assistant/shown-topics.ts'
+import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import type { ActionContext } from './action-executor.ts'
@@ -120,8 +121,13 @@ export function createAsksFirst(
     async 'automation.update'(args) {
       const automation = await automationNamed(args.id)
       const isPaid = args.images === 'ai' || automation?.images === 'ai'
-      if (!automation || (automation.delivery !== 'autopilot' && !isPaid)) return null
-      const { name, delivery } = automation
+      if (!automation) return null
+      const { name, delivery, topics } = automation
+      // Meant to be added, a topic may come alone. No undo brings the others back.
+      const named = listOf(args.topics).map(textForm)
+      const left = wholeTopics(named, topics?.list)
+      const isLoss = named.length > 0 && topics?.list.some((topic) => !left.includes(topic))
+      if (delivery !== 'autopilot' && !isPaid && !isLoss) return null
       const changes = changesTo(automationSettings({ ...automation }), args)
       const ends = args.autopilot === false && delivery === 'autopilot'
       if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
