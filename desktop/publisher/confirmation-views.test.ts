@@ -170,6 +170,30 @@ test('an unclear post is not taken for the next one with the same caption, which
   expect(lostState()).toMatchObject({ status: 'uncertain', autoConfirm: { status: 'not-found' } })
 }, 30_000)
 
+test('an unclear post that shows only after another one was sent is found all the same', async () => {
+  report('submitting', { earlierPosts: [] })
+  report('uncertain', { autoConfirm: true })
+  const { publicationId: late } = claim
+  const url = postOnPlatform('content')
+  room.store.put('draft', aDraft({ id: 'next' }))
+  const request = {
+    draftId: 'next',
+    channels: ['tiktok'],
+    images: [await aSlidePicture(3), await aSlidePicture(4)],
+    captions: {
+      tiktok: 'Tee wird bitter, wenn er länger als vier Minuten zieht. Nimm ihn rechtzeitig heraus.',
+    },
+  }
+  claim = room.claim(await room.publisher.prepare(await aReviewedRequest(request)))
+  report('submitting', { earlierPosts: [] })
+  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
+  report('published', { receipt })
+  views = start()
+  views.resumeReadBacks()
+  const lateState = () => room.publisher.history().find(({ id }) => id === late)?.channels.tiktok
+  await vi.waitFor(() => expect(lateState()).toMatchObject({ status: 'published', url }), 20_000)
+}, 30_000)
+
 test('a post under review counts as published once the platform shows it', async () => {
   const url = postOnPlatform('review')
   report('submitting')

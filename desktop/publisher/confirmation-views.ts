@@ -18,6 +18,7 @@ import { livePage, openAddress, SEALED_PAGE } from '../window/page-tools.ts'
 import type { HiddenPage, LoadPage } from './channel-run.ts'
 import { makeDriver } from './driver/page-driver.ts'
 import type { IdleReport, PendingReview, ReadBack } from './native-publisher.ts'
+import { captionKey } from './page/caption-key.ts'
 import { CLOCK_TOLERANCE_MS } from './publisher-settings.ts'
 import {
   listRecentPosts,
@@ -434,12 +435,16 @@ function stoodBeforeNext(
   platform: AccountPlatform,
 ): readonly string[] | undefined {
   const sentAt = (post: Publication) => attemptStart(post, platform)
-  const accountOf = (post: Publication) => accountHandle(scopeOf(post, platform).account)
+  // The platform shows only the beginning of a caption.
+  const looksOf = (post: Publication) => {
+    const { account, caption } = scopeOf(post, platform)
+    return `${accountHandle(account)} ${captionKey(caption).slice(0, 40)}`
+  }
   const [next] = publications
     .filter((post) => {
       const state = post.channels[platform]
       const isNameless = mayBeOut(state) && !state?.url && state?.earlierPosts
-      return isNameless && accountOf(post) === accountOf(publication) && sentAt(post) > sentAt(publication)
+      return isNameless && looksOf(post) === looksOf(publication) && sentAt(post) > sentAt(publication)
     })
     .sort((a, b) => sentAt(a) - sentAt(b))
   return next?.channels[platform]?.earlierPosts

@@ -85,7 +85,7 @@ test('the same review gives the same publication, also after it went out', async
 
 test('a post whose pictures are gone says so, and the same review makes it anew', async () => {
   const first = await prepare()
-  await rm(join(room.data, 'publications', first.id, 'uploads'), { recursive: true })
+  await rm(join(room.data, 'publications', first.id), { recursive: true })
   const { desktopToken } = room.claim(first)
   const channel = { workspaceId: 'main', platform: 'tiktok', desktopToken }
   const manifest = room.publisher.desktopManifest(first.id, { ...channel, accountProfileId: 'tt-1' })

@@ -1,7 +1,7 @@
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
-import { areSameChoices } from '../models/storyboard/same-choices.ts'
+import { areSameChoices, choicesOf } from '../models/storyboard/same-choices.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
@@ -29,11 +29,15 @@ export interface Plan {
   end: () => void
 }
 
-/** By brand and origin. Each goes on while its person looks elsewhere, and waits here until somebody takes it. */
+/** By brand and origin, those of a post by their choices, too. Each goes on while its person looks elsewhere, and waits here until somebody takes it. */
 const plans = new Map<string, Plan>()
 
-const placeOf = ({ brief, opened }: Pick<PlanWish, 'brief' | 'opened'>, workspaceId: string) =>
-  `${workspaceId} ${planOrigin(opened?.brief ?? brief)}`
+function placeOf({ kind, opened, ...wish }: PlanWish, workspaceId: string): string {
+  const { brief, options } = opened ?? wish
+  const origin = `${workspaceId} ${planOrigin(brief)}`
+  // Of one post, its person may want several versions. Another plan for an idea takes the place of the first.
+  return kind === 'remix' ? `${origin} ${sortedJson(choicesOf(options))}` : origin
+}
 const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief, options])
 
 export function isPlanned(wish: PlanWish, workspaceId = activeWorkspaceId()): boolean {
@@ -45,8 +49,9 @@ export function isPlanned(wish: PlanWish, workspaceId = activeWorkspaceId()): bo
  * What was begun on a screen that opened like this one, whatever its person has added to the brief since, and whatever
  * has been found out about its origin. Once it is written, the service finds it by the same choices.
  */
-export function begunPlan({ kind, brief, options }: PlanWish, workspaceId: string): PlanWish | undefined {
-  const wish = plans.get(placeOf({ brief }, workspaceId))?.wish
+export function begunPlan(screen: PlanWish, workspaceId: string): PlanWish | undefined {
+  const { kind, options } = screen
+  const wish = plans.get(placeOf(screen, workspaceId))?.wish
   if (wish?.kind !== kind) return undefined
   return [wish, wish.opened].some((asked) => asked && areSameChoices(asked.options, options))
     ? wish
@@ -64,7 +69,7 @@ export function planUnderWay(workspaceId: string): Plan | undefined {
 }
 
 /**
- * Begins a plan, or joins the one that was begun before its person left. Another one for the same origin ends. What
+ * Begins a plan, or joins the one that was begun before its person left. Another one in its place ends. What
  * another window has built or discarded meanwhile is shown as that, unless it was to replace an earlier one. With
  * `takesUp`, nothing new is asked for.
  */
@@ -108,8 +113,8 @@ export function endPlan(wish: PlanWish, workspaceId: string): void {
 }
 
 /** The id of what was written while its person looked elsewhere. */
-export const writtenPlan = (brief: StoryboardBrief, workspaceId: string): string | undefined =>
-  plans.get(placeOf({ brief }, workspaceId))?.written
+export const writtenPlan = (screen: PlanWish, workspaceId: string): string | undefined =>
+  plans.get(placeOf(screen, workspaceId))?.written
 
 /**
  * From here on it is a storyboard like any other. Whoever opens an earlier one of the same origin leaves it waiting.

@@ -97,7 +97,8 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       const { editor } = app.get().draft
       // It may have been built in another window since: then it isn't written again.
       const isRemix = kind === 'remix'
-      const planned = normalizeBrief(left.brief, isRemix ? 'remix' : 'create')
+      const screen = { kind: isRemix ? 'remix' : 'create', options: left.options ?? {} } as const
+      const planned = { ...screen, brief: normalizeBrief(left.brief, screen.kind) }
       const id = left.id ?? writtenPlan(planned, workspaceId)
       const record = id ? await readStoryboard(id, { workspaceId, fetchImpl: lastingFetch }) : null
       if (id && record?.status !== 'draft' && record?.status !== 'approved') {

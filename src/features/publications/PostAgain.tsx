@@ -6,6 +6,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePublicationHistory } from '../../clients/publication-history-client.ts'
 import {
   brandOf,
+  isLiveElsewhere,
   mayBeLiveUnseen,
   preselectedRepublishChannels,
   republishAvailability,
@@ -166,7 +167,7 @@ function Choice({
             >
               <ChannelLogo id={channel} small />
               <b>{name}</b>
-              <span>{t(projection.status)}</span>
+              <span>{t(isLiveElsewhere(job, channel, publications) ? 'Bestätigt' : projection.status)}</span>
               {picked.includes(channel) && <Icon icon={Check} size={16} />}
             </button>
           </li>

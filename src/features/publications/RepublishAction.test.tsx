@@ -145,3 +145,25 @@ test('whoever lacks an account to send to again is led to the accounts, and may 
   await again.click()
   await expect.element(page.getByRole('radio', { name: 'Reel' })).toBeEnabled()
 })
+
+test('whoever repeats a single channel reads that the others have their post from the attempt before', async () => {
+  const imageHashes = ['h']
+  const earlier = {
+    ...job,
+    imageHashes,
+    channels: { tiktok: { status: 'published', confirmation: 'explicit-success' } },
+  }
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [earlier] }))
+  const repeated = {
+    ...job,
+    id: 'p2',
+    imageHashes,
+    channels: {},
+    youtube: { status: 'published', providerVideoId: 'v' },
+    republishAvailableChannels: ['tiktok', 'instagram', 'youtube'],
+  } as unknown as ListedPublication
+  await render(<PostAgain job={repeated} rows={resultRows(repeated)} disabled={false} />)
+  await page.getByRole('button', { name: /^Erneut senden/ }).click()
+  await expect.element(page.getByRole('button', { name: 'TikTok Bestätigt' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Instagram Nicht in diesem Versuch' })).toBeVisible()
+})
