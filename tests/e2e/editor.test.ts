@@ -204,6 +204,17 @@ test('a day of designing with the mouse, undone and redone to the same pixels', 
   }, before[0]!.image)
   await stored(title, ([slide]) => slide?.image).not.toBe(chosen)
 
+  // One that is dropped on the strip goes to the slide below the hand, which shows then.
+  await page.getByRole('button', { name: 'Edit slide 2' }).evaluate(async (slide, source) => {
+    const dataTransfer = new DataTransfer()
+    const picture = await (await fetch(source)).blob()
+    dataTransfer.items.add(new File([picture], 'image.png', { type: picture.type }))
+    for (const type of ['dragover', 'drop'])
+      slide.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  }, before[0]!.image)
+  await stored(title, ([, slide]) => slide?.image).not.toBe(before[1]!.image)
+  await page.getByRole('button', { name: 'Edit slide 1' }).click()
+
   // The heading's style for a price.
   await heading.click()
   await toolbar(page).getByRole('button', { name: 'More actions' }).click()

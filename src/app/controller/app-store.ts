@@ -121,6 +121,7 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     draftId,
     savedSignature: null,
     stored: null,
+    coverBefore: '',
     unanswered: [],
     saving: 0,
     uploading: 0,

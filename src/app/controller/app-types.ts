@@ -111,6 +111,8 @@ export interface OpenDraft {
   savedSignature: string | null
   /** The stored draft that the editor last took or gave; null while there is none. */
   stored: Draft | null
+  /** What the stored cover said before it was emptied. */
+  coverBefore: string
   /** Versions sent since then whose answer never came: any of them may be stored now. */
   unanswered: string[]
   /** Saves on their way. */

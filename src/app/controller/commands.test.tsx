@@ -732,6 +732,16 @@ test.for([
   },
 )
 
+test('a slideshow that is named by its idea keeps that name when its cover is emptied and comes back', async () => {
+  const stored = storeDrafts({ ...aDraft('d1', ['Rye for €5']), title: 'Bread', idea: 'Bread' })
+  app.commands.loadDraft(stored.d1 as unknown as Draft)
+  for (const cover of ['', 'Rye for €5', '', 'Rolls']) {
+    type(cover)
+    await app.commands.saveDraft()
+    expect(stored.d1?.title).toBe('Bread')
+  }
+})
+
 test('a slideshow that is written anew for another idea is named by it, also when it was left meanwhile', async () => {
   const bread = { title: 'Herbs for balconies', idea: 'Herbs for balconies' }
   const stored = storeDrafts({ ...aDraft('d1', ['Basil', 'Mint']), ...bread })

@@ -8,15 +8,15 @@ import type { AppController, AppState, OpenDraft } from '../controller/app-types
 import { draftBrand } from '../controller/brand-facts.ts'
 import type { DraftPayload } from './unsaved-drafts.ts'
 
-const coverName = (title: unknown) => topicTitle(oneLine(plainText(title)), SAVED_TITLE_LENGTH)
+export const coverName = (title: unknown) => topicTitle(oneLine(plainText(title)), SAVED_TITLE_LENGTH)
 
 /**
  * Nobody types the name of a slideshow. One that was read off its cover, or came with its template, follows what the
  * cover says now: post texts take it for what the slideshow is about.
  */
-export function savedTitle({ draftTitle, topic, slides, stored }: OpenDraft): string {
+export function savedTitle({ draftTitle, topic, slides, stored, coverBefore }: OpenDraft): string {
   const cover = coverName(slides[0]?.title)
-  const before = coverName(stored?.slides[0]?.title)
+  const before = coverName(stored?.slides[0]?.title) || coverBefore
   // Whose cover was emptied keeps its name only until another one is written.
   const isCovers = before === '' || coverName(stored?.title) === before
   if (stored && (isCovers || (stored.starterTemplate && stored.title === draftTitle))) {

@@ -15,6 +15,7 @@ import { loadedAhead } from '../navigation/lazy-screen.ts'
 import {
   briefFields,
   changeDraft,
+  coverName,
   draftPayload,
   hasUnsavedEdits,
   isBriefStarted,
@@ -67,12 +68,13 @@ export function createSavingCommands(app: AppController): SavingCommands {
           }))
           return sendDraft({ ...payload, id }, workspaceId)
         })
-        changeDraft(app, editor, ({ brand, unanswered }) => ({
+        changeDraft(app, editor, ({ brand, unanswered, stored, coverBefore }) => ({
           // It keeps the name that it was made under: a brand renamed later changes no slideshow.
           brand: brand || textForm(payload.brand),
           // Of what was sent: whatever was typed since then is still to be saved.
           savedSignature: draftSignature(payload),
           stored: saved,
+          coverBefore: coverName(stored?.slides[0]?.title) || coverBefore,
           unanswered: unanswered.slice(unanswered.indexOf(version) + 1),
           draftId: saved.id,
           draftLanguage: normalizeContentLanguage(saved.language),

@@ -81,6 +81,7 @@ export function ExportPanel({
   const { t } = useLocale()
   const isRunning = run.phase === 'running'
   const isDone = run.phase === 'done'
+  const isOutdated = isDone && !showsSame(run.exported, { project, slides })
   const isShown = (index: number) => project.shots.some(({ slideIndex }) => slideIndex === index)
   const issues = preflight(project, slides, {
     missingImages: [...slides.keys()].filter((index) => isShown(index) && hasPendingImages([slides[index]])),
@@ -91,13 +92,10 @@ export function ExportPanel({
   })
   return (
     <div className="video-export" aria-busy={isRunning}>
-      {isDone && <Finished result={run.result} onLost={onLost} />}
+      {isDone && <Finished result={run.result} isOutdated={isOutdated} onLost={onLost} />}
       <ExportOptions project={project} isLocked={isRunning} onChange={onChange} />
       <Outlook project={project} />
       {issues.length > 0 && <Issues issues={issues} />}
-      {isDone && !showsSame(run.exported, { project, slides }) && (
-        <p role="status">{t('Danach wurde noch etwas geändert, was diesem Video fehlt.')}</p>
-      )}
       {run.phase === 'error' && (
         <p role="alert" className="video-export-error">
           {t(run.message)}
@@ -107,7 +105,7 @@ export function ExportPanel({
         <Progress progress={run.progress} onCancel={onCancel} />
       ) : (
         <Button
-          look={isDone ? 'neutral' : 'primary'}
+          look={isDone && !isOutdated ? 'neutral' : 'primary'}
           disabled={issues.some(({ level }) => level === 'block')}
           onClick={onStart}
         >
@@ -230,9 +228,12 @@ function Progress({ progress, onCancel }: { progress: ExportProgress; onCancel: 
 
 function Finished({
   result,
+  isOutdated,
   onLost,
 }: {
   result: FinishedExport
+  /** Then the next video is what its person wants. */
+  isOutdated: boolean
   onLost: (error: unknown) => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -268,7 +269,13 @@ function Finished({
           </p>
         )}
       </div>
-      <a className="button button-primary" href={exportDownloadUrl(id)} download onClick={fetchFile}>
+      {isOutdated && <p role="status">{t('Danach wurde noch etwas geändert, was diesem Video fehlt.')}</p>}
+      <a
+        className={`button button-${isOutdated ? 'neutral' : 'primary'}`}
+        href={exportDownloadUrl(id)}
+        download
+        onClick={fetchFile}
+      >
         <Icon icon={Download} />
         {t('Video sichern')}
       </a>

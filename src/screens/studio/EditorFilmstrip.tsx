@@ -1,6 +1,7 @@
 import './EditorFilmstrip.css'
 import { ArrowDown, ArrowUp, Copy, Ellipsis, Plus, Trash } from 'lucide'
 import {
+  type DragEvent,
   type JSX,
   type KeyboardEvent,
   memo,
@@ -217,6 +218,19 @@ const FilmstripItem = memo(
     // An undo may take the slide that has the focus.
     useLayoutEffect(() => () => void (isInStrip() && focusShown()), [])
     const [place] = useState(() => () => latest.current)
+    const [isOver, setIsOver] = useState(false)
+    const pictureOver = (event: DragEvent) => {
+      if (!event.dataTransfer.types.includes('Files')) return
+      event.preventDefault()
+      event.dataTransfer.dropEffect = 'copy'
+      setIsOver(true)
+    }
+    const pictureDropped = (event: DragEvent) => {
+      event.preventDefault()
+      setIsOver(false)
+      commands.goTo(index)
+      commands.uploadPicture(event.dataTransfer.files)
+    }
     const items = () => slideMenuItems(t, index, count, commands, place)
 
     const keyPressed = (event: KeyboardEvent) => {
@@ -249,6 +263,10 @@ const FilmstripItem = memo(
       <li
         className="film-item"
         data-dragged={isDragged || undefined}
+        data-over={isOver || undefined}
+        onDragOver={pictureOver}
+        onDragLeave={() => setIsOver(false)}
+        onDrop={pictureDropped}
         onPointerDown={(event) => grab(event, place)}
         onContextMenu={menuWished}
       >
