@@ -38,6 +38,7 @@ export function startUpRepairs(
     },
     { failure: 'Files of a moved library not found again:', run: publishing.followMove },
     { failure: 'Damaged list of YouTube channels kept:', run: youtube.setAsideDamaged },
+    { failure: 'Damaged notes of Shorts kept:', run: youtube.restoreNotes },
     { failure: 'Interrupted publications left as they are:', run: publishing.recover },
     { failure: 'Interrupted channel posts left as they are:', run: publishing.recoverChannelPosts },
     { failure: 'Copy job recovery skipped:', run: () => failInterruptedCopyJobs(store, now()) },

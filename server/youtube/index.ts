@@ -2,6 +2,7 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import type { ServiceCore } from '../core/service-core.ts'
+import { restoreShortNotes } from './damaged-notes.ts'
 import { createYoutubeShortPublisher } from './short-publisher.ts'
 import { type RecreationParts, recreateDeletedShort } from './short-recreation.ts'
 import { readSignInSettings } from './sign-in-settings.ts'
@@ -62,7 +63,7 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     isExchanged: accounts.isExchanged,
     onChange: announce,
   })
-  const { records, inTurn, startPass, history } = workflow
+  const { records, newRecord, inTurn, startPass, history } = workflow
   const parts = { data, store, now, records, publicationOf, startPass, licensedMusic }
 
   return {
@@ -91,6 +92,13 @@ export function createYoutube({ core, workspaceFor, licensedMusic, ...options }:
     recreateDeleted: (publicationId: string, input: JsonRecord) =>
       inTurn(() => recreateDeletedShort(parts, publicationId, input)),
     setAsideDamaged: accounts.setAsideDamaged,
+    restoreNotes: () =>
+      restoreShortNotes({
+        records,
+        publisher,
+        newRecord,
+        publications: () => store.list<StoredPublication>('publication'),
+      }),
     recover: workflow.recover,
     routes: [
       createYoutubeRoutes({

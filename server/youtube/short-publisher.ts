@@ -421,6 +421,8 @@ export function createYoutubeShortPublisher({
       }),
 
     readState: () => file.read(),
+    replaceDamaged: (anew: () => UploadClaim[]) =>
+      file.replaceDamaged(() => ({ version: 1, records: anew() })),
   }
 }
 

@@ -1,5 +1,6 @@
 import {
   closeSync,
+  copyFileSync,
   fsyncSync,
   mkdirSync,
   openSync,
@@ -10,6 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { NOTES_UNREADABLE } from '../../src/models/publishing/publication-issues.ts'
 import { requireLibrary } from '../core/library-place.ts'
 
 // What is known of uploads must survive a power cut, else a video could go out twice. A change is read, made and on
@@ -21,6 +23,8 @@ export interface StateFile<State> {
   change<T>(edit: (state: State) => T): T
   /** Changes with every write, also one by another program. */
   revision(): string
+  /** For the start: a damaged file is kept beside the one that takes its place. Answers whether there was one. */
+  replaceDamaged(anew: () => State): boolean
 }
 
 interface StateFileOptions<State> {
@@ -44,7 +48,7 @@ export function openStateFile<State>({
     // Without it, everything would count as never sent.
     if (!key) requireLibrary(file)
     if (known?.key === key) return known.state
-    const state = parse(key ? JSON.parse(readFileSync(file, 'utf8')) : undefined)
+    const state = parse(key ? parsed(readFileSync(file, 'utf8')) : undefined)
     known = { key, state }
     generation += 1
     return state
@@ -55,7 +59,7 @@ export function openStateFile<State>({
     change(edit) {
       const state = structuredClone(read())
       const result = edit(state)
-      write(file, `${JSON.stringify(state, null, 2)}\n`)
+      write(file, textOf(state))
       known = { key: keyOf(file), state }
       generation += 1
       try {
@@ -69,6 +73,28 @@ export function openStateFile<State>({
       read()
       return String(generation)
     },
+    replaceDamaged(anew) {
+      try {
+        read()
+        return false
+      } catch (error) {
+        if (!(error instanceof SyntaxError)) throw error
+      }
+      const text = textOf(anew())
+      copyFileSync(file, `${file}.unreadable-${new Date().toISOString().replace(/[:.]/g, '-')}`)
+      write(file, text)
+      return true
+    },
+  }
+}
+
+const textOf = (state: unknown) => `${JSON.stringify(state, null, 2)}\n`
+
+function parsed(text: string): unknown {
+  try {
+    return JSON.parse(text)
+  } catch (cause) {
+    throw new SyntaxError(NOTES_UNREADABLE, { cause })
   }
 }
 

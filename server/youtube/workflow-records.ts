@@ -164,6 +164,8 @@ export function openWorkRecords({ data, now, onChange }: RecordsOptions) {
     find: (publicationId: string): Readonly<WorkRecord> | undefined =>
       file.read().records.find(of(publicationId)),
     revision: file.revision,
+    replaceDamaged: (anew: () => WorkRecord[]) =>
+      file.replaceDamaged(() => ({ version: 1, records: anew() })),
 
     /** Answers the record as it stands afterwards. With `expected`, one that has moved on stays as it is. */
     update(

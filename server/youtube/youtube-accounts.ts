@@ -1,4 +1,3 @@
-import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { isRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
@@ -104,8 +103,7 @@ export function createYoutubeAccounts({
   now = () => new Date().toISOString(),
   onChange,
 }: AccountsOptions) {
-  const path = join(data, 'youtube-accounts.json')
-  const file = openStateFile({ file: path, parse: parseRegistry, onChange })
+  const file = openStateFile({ file: join(data, 'youtube-accounts.json'), parse: parseRegistry, onChange })
 
   function found(registry: Registry, channelId: unknown, failure = notRegistered): YoutubeAccount {
     const account = registry.accounts.find((each) => each.channelId === idOf(channelId))
@@ -142,16 +140,10 @@ export function createYoutubeAccounts({
 
   return {
     /** For the start: its channels are connected anew then. Which videos went out is written down elsewhere. */
-    setAsideDamaged(): string | undefined {
-      try {
-        file.read()
-        return undefined
-      } catch (error) {
-        if (!(error instanceof SyntaxError)) throw error
-        renameSync(path, `${path}.unreadable-${now().replace(/[:.]/g, '-')}`)
-        return 'The list of YouTube channels was damaged and is set aside.'
-      }
-    },
+    setAsideDamaged: () =>
+      file.replaceDamaged(() => parseRegistry(undefined))
+        ? 'The list of YouTube channels was damaged and is set aside.'
+        : undefined,
 
     list: ({ workspaceId = LEGACY_WORKSPACE_ID }: Brand = {}) =>
       listOfBrand(file.read() as Registry, workspaceId),

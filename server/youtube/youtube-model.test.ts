@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { randomNumbers } from '../../tests/support/any-slide.ts'
@@ -9,7 +10,14 @@ import { startWaitingShort } from './youtube-only-start.ts'
 // One slideshow, a YouTube with moods, a service that is killed at any request, and a person who follows what the
 // record says: it was not sent, so they start it again; nobody knows, so they look at YouTube first.
 
-const runs = 40
+const runs = 80
+/** What a failing disk ruins whenever the service dies: nothing, or one of its notes, or both. */
+const ruins = [
+  [],
+  ['youtube-workflow.json'],
+  ['dividaro-youtube-shorts.json'],
+  ['youtube-workflow.json', 'dividaro-youtube-shorts.json'],
+]
 const moods: YoutubeMood[] = [
   'cut-before',
   'cut-midway',
@@ -32,6 +40,7 @@ afterAll(() => youtube.stop())
 
 interface World {
   random: () => number
+  ruined: readonly string[]
   room: YoutubeRoom
   log: string[]
 }
@@ -63,7 +72,11 @@ async function settle(world: World, publication: StoredPublication): Promise<str
     if (world.room.isKilled()) {
       await expect.poll(youtube.isBusy).toBe(false)
       const { data, keychain } = world.room
+      for (const name of world.ruined) await writeFile(join(data, name), '{"records": [{"pub')
       world.room = await openYoutubeRoom({ youtube, data, keychain })
+      world.room.restoreNotes()
+      // Its notes don't tell that it was released, so it waits for that once more.
+      if (statusOf() === 'waiting-social') release(world, publication)
       // It may be killed in the middle of this, too.
       void world.room.workflow.recover()
     } else if (settled.includes(statusOf()) && !youtube.isBusy()) return statusOf()
@@ -73,17 +86,17 @@ async function settle(world: World, publication: StoredPublication): Promise<str
   throw new Error(`It never ends: ${statusOf()}`)
 }
 
-function begin({ room }: World, fields: Partial<StoredPublication>): Promise<StoredPublication> {
-  const publication = room.publication({ imageHashes: ['one', 'two'], ...fields })
-  const publicationOf = (id: string) => room.store.get<StoredPublication>('publication', id)
+async function begin(world: World, fields: Partial<StoredPublication>): Promise<StoredPublication> {
+  const publication = world.room.publication({ imageHashes: ['one', 'two'], ...fields })
+  await world.room.workflow.enqueue(publication.id)
+  release(world, publication)
+  return publication
+}
+
+function release({ room }: World, { id, fingerprint }: StoredPublication): void {
+  const publicationOf = (each: string) => room.store.get<StoredPublication>('publication', each)
   const parts = { ...room.workflow, publicationOf, now: () => new Date().toISOString() }
-  return room.workflow.enqueue(publication.id).then(() => {
-    startWaitingShort(parts, publication.id, {
-      fingerprint: publication.fingerprint,
-      confirm: 'START_YOUTUBE_ONLY',
-    })
-    return publication
-  })
+  startWaitingShort(parts, id, { fingerprint, confirm: 'START_YOUTUBE_ONLY' })
 }
 
 test(`in ${runs} unlucky lives, YouTube never gets a Short twice, and the record never says what isn't so`, async () => {
@@ -93,6 +106,7 @@ test(`in ${runs} unlucky lives, YouTube never gets a Short twice, and the record
     Object.assign(youtube.treatment, { mood: () => undefined, readsUntilProcessed: seed % 3 })
     const world: World = {
       random: randomNumbers(seed),
+      ruined: ruins[seed % ruins.length] ?? [],
       room: await openYoutubeRoom({ youtube }),
       log: [],
     }

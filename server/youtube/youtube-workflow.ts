@@ -240,21 +240,27 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
   }
 
   function begun(publication: StoredPublication): Readonly<WorkRecord> {
-    const { id, youtubeEnabled, transport, fingerprint } = publication
-    const workspaceId = publication.workspaceId ?? LEGACY_WORKSPACE_ID
-    const hasShort = youtubeEnabled === true
+    const { youtubeChannelId, youtubeEnabled, workspaceId = LEGACY_WORKSPACE_ID } = publication
     const channelId =
-      publication.youtubeChannelId || (hasShort ? accountResolver('', { workspaceId }).channelId : undefined)
+      youtubeChannelId ||
+      (youtubeEnabled === true ? accountResolver('', { workspaceId }).channelId : undefined)
+    const record = records.append(newRecord(publication, channelId))
+    startPass()
+    return record
+  }
+
+  function newRecord(publication: StoredPublication, channelId: string | undefined): WorkRecord {
+    const { id, youtubeEnabled, transport, fingerprint, workspaceId = LEGACY_WORKSPACE_ID } = publication
     const waitsForAttempts =
       publication.youtubeStartPolicy === 'after-social-attempts' || needsInstagramVideo(publication)
     const rule: Rule = waitsForAttempts ? 'after-attempts' : 'after-proofs'
     const isAlone = isYoutubeOnly(publication)
     const isReady = !isAlone && isReleased(rule, publication)
-    const record = records.append({
+    return {
       publicationId: id,
       workspaceId,
       fingerprint,
-      renderOnly: !hasShort,
+      renderOnly: youtubeEnabled !== true,
       ...(channelId ? { youtubeChannelId: channelId } : {}),
       ...(waitsForAttempts ? { youtubeStartPolicy: 'after-social-attempts' } : {}),
       ...(waitsForAttempts && !isAlone && transport === 'desktop' ? { parallelUpload: true } : {}),
@@ -263,9 +269,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       createdAt: now(),
       updatedAt: now(),
       retry: false,
-    })
-    startPass()
-    return record
+    }
   }
 
   /** Removes the work of publications that are removed for good, together with them or not at all. */
@@ -350,6 +354,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
 
   return {
     records,
+    newRecord,
     inTurn,
     startPass,
     pump,

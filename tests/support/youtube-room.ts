@@ -7,6 +7,7 @@ import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Keychain } from '../../server/core/secure-credentials.ts'
 import { channelIssue } from '../../server/publishing/channels/registry.ts'
 import { youtube as youtubeChannel } from '../../server/publishing/channels/youtube.ts'
+import { restoreShortNotes } from '../../server/youtube/damaged-notes.ts'
 import { createYoutubeShortPublisher } from '../../server/youtube/short-publisher.ts'
 import { createYoutubeAccounts } from '../../server/youtube/youtube-accounts.ts'
 import { createYoutubeOAuth } from '../../server/youtube/youtube-oauth.ts'
@@ -99,6 +100,13 @@ export async function openYoutubeRoom({
     signIn,
     publisher,
     workflow,
+    /** Before anything else of a start. */
+    restoreNotes: () =>
+      restoreShortNotes({
+        ...workflow,
+        publisher,
+        publications: () => store.list<StoredPublication>('publication'),
+      }),
     /** The signature of every video that was asked for. */
     rendered,
     /** Connects the brand's channel, as a sign-in would. */

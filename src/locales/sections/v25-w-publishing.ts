@@ -72,6 +72,7 @@ export default {
   '{v0} werden beim Server geprüft …': 'Checking {v0} on the server…',
   'Video-Projekt wird für die Veröffentlichung vorbereitet …': 'Preparing the video project for publishing…',
   'Nichts gesendet: Die Notizen über deine letzten Beiträge sind beschädigt. Beende Radarez und öffne es wieder, dann kannst du den Beitrag senden.': 'Nothing was sent: the notes about your last posts are damaged. Quit Radarez and open it again, then you can send the post.',
+  'Die Notizen über deine YouTube-Kanäle und Shorts sind beschädigt. Beende Radarez und öffne es wieder.': 'The notes about your YouTube channels and Shorts are damaged. Quit Radarez and open it again.',
   'Starte Radarez nach dem Update neu.': 'Restart Radarez after the update.',
   'Diese ältere Vorschau kann noch nicht direkt veröffentlichen. Geh zurück zur Bearbeitung und bereite sie neu vor.': "This older preview can't publish directly yet. Go back to editing and prepare it again.",
   // Outcome of preparing a post in the app browser

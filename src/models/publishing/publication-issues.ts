@@ -12,6 +12,10 @@ export const ANOTHER_IS_SENT =
 export const OPEN_AGAIN =
   'Nichts gesendet: Die Notizen über deine letzten Beiträge sind beschädigt. Beende Radarez und öffne es wieder, dann kannst du den Beitrag senden.'
 
+/** So the service refuses to touch Shorts until its next start, which puts that right. */
+export const NOTES_UNREADABLE =
+  'Die Notizen über deine YouTube-Kanäle und Shorts sind beschädigt. Beende Radarez und öffne es wieder.'
+
 // Plain sentences for raw error texts. The first pattern that fits wins.
 
 type Sentence = readonly [pattern: RegExp, sentence: string]
@@ -59,6 +63,7 @@ export function publicationBlockReason(state: ChannelRecord | null | undefined, 
 const knownIssues: readonly Sentence[] = [
   [/^gerade wird noch ein beitrag gesendet/i, ANOTHER_IS_SENT],
   [/^nichts gesendet: die notizen/i, OPEN_AGAIN],
+  [/die notizen über deine youtube-kanäle/i, NOTES_UNREADABLE],
   [/^der lokale dienst antwortet nicht/i, 'Der lokale Dienst antwortet nicht.'],
   [
     /^öffne radarez auf deinem mac, um deine konten/i,
