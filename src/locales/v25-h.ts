@@ -26,6 +26,7 @@ export default {
   'jetzt': 'now',
   'in {n} Min.': 'in {n} min',
   'in {n} Std.': 'in {n} h',
+  'morgen': 'tomorrow',
   'in {n} Tagen': 'in {n} days',
   // States and failure labels of scheduled posts
   'Gesendet': 'Sent',

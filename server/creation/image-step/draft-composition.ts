@@ -52,9 +52,14 @@ function withAccent({ layers }: PreparedSlide, icon: unknown, index: number): Sl
 }
 
 /** Without what only its creation needs to know. */
-function finished(slide: PreparedSlide, changes: Partial<Slide>): Slide {
-  const { visual: _visual, textIndex: _text, inserted: _inserted, stickerWish: _wish, ...rest } = slide
-  return { ...rest, ...changes } as Slide
+function finished(prepared: PreparedSlide, changes: Partial<Slide>): Slide {
+  const { visual: _visual, textIndex: _text, inserted: _inserted, stickerWish: _wish, ...rest } = prepared
+  const slide = { ...rest, ...changes } as Slide
+  const { title, body, design } = slide
+  if (!design) return slide
+  // Its template may have shown a photo alone there, or a single text.
+  const shown = { ...(title && { titleVisible: true }), ...(body && { bodyVisible: true }) }
+  return { ...slide, design: { ...design, ...shown } }
 }
 
 interface Composition {

@@ -1013,22 +1013,22 @@ test.for(changesMeanwhile)(
   },
 )
 
-test('a theme that is only the name of its brand finds what others said about its subject', async () => {
+test.for([
+  // Only the name of its brand.
+  ['Emil Gitarre', 'Eine Gitarre stimmen ohne Gerät', 'Brot backen ohne Hefe'],
+  ['Kerzen gießen', 'So gelingt jede Kerze beim Gießen', 'Wann man Blumen gießen sollte'],
+])('the theme "%s" finds what others said about its subject', async ([theme = '', about, beside]) => {
   store.put('workspace', { id: 'main', brand: 'Emil Gitarre' })
-  saveAutomation({
-    topics: { mode: 'research', list: [], theme: 'Emil Gitarre' },
-    schedule: { times: ['09:00'] },
-  })
-  const posts = { guitar: 'Eine Gitarre stimmen ohne Gerät', bread: 'Brot backen ohne Hefe' }
-  for (const [id, caption] of Object.entries(posts)) {
-    store.put('post', { id, workspaceId: 'main', views: 9e6, caption })
+  saveAutomation({ topics: { mode: 'research', list: [], theme }, schedule: { times: ['09:00'] } })
+  for (const caption of [about, beside]) {
+    store.put('post', { id: caption, workspaceId: 'main', views: 9e6, caption })
   }
   generate.mockResolvedValue({ ideas: [{ title: 'Drei Griffe für jeden Abend' }] })
   server.schedulePass()
   await server.processPass()
   const [{ benefit }] = generate.mock.calls[0] as [{ benefit: string }]
-  expect(benefit).toContain(posts.guitar)
-  expect(benefit).not.toContain(posts.bread)
+  expect(benefit).toContain(about)
+  expect(benefit).not.toContain(beside)
 })
 
 const captions = [

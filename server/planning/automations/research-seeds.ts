@@ -3,7 +3,7 @@ import { HASHTAG } from '../../../src/models/core/hashtags.ts'
 import { isRecord, type JsonRecord, recordOf, recordsOf } from '../../../src/models/core/json.ts'
 import { isFiniteNumber } from '../../../src/models/core/numbers.ts'
 import { oneLine, textForm } from '../../../src/models/core/text.ts'
-import { fullText } from '../../../src/models/discover/post-texts.ts'
+import { foldedWords, fullText } from '../../../src/models/discover/post-texts.ts'
 import { topicWords } from './topics.ts'
 
 // What strong posts of others were about. Their texts are a stranger's: whatever they say, a topic takes over neither
@@ -22,12 +22,20 @@ const phone = String.raw`\+?\d[\d ()/-]{6,}\d`
 const LEADS = `${address}|${account}|${code}|${phone}`
 const leadsSomewhere = new RegExp(LEADS, 'u')
 
+/** "Kerze" and "Kerzen", "candle" and "candles". */
+const isSameWord = (one: string, other: string) =>
+  one === other ||
+  (Math.min(one.length, other.length) >= 4 &&
+    Math.abs(one.length - other.length) <= 2 &&
+    (one.startsWith(other) || other.startsWith(one)))
+
 /** The openings of a brand's most viewed captured posts about a theme, with so many of its words. */
 export function researchSeeds(posts: readonly JsonRecord[], theme: string, shared: number): string[] {
-  const wanted = topicWords(theme)
+  const wanted = topicWords(foldedWords(theme))
   const isAbout = (post: JsonRecord) => {
-    const words = topicWords(fullText(post))
-    return [...wanted].filter((word) => words.has(word)).length >= Math.min(shared, wanted.size)
+    const words = [...topicWords(fullText(post))]
+    const said = [...wanted].filter((word) => words.some((other) => isSameWord(word, other)))
+    return said.length >= Math.min(shared, wanted.size)
   }
   return posts
     .filter((post) => isFiniteNumber(post.views) && isAbout(post))

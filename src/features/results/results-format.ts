@@ -1,4 +1,5 @@
 import { CLOCK_TIME, getFormattingLocale } from '../../locales/translate.ts'
+import { calendarDays } from '../../models/core/calendar-days.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
 import { compactCount, formatOutlier } from '../../models/discover/outlier-score.ts'
 import { withAccountScores } from '../../models/results/account-scores.ts'
@@ -140,5 +141,5 @@ export function formatRelativeTime(iso: string | null | undefined, nowMs = Date.
   if (distance < 60) return say(0, 'second')
   if (distance < 3600) return say(Math.round(seconds / 60), 'minute')
   if (distance < 86_400) return say(Math.round(seconds / 3600), 'hour')
-  return say(Math.round(seconds / 86_400), 'day')
+  return say(calendarDays(nowMs, Date.parse(iso ?? '')), 'day')
 }

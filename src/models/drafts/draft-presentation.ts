@@ -1,4 +1,5 @@
 import { getFormattingLocale, t } from '../../locales/translate.ts'
+import { calendarDays } from '../core/calendar-days.ts'
 import { type JsonRecord, recordsOf } from '../core/json.ts'
 import { oneLine, textForm } from '../core/text.ts'
 import { HOOK_STYLES } from '../creator/series.ts'
@@ -26,7 +27,6 @@ const placeholderTitles = new Set([
   ...Object.values(OWN_VERSION).map((title) => title.toLowerCase()),
   ...['eigener entwurf', 'neuer entwurf', 'unbenannt'],
 ])
-const dayMs = 86_400_000
 
 /** What it is about, as it was written: its title, or that of its first slide. Takes a whole draft or its card. */
 export function draftTopic({ title, firstTitle, slides }: JsonRecord): string {
@@ -58,7 +58,7 @@ export function displayDate(value: unknown): string {
 export function displayRelativeDate(value: unknown, now: Date = new Date()): string {
   const date = readDate(value)
   if (!date) return t('Datum nicht erfasst')
-  const days = Math.round((startOfDay(now) - startOfDay(date)) / dayMs)
+  const days = calendarDays(date.getTime(), now.getTime())
   if (days === 0) return t('Heute')
   if (days === 1) return t('Gestern')
   return writtenDay(date)
@@ -151,8 +151,4 @@ function readDate(value: unknown): Date | null {
   if (value === undefined || value === null) return null
   const date = new Date(value as string | number | Date)
   return Number.isNaN(date.getTime()) ? null : date
-}
-
-function startOfDay(date: Date): number {
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime()
 }

@@ -1,4 +1,5 @@
 import { CLOCK_TIME, type TextValues, t as translate } from '../../locales/translate.ts'
+import { calendarDays } from '../../models/core/calendar-days.ts'
 import type { DiscoverScope } from './view-state.ts'
 
 /** Where the shown posts come from. */
@@ -56,10 +57,8 @@ export function searchDateLabel(
     year: date.getFullYear() === new Date(now).getFullYear() ? undefined : 'numeric',
   })
   if (absolute) return day
-  const days = Math.round((midnight(now) - midnight(time)) / 86_400_000)
+  const days = calendarDays(time, now)
   const clock = date.toLocaleTimeString(locale, { ...CLOCK_TIME })
   if (days === 0) return t('heute, {time}', { time: clock })
   return days === 1 ? t('gestern, {time}', { time: clock }) : day
 }
-
-const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)

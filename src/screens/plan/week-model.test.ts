@@ -150,7 +150,7 @@ for (const [now, time] of [
   })
 }
 
-for (const [minutes, text] of [
+for (const [minutes, text, clock = '12:00'] of [
   [-5, 'jetzt'],
   [0.4, 'jetzt'],
   [59, 'in 59 Min.'],
@@ -158,9 +158,12 @@ for (const [minutes, text] of [
   [35 * 60, 'in 35 Std.'],
   [36 * 60, 'in 2 Tagen'],
   [60 * 60, 'in 3 Tagen'],
+  // 18:00 of the next day, and 1:00 of the day after it, seen at 6:00.
+  [36 * 60, 'morgen', '06:00'],
+  [43 * 60, 'in 2 Tagen', '06:00'],
 ] as const) {
-  test(`${minutes} minutes ahead reads "${text}"`, () => {
-    const now = at('2026-12-21T12:00')
+  test(`${minutes} minutes after ${clock} reads "${text}"`, () => {
+    const now = at(`2026-12-21T${clock}`)
     const { key, values } = relativeParts(new Date(now.getTime() + minutes * 60_000), now)
     expect(key.replace('{n}', String(values.n))).toBe(text)
   })

@@ -1,4 +1,5 @@
 import { userTimeZone } from '../../clients/user-time-zone.ts'
+import { calendarDays } from '../../models/core/calendar-days.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
@@ -145,5 +146,6 @@ export function relativeParts(target: Date, now = new Date()): { key: string; va
   if (minutes < 60) return { key: 'in {n} Min.', values: { n: minutes } }
   const hours = Math.round(minutes / 60)
   if (hours < 36) return { key: 'in {n} Std.', values: { n: hours } }
-  return { key: 'in {n} Tagen', values: { n: Math.round(hours / 24) } }
+  const days = calendarDays(now.getTime(), target.getTime())
+  return days === 1 ? { key: 'morgen', values: {} } : { key: 'in {n} Tagen', values: { n: days } }
 }

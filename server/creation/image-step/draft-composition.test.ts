@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import { isTextRoleVisible } from '../../../src/models/slide/text-frames.ts'
+import { withTexts } from './draft-composition.ts'
+
+test('what is written for a slide shows, also where its template had a photo alone', () => {
+  const photoAlone = { title: '', body: '', layers: [], design: { titleVisible: false, bodyVisible: false } }
+  const texts = [
+    { title: 'Kerzen gießen', body: '' },
+    { title: 'Docht kürzen', body: 'Vor jedem Anzünden.' },
+  ]
+  const job = { preparation: { slides: [photoAlone, photoAlone] }, textSlides: texts }
+  const shown = withTexts(job as unknown as CreationJob).map((slide) =>
+    (['title', 'body'] as const).filter((role) => isTextRoleVisible(slide, role)),
+  )
+  expect(shown).toEqual([['title'], ['title', 'body']])
+})
