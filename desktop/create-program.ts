@@ -40,7 +40,7 @@ export function createProgram(options: ProgramOptions): Program {
     editor: createEditorGuard({
       showDialog,
       isPublishing: () => isPublishing(parts),
-      isDiskFull: () => isDiskFull(app.getPath('userData')),
+      isDiskFull: () => isDiskFull(settings.dataDir),
     }),
     powerBlock: createPowerBlock(powerSaveBlocker),
     openExternal: (address) => shell.openExternal(address),

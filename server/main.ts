@@ -66,6 +66,8 @@ const changes = createChangeHub({
   onIdle: () => clearInterval(externalWrites),
 })
 
+/** Asked for by a page that waits for them. */
+let making = 0
 let sendsLook: NodeJS.Timeout | undefined
 
 /** What closing the program would end: slideshows in the making, and posts on their way, by their brands. */
@@ -73,7 +75,7 @@ function openWork() {
   const sends = [...domains.publishing.sendingBrands(), ...domains.youtube.uploadingBrands()]
   // Whoever was told so hears of the end, even of a post that left no record.
   if (sends.length > 0) sendsLook ??= setInterval(lookWhetherSent, 1000).unref()
-  return { creates: creationBusy() !== null, sends }
+  return { creates: making > 0 || creationBusy() !== null, sends }
 }
 
 function lookWhetherSent(): void {
@@ -139,6 +141,10 @@ const server = createServer(
     noteUiLocale: domains.brands.noteUiLocale,
     routes: [gate.route, ...routeTable(core, domains)],
     store,
+    onMaking(count) {
+      making = count
+      tellOfWork()
+    },
   }),
 )
 

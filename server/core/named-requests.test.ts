@@ -11,11 +11,13 @@ import { createRequestRoad } from './request-road.ts'
 
 const write = vi.fn(async (_signal: AbortSignal): Promise<string> => 'words')
 const store = openDocumentStore({ file: ':memory:' })
+const onMaking = vi.fn<(count: number) => void>()
 const newRoad = () =>
   createRequestRoad({
     port: () => (server.address() as AddressInfo).port,
     pairingToken: () => '',
     store,
+    onMaking,
     routes: [
       async (request, response) => {
         const signal = whenClientLeaves(response)
@@ -50,11 +52,11 @@ async function ask(
 }
 
 /** Asks, and loses the connection while the work goes on. */
-async function loseAnswer(id: string) {
+async function loseAnswer(id: string, path?: string) {
   const answer = Promise.withResolvers<string>()
   write.mockImplementationOnce(() => answer.promise)
   const connection = new AbortController()
-  const asked = ask(id, { signal: connection.signal }).catch(() => 'lost')
+  const asked = ask(id, { path, signal: connection.signal }).catch(() => 'lost')
   await vi.waitFor(() => expect(write).toHaveBeenCalled())
   connection.abort()
   expect(await asked).toBe('lost')
@@ -85,6 +87,15 @@ test('a refusal that nobody heard is told as well', async () => {
   answer.reject(new AppError('Kein Guthaben.', { status: 402, code: 'no-money' }))
   expect(await ask(id)).toMatchObject({ status: 402, code: 'no-money' })
   expect(write).toHaveBeenCalledOnce()
+})
+
+test('texts that are written for a slideshow hold up the end of the service until they are done', async () => {
+  const id = name()
+  const answer = await loseAnswer(id, '/api/studio/generate')
+  expect(onMaking).toHaveBeenLastCalledWith(1)
+  answer.resolve('words')
+  await ask(id)
+  expect(onMaking).toHaveBeenLastCalledWith(0)
 })
 
 test('who stops is no longer worked for', async () => {

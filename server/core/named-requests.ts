@@ -27,6 +27,16 @@ const FREE: ReadonlySet<string> = new Set([
   '/api/vault',
 ])
 
+/** Slideshows and parts of them. They may take minutes, and end with the service. */
+const MAKING: ReadonlySet<string> = new Set([
+  '/api/agent/slide-image',
+  '/api/ai/voice',
+  '/api/drafts/translate',
+  '/api/storyboards',
+  '/api/studio/generate',
+  '/api/templates/apply',
+])
+
 const cutOff = (path: string): Reply => ({
   status: 409,
   value: {
@@ -49,8 +59,12 @@ interface Work {
  * answer of the first time. Such work goes on without its caller, until it is done or told to stop. What ended with the
  * service may have been paid for, so only its person can ask for it anew.
  */
-export function createNamedRequests(store?: Pick<DocumentStore, 'get' | 'put' | 'removeDoc' | 'list'>) {
+export function createNamedRequests(
+  store?: Pick<DocumentStore, 'get' | 'put' | 'removeDoc' | 'list'>,
+  onMaking: (count: number) => void = () => {},
+) {
   const works = new Map<string, Work>()
+  let making = 0
   for (const { id, at } of store?.list<Asked>(KIND) ?? []) {
     if (Date.now() - at > KEPT_MS) store?.removeDoc(KIND, id)
   }
@@ -104,6 +118,7 @@ export function createNamedRequests(store?: Pick<DocumentStore, 'get' | 'put' | 
     const ending = new AbortController()
     works.set(key, { reply, stop: () => ending.abort() })
     endOnlyWith(response, ending.signal)
+    if (MAKING.has(path)) onMaking(++making)
     let isAnswered = false
     hearReply(response, (told) => {
       isAnswered = true
@@ -113,6 +128,7 @@ export function createNamedRequests(store?: Pick<DocumentStore, 'get' | 'put' | 
     try {
       await answer()
     } finally {
+      if (MAKING.has(path)) onMaking(--making)
       if (isAnswered) setTimeout(() => forget(key), KEPT_MS).unref()
       else forget(key)
       resolve(null)

@@ -33,6 +33,8 @@ interface RequestRoadOptions {
   routes: readonly RouteHandler[]
   /** Keeps what was asked for by name beyond the end of the service. */
   store?: DocumentStore
+  /** Hears how many slideshows, or parts of them, are made for requests that would be lost with the service. */
+  onMaking?: (count: number) => void
 }
 
 /** One that an address parser leaves as it is. */
@@ -47,8 +49,9 @@ export function createRequestRoad({
   noteUiLocale = () => {},
   routes,
   store,
+  onMaking,
 }: RequestRoadOptions): RequestListener {
-  const answerNamed = createNamedRequests(store)
+  const answerNamed = createNamedRequests(store, onMaking)
   let base = ''
   let hosts: ReadonlySet<string> = new Set()
   let origins: ReadonlySet<string> = new Set()
