@@ -139,7 +139,7 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const { id: publicationId, reviewToken, draftId } = await prepareWithShort(title, 60)
   const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
   const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
-  expect((await service.request('/api/schedule/jobs', { body: wish })).status).toBe(201)
+  const { job } = (await service.request('/api/schedule/jobs', { body: wish })).body
   const { body: draft } = await service.request(`/api/drafts/${draftId}`)
   const slides = [{ ...draft.slides[0], title: 'What the sea brings back' }, draft.slides[1]]
   await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
@@ -158,8 +158,15 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   await channel.selectOption('Second channel')
   await expect.poll(() => channel.inputValue()).toBe('UCother12345')
 
-  await service.request('/api/publications/trash', { body: { ids: [publicationId], trashed: true } })
-  await service.request('/api/youtube-accounts', { body: { action: 'unlink', channelId: 'UCother12345' } })
+  // The next ones begin without it.
+  const steps = {
+    [`schedule/jobs/${job.id}/cancel`]: {},
+    'publications/trash': { ids: [publicationId], trashed: true },
+    'youtube-accounts': { action: 'unlink', channelId: 'UCother12345' },
+  }
+  for (const [path, body] of Object.entries(steps)) {
+    expect((await service.request(`/api/${path}`, { body })).status).toBe(200)
+  }
 })
 
 /** A track of the library and a recording, in the open video studio. */
