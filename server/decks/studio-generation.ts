@@ -4,7 +4,11 @@ import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { assignCollectionPhotos, prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
-import { DEFAULT_CREATOR_FORMAT } from '../../src/models/creator/create-form.ts'
+import {
+  collectionPhotoOrder,
+  DEFAULT_CREATOR_FORMAT,
+  slidePhotos,
+} from '../../src/models/creator/create-form.ts'
 import { normalizeCreatorFormat } from '../../src/models/creator/creator-formats.ts'
 import {
   type CreatorOptions,
@@ -85,10 +89,18 @@ export function createStudioGeneration({
   function photosFor({ photos, style }: CreatorOptions, workspaceId: string): (count: number) => string[] {
     // A note has none, though a collection was chosen before it.
     if (!photos || creatorStyleHasNoImages(style)) return () => []
-    if (collections.owned(photos.collectionId, workspaceId).items.length === 0) {
+    const { items, usage } = collections.owned(photos.collectionId, workspaceId)
+    if (items.length === 0) {
       throw new AppError('Die Bildsammlung ist leer. Füge zuerst Bilder hinzu.')
     }
-    return (count) => collections.draw(photos.collectionId, workspaceId, count)
+    return (count) => {
+      try {
+        return collections.draw(photos.collectionId, workspaceId, count)
+      } catch {
+        // Deleted while the texts were written, which may be paid for.
+        return slidePhotos(collectionPhotoOrder(items, usage), count)
+      }
+    }
   }
 
   return async ({ input, workspace, language, signal }) => {

@@ -22,7 +22,7 @@ const generate = vi.fn(
 )
 const collections = {
   owned: (id: string) => ({ items: id === 'ic-empty' ? [] : [{ url: '/media/own.jpg' }] }),
-  draw: (_id: string, _workspace: string, count: number) => Array(count).fill('/media/own.jpg'),
+  draw: vi.fn((_id: string, _workspace: string, count: number) => Array(count).fill('/media/own.jpg')),
 }
 const analysis = Promise.withResolvers<JsonRecord>()
 let service: ServedRoutes
@@ -75,6 +75,13 @@ test('an idea gets texts, its look and the photos of a collection', async () => 
   expect(body.slides).toHaveLength(3)
   expect(body.slides[0]).toMatchObject({ image: '/media/own.jpg', imageSource: 'collection', design: {} })
   expect(body.carouselLexicon).toMatchObject({ profileId: 'everyday-editorial' })
+
+  // Deleted while the texts were written.
+  collections.draw.mockImplementationOnce(() => {
+    throw new Error('Sammlung nicht gefunden.')
+  })
+  const late = await write({ ai: true, slideCount: 3, creatorOptions: { photos } })
+  expect(late.body.slides).toMatchObject(Array(3).fill({ image: '/media/own.jpg' }))
 })
 
 test('texts for a captured post know which original they stand for', async () => {

@@ -158,6 +158,12 @@ test('photos of a collection come as the brief shows them, and only a finished s
   const { draft } = await from(wish)
   expect(draft.slides.map(({ image }) => image)).toEqual(['/media/b.jpg', '/media/c.jpg'])
   expect(draw).toHaveBeenCalledExactlyOnceWith('ic-kitchens', 'main', 2)
+
+  // Deleted while the texts were written.
+  draw.mockImplementationOnce(() => {
+    throw new Error('Sammlung nicht gefunden.')
+  })
+  expect((await from(wish)).draft.slides[0]).toMatchObject({ title: 'Neu 0', image: '/media/b.jpg' })
 })
 
 const refused = [

@@ -79,7 +79,11 @@ export function createTemplateDrafts(options: TemplateDraftsOptions): DraftFromT
       signal,
     })
     // Only now: whoever tries again after a failure gets the same ones.
-    if (usesCollection) collections.draw(String(input.collectionId), workspace.id, slides.length)
+    try {
+      if (usesCollection) collections.draw(String(input.collectionId), workspace.id, slides.length)
+    } catch {
+      // Deleted while the texts were written, which may be paid for.
+    }
     const draft = store.put<Draft>('draft', {
       id: randomUUID(),
       workspaceId: workspace.id,

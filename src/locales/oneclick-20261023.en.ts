@@ -28,6 +28,7 @@ export default {
   'Bitte ausdrücklich wählen.': 'Please choose explicitly.',
   'Dieser Entwurf liegt im Papierkorb.': 'This draft is in the trash.',
   'Zuerst einen vollständigen Entwurf mit 2–35 Slides speichern.': 'Save a complete draft with 2–35 slides first.',
+  'Diese Vorlage ist noch nicht übersetzt. Übersetze sie zuerst im Editor.': 'This template isn’t translated yet. Translate it in the editor first.',
   'Die KI hat unvollständige Beitragstexte geliefert.': 'The AI returned incomplete post copy.',
   'Die Beitragstexte konnten nicht erstellt werden.': 'The post copy could not be written.',
 }

@@ -134,6 +134,41 @@ test('a channel is connected in the settings, with Google in another browser', a
   await row.getByText('Connected', { exact: true }).waitFor()
 })
 
+test('the new version of a planned post keeps its YouTube channel, also once the brand posts with another one', async () => {
+  const title = 'What the tide brings back'
+  const { id: publicationId, reviewToken, draftId } = await prepareWithShort(title, 60)
+  const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
+  const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-tide' }
+  const { job } = (await service.request('/api/schedule/jobs', { body: wish })).body
+  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
+  const slides = [{ ...draft.slides[0], title: 'What the sea brings back' }, draft.slides[1]]
+  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+
+  const account = page.locator('[data-platform=youtube]')
+  await account.getByRole('button', { name: 'More actions for YouTube' }).click()
+  await page.getByRole('menuitem', { name: 'Add another channel' }).click()
+  await account.getByRole('button', { name: 'Second channel' }).click()
+  const accounts = async () => (await service.request('/api/youtube-accounts')).body
+  await expect.poll(async () => (await accounts()).selectedChannelId).toBe('UCother12345')
+
+  await openDraft(/What the tide brings back/)
+  await button('Review new version').click()
+  const channel = page.getByRole('combobox', { name: 'YouTube account' })
+  await expect.poll(() => channel.inputValue()).toBe('UCloma123456')
+  await channel.selectOption('Second channel')
+  await expect.poll(() => channel.inputValue()).toBe('UCother12345')
+
+  // The next ones begin without it.
+  const steps = {
+    [`schedule/jobs/${job.id}/cancel`]: {},
+    'publications/trash': { ids: [publicationId], trashed: true },
+    'youtube-accounts': { action: 'unlink', channelId: 'UCother12345' },
+  }
+  for (const [path, body] of Object.entries(steps)) {
+    expect((await service.request(`/api/${path}`, { body })).status).toBe(200)
+  }
+})
+
 /** A track of the library and a recording, in the open video studio. */
 async function addSound(): Promise<void> {
   const recording = await writeSound(service.data, 'Two sentences.wav', new Float32Array(96_000).fill(0.1))

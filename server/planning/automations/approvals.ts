@@ -26,7 +26,7 @@ import type { AutomationRecords } from './automation-records.ts'
 import { isMissed, type Runs } from './automation-runs.ts'
 import { DAY_MS, nextSlot } from './automation-slots.ts'
 import type { RunWorker } from './run-worker.ts'
-import { isRepeat } from './topics.ts'
+import { isRepeat, RECENT_TOPICS } from './topics.ts'
 
 const WINDOW_DAYS = 3
 const LISTED_RUNS = 30
@@ -150,7 +150,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const isList = topics.mode === 'list'
     /** The draft of that time is being made. */
     const begun = own.find((run) => isAwaited(run) && Date.parse(run.slotAt) === next)
-    const used = [...history.topics, ...history.hooks]
+    const used = [...history.topics.slice(-RECENT_TOPICS), ...history.hooks]
     const count = (state: RunState) => own.filter((run) => run.state === state).length
     return {
       ...automation,

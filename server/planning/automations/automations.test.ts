@@ -302,6 +302,19 @@ test('what an AI told months ago comes again only when it has nothing new', asyn
   expect(runsOf().map(({ topic }) => topic)).toEqual(['Trost', 'Hoffnung', topics[0]])
 })
 
+test('a subject of last season that its owner lists again gets a draft', async () => {
+  const topics = [
+    'Kaffee kochen',
+    ...Array.from({ length: 120 }, (_topic, index) => `Psalm ${'ab'.repeat(index + 1)}`),
+  ]
+  saveAutomation({
+    topics: { mode: 'list', list: ['Kaffee kochen'] },
+    history: { topics, hooks: [], photos: {}, seq: 121, looks: 121 },
+  })
+  const { body } = await ask('GET', '')
+  expect(body.automations).toMatchObject([{ topicsLeft: 1, nextTopic: 'Kaffee kochen' }])
+})
+
 test('a subject whose draft was stopped is left to it, as long as there are others', async () => {
   saveAutomation({ images: 'ai', topics: { mode: 'list', list: ['Kaffee kochen', 'Früh aufstehen'] } })
   server.schedulePass()

@@ -6,13 +6,11 @@ import { untilStored } from '../../core/until-stored.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { failureOf, isWaiting, type Runs } from './automation-runs.ts'
-import { byLastUse, isRepeat, pickTopic } from './topics.ts'
+import { byLastUse, isRepeat, pickTopic, RECENT_TOPICS } from './topics.ts'
 
 /** More than a year of daily drafts. */
 const KEPT_TOPICS = 500
 const KEPT_HOOKS = 120
-/** What was told longer ago may come again before a narrow subject is given up. */
-const RECENT_TOPICS = 120
 const AVOIDED = 40
 
 interface RunWorkerOptions {
@@ -42,7 +40,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
   function listedTopic(automation: Automation): string | null {
     const { topics, history } = automation
     const list = byLastUse(topics.list, history.topics)
-    const used = usedBy(automation)
+    const used = usedBy(automation, RECENT_TOPICS)
     return pickTopic(list, [...used, ...stoppedTopics(automation)], list) ?? pickTopic(list, used, list)
   }
 

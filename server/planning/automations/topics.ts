@@ -3,6 +3,11 @@ import { oneLine, textForm } from '../../../src/models/core/text.ts'
 
 // Keeps an automation from telling the same thing twice.
 
+/**
+ * What was told longer ago may come again: to an AI before a narrow subject is given up, and whenever its owner lists it.
+ */
+export const RECENT_TOPICS = 120
+
 /** From here on two topics are the same. */
 const SIMILAR = 0.6
 

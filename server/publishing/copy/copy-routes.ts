@@ -70,7 +70,10 @@ export function createCopyRoutes(options: CopyRoutesOptions): RouteHandler {
     if (isRecord(input.edit)) copy.edit(draft, input.edit, input)
     else if (input.force !== true) copy.ensure(draft)
     else if (maintenanceActive()) return refuse(503, { error: MAINTENANCE })
-    else if (!copy.isEligible(draft)) {
+    else if (draft.pendingTranslation) {
+      const error = 'Diese Vorlage ist noch nicht übersetzt. Übersetze sie zuerst im Editor.'
+      return refuse(400, { error })
+    } else if (!copy.isEligible(draft)) {
       return refuse(400, { error: 'Zuerst einen vollständigen Entwurf mit 2–35 Slides speichern.' })
     } else {
       try {

@@ -107,7 +107,8 @@ export function ComposeView({
   }
   const connect = (channel: string) => {
     const selector = channelList.current?.querySelector<HTMLElement>(`[data-channel="${channel}"] select`)
-    if (selector) bringIntoView(selector)
+    // Another YouTube channel is no help where the chosen one only wants to be signed in again.
+    if (selector && channel !== 'youtube') bringIntoView(selector)
     else manage()
   }
 
@@ -190,7 +191,10 @@ export function ComposeView({
       name: platformName(channel),
       selected: isSelected,
       account: projection,
-      profiles,
+      profiles: profiles.map(({ id, expectedHandle }) => ({
+        id,
+        label: `@${expectedHandle.replace(/^@/, '') || id}`,
+      })),
       profileId: profileId ?? '',
       handle: accountLine(projection, accounts[channel]),
       detail: kept
@@ -207,8 +211,11 @@ export function ComposeView({
       name: platformName('youtube'),
       selected: video.youtube,
       account: video.account,
-      profiles: [],
-      profileId: '',
+      profiles: video.ownChannels.map(({ channelId, title }) => ({
+        id: channelId,
+        label: title || t('Gespeicherter YouTube-Kanal'),
+      })),
+      profileId: video.channel.channelId,
       handle: video.channelTitle ?? t(video.account.line ?? video.unnamed),
       detail:
         video.seconds > 0 ? `${source} · ${video.seconds.toLocaleString(getFormattingLocale())} s` : source,

@@ -360,6 +360,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
       const profileId = target && idOfAgreed(profiles, target)
       if (profileId && profiles.some(({ id }) => id === profileId)) compose.selectProfile(channel, profileId)
     }
+    if (shown?.youtubeEnabled && shown.youtubeChannelId)
+      compose.selectProfile('youtube', shown.youtubeChannelId)
     showOther(null)
     compose.confirm(false)
   }

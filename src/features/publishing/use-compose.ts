@@ -137,12 +137,15 @@ export const editedPlans = (
 function accountsHandedOn(
   publications: readonly ListedPublication[],
   { draftId, planAt }: Pick<PublishingPanelProps, 'draftId' | 'planAt'>,
-): NonNullable<ListedPublication['accountTargets']> {
+): Pick<ListedPublication, 'accountTargets' | 'youtubeChannelId'> {
   const edited = editedPlans(publications, draftId)
   const wished = edited.find(({ scheduledAt }) => scheduledAt === planAt)
   // On each channel, that of the next one.
-  const accounts = [...edited.toReversed(), wished].map((post) => post?.accountTargets)
-  return Object.assign({}, ...accounts)
+  const posts = [...edited.toReversed(), ...(wished ? [wished] : [])]
+  return {
+    accountTargets: Object.assign({}, ...posts.map(({ accountTargets }) => accountTargets)),
+    youtubeChannelId: posts.findLast(({ youtubeEnabled }) => youtubeEnabled)?.youtubeChannelId,
+  }
 }
 
 /** Everything that the user decides before a post goes out, and what still stands in its way. */
@@ -168,11 +171,13 @@ export function useCompose(options: ComposeOptions): Compose {
     if (confirmedFor.current !== shown) withdraw()
     confirmedFor.current = shown
   }, [shown, withdraw])
+  const [picked, setPicked] = useState<AccountChoice>({})
   const video = usePublishVideo({
     panel,
     workspaceId,
     open,
     history,
+    wantedChannelId: picked.youtube ?? handedOn.youtubeChannelId,
     onChanged: withdraw,
   })
   const { youtube } = video
@@ -205,10 +210,9 @@ export function useCompose(options: ComposeOptions): Compose {
   }, [open])
 
   const [defaults] = useState(() => readSocialAccountDefaults(workspaceId))
-  const [picked, setPicked] = useState<AccountChoice>({})
   const choiceOf = (profiles: readonly AccountProfile[]): AccountChoice => ({
     ...defaults,
-    ...sameAccounts({ accountTargets: handedOn }, profiles),
+    ...sameAccounts(handedOn, profiles),
     ...picked,
   })
   const engine = useAccountProfiles({

@@ -5,7 +5,7 @@ import { useAnotherTry } from '../../clients/use-another-try.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { findOwnVideo, type OwnVideo } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
-import { youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
+import { type YouTubeAccount, youtubeAccountReady } from '../../clients/youtube-accounts-client.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import type { InstagramMediaType } from '../../models/publishing/preview-targets.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -25,6 +25,8 @@ interface PublishVideoOptions {
   workspaceId: string
   open: boolean
   history: { ready: boolean; publications: PublicationHistory }
+  /** Where its Short is wanted, if not on the channel that the brand posts with first. */
+  wantedChannelId: string | null | undefined
   /** The content is another one than the user has confirmed. */
   onChanged: () => void
 }
@@ -44,6 +46,8 @@ export interface PublishVideo {
   /** Why no video can be made. */
   problem: string
   channel: { channelId: string; connected: boolean }
+  /** All YouTube channels of the brand. */
+  ownChannels: readonly YouTubeAccount[]
   account: AccountProjection
   /** Of the chosen YouTube channel, when it is known. */
   channelTitle: string | undefined
@@ -83,6 +87,7 @@ export function usePublishVideo({
   workspaceId,
   open,
   history,
+  wantedChannelId,
   onChanged,
 }: PublishVideoOptions): PublishVideo {
   const { slides, draftId, selectedChannels, videoMusicSelection, onVideoMusicChange } = panel
@@ -131,9 +136,11 @@ export function usePublishVideo({
   }, [open, isRequired, trackId])
 
   const selectedId = accounts.known?.selectedChannelId
+  const ownChannels = accounts.known?.accounts ?? []
   const account =
-    accounts.known?.accounts.find(({ channelId, selected }) => channelId === selectedId || selected) ??
-    accounts.known?.accounts[0]
+    ownChannels.find(({ channelId }) => channelId === wantedChannelId) ??
+    ownChannels.find(({ channelId, selected }) => channelId === selectedId || selected) ??
+    ownChannels[0]
   const connected = account !== undefined && youtubeAccountReady(account)
 
   return {
@@ -149,6 +156,7 @@ export function usePublishVideo({
     seconds,
     problem: isVoiceMissing ? VOICE_MISSING : timingError,
     channel: { channelId: account?.channelId ?? '', connected },
+    ownChannels,
     account: youtubeProjection(account !== undefined, connected, accounts.isLoading),
     channelTitle: account?.title || undefined,
     unnamed: account ? 'Gespeicherter YouTube-Kanal' : 'Kanal auswählen',

@@ -8,7 +8,6 @@ import { Segmented } from '../../../kit/Segmented.tsx'
 import { Select } from '../../../kit/Select.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { StatusChip } from '../../../kit/status/StatusChip.tsx'
-import type { AccountProfile } from '../../../models/bridge/account-types.ts'
 import type { InstagramMediaType } from '../../../models/publishing/preview-targets.ts'
 import { makeStatus } from '../../../models/status/status.ts'
 import type { AccountProjection } from '../publish-blockers.ts'
@@ -18,7 +17,8 @@ export interface ChannelPickerRow {
   name: string
   selected: boolean
   account?: AccountProjection
-  profiles: readonly AccountProfile[]
+  /** The accounts to choose from. */
+  profiles: readonly { id: string; label: string }[]
   profileId: string
   /** Under the name, where there is nothing to choose from. */
   handle: string
@@ -37,8 +37,6 @@ interface ChannelPickerProps {
   onManage: () => void
   list: RefObject<HTMLUListElement | null>
 }
-
-const profileLabel = ({ expectedHandle, id }: AccountProfile) => `@${expectedHandle.replace(/^@/, '') || id}`
 
 /** Where the post goes, and with which account. */
 export function ChannelPicker({ rows, list, onManage, ...actions }: ChannelPickerProps): JSX.Element {
@@ -96,7 +94,7 @@ function Row({
               ...(profiles.some(({ id }) => id === profileId)
                 ? []
                 : [{ value: '', label: t('Konto auswählen') }]),
-              ...profiles.map((profile) => ({ value: profile.id, label: profileLabel(profile) })),
+              ...profiles.map(({ id, label }) => ({ value: id, label })),
             ]}
             onChange={(id) => onSelectProfile(channel, id)}
           />
