@@ -131,7 +131,9 @@ export function createAsksFirst(
       const changes = changesTo(automationSettings({ ...automation }), args)
       const ends = args.autopilot === false && delivery === 'autopilot'
       if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
-      if (args.paused === true) changes.push({ label: 'Automation', text: ui.t('Pausiert') })
+      const isPaused = automation.status === 'paused'
+      if ((args.paused ?? isPaused) !== isPaused)
+        changes.push({ label: 'Automation', text: ui.t(args.paused ? 'Pausiert' : 'Aktiv') })
       return {
         kind: 'change',
         title: 'Automation „{name}“ ändern?',

@@ -103,7 +103,7 @@ for (const { name, schedule, yes, saves } of [
       slots: { times: ['12:00'], timezone },
       topics: { mode: 'list', list: [], theme: '' },
     })
-    const { done, consent } = run('automation.applyBestTime', { automationId: 'a1' }, yes)
+    const { done, consent } = run('automation.applyBestTime', { id: 'a1' }, yes)
     await done
     const others = schedule === shared ? ['Recipes'] : []
     expect(consent).toHaveBeenCalledWith(

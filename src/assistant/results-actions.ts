@@ -241,7 +241,7 @@ async function followersOf(channels: readonly AutomationChannel[], id: string): 
 
 async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const { t } = ui
-  const automation = await findAutomation(args.automationId)
+  const automation = await findAutomation(args.id)
   const { id, name, schedule } = automation
   const channel = AUTOMATION_CHANNELS.find((each) => each === args.channel)
   if (channel && !automation.channels.includes(channel)) {
