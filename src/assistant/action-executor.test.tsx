@@ -746,7 +746,12 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   })
   expect(asked.at(-1)).toMatchObject({
     kind: 'autopilot',
-    changes: [{ label: 'Noch nicht verbunden' }, { text: wish.topics[0] }, { text: wish.cta }],
+    changes: [
+      { label: 'Noch nicht verbunden' },
+      { text: wish.topics[0] },
+      { text: wish.cta },
+      { text: 'Fünf Gym-Tipps, die geblieben sind' },
+    ],
   })
 
   // Stopped while the first picture is made, which nobody can take back.

@@ -435,7 +435,7 @@ async function scheduleFor(
   }
 }
 
-interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'cta'> {
+interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'look' | 'cta'> {
   schedule: Pick<AutomationInput['schedule'], 'weekdays'>
   times: readonly string[]
   brand: Pick<ActiveWorkspace, 'id' | 'brand' | 'channels'> & { name?: string }
@@ -446,12 +446,14 @@ interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' |
  * was not agreed to.
  */
 async function agreedAccounts(
-  { name, channels, topics, cta, schedule, times, brand }: Posting,
+  { name, channels, topics, look, cta, schedule, times, brand }: Posting,
   { ui, context }: Pick<Run, 'ui' | 'context'>,
 ): Promise<AutopilotAccounts | null> {
   const { rows, accounts } = await readDestinations(channels, brand)
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
-  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '', weekdays }
+  const about = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  // Where none was named, one was chosen by the words of its title.
+  const said = { ...about, templateIds: look?.templateIds, weekdays }
   const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))
   const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
   const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')

@@ -178,8 +178,8 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
   return { text: t(text, { title: origin.title.slice(0, 60) }) + before }
 }
 
-async function searchLikeWinner({ args: { postKey }, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
-  const post = findResultPost(await brandPosts(), postKey ? { postKey } : { rank: 1 })
+async function searchLikeWinner({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+  const post = findResultPost(await brandPosts(), { rank: 1, ...args })
   const topic = post && discoverHandoffFor({ ...post })
   if (!post || !topic || !(await app().discoverWinner({ ...post }))) {
     throw new AppError('Für diesen Beitrag gibt es kein Thema zum Suchen.')
