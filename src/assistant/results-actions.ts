@@ -259,8 +259,11 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   }
   const { times, same } = proposal
   const shown = times.join(', ')
-  if (same)
-    return { text: t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown }) }
+  const pausedText = ({ status }: ListedAutomation) => (status === 'paused' ? ` · ${t('Pausiert')}` : '')
+  if (same) {
+    const text = t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown })
+    return { text: text + pausedText(automation) }
+  }
   const zone = present.timezone || 'UTC'
   const others = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone, others })
@@ -281,7 +284,7 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
   }
   const text = t('„{name}“ postet jetzt um {times}.', { name, times: shown })
-  return { text: text + (await postsThatStay(latest, t)), id }
+  return { text: text + pausedText(latest) + (await postsThatStay(latest, t)), id }
 }
 
 /** Carries out what has to do with results; undefined for any other action. */
