@@ -120,6 +120,12 @@ test('an empty answer and an empty message are refused in plain words', async ()
   const off = { id: 'a', enabled: false }
   model = () => ({ reply: 'Ich halte sie an.', actions: [{ type: 'automation.update', args: off }] })
   expect((await say('Halt die Automation an')).body.error).toBe(noAnswer)
+  // Whoever tried again would read the same.
+  model = () => ({
+    reply: 'Ich poste ihn.',
+    actions: [{ type: 'publish.send', label: 'Posten', args: '{}' }],
+  })
+  expect((await say('Poste das')).body).toMatchObject({ reply: 'Ich poste ihn.', undone: ['Posten'] })
   expect((await say('  ')).body.error).toBe('Schreib dem Assistenten eine Nachricht.')
 })
 
@@ -133,8 +139,11 @@ test.each([
   [
     'brand.update',
     { name: 'Loma', topics: [], cta: '', language: 'English' },
-    { name: 'Loma', brand: 'Loma', language: 'en', contentLanguage: 'en' },
+    { brand: 'Loma', contentLanguage: 'en' },
   ],
+  ['brand.update', { id: 'cafe', benefit: 'Torten' }, { workspaceId: 'cafe', benefit: 'Torten' }],
+  ['brand.switch', { id: 'cafe' }, { workspaceId: 'cafe' }],
+  ['automation.applyBestTime', { automationId: 'a' }, { id: 'a' }],
   ['automation.update', { channels: ['TikTok', 'Instagram'] }, { channels: ['tiktok', 'instagram'] }],
   [
     'automation.update',

@@ -72,19 +72,24 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
     actions: done,
     ...(undone.length > 0 && { undone: undone.slice(0, MAX_ACTIONS) }),
   }
-  // With a slip in its arguments, or with actions that there are not, none of what the reply announces would be done.
+  // Asked once more, the model may write the same without its slip. What there is not would only fail again.
+  const isGarbled = actions.map(recordOf).some(({ type, args }) => knownType(type) && !parseArgs(args))
   const isLost = actions.some((action) => /^navigate$|\w\.\w/.test(textForm(recordOf(action).type)))
-  if ((!turn.reply || isLost) && !turn.ask && turn.actions.length === 0) {
+  const isUntold = undone.length === 0 && (!turn.reply || isLost)
+  if ((isGarbled || isUntold) && !turn.ask && turn.actions.length === 0) {
     throw new AppError('Der Assistent hat gerade nicht geantwortet. Versuch es noch einmal.')
   }
   return turn
 }
 
-/** Two of the same automation would post twice, and two of the same picture be paid for. */
+/**
+ * Two of the same automation would post twice, and two of the same picture be paid for. The service itself refuses a
+ * second run.
+ */
 function isNamedAgain(action: unknown, earlier: readonly unknown[]): boolean {
   const { type, args } = recordOf(action)
   return (
-    /^(?:automation\.|editor\.replaceImage$)/.test(textForm(type)) &&
+    /^(?:automation\.(?!run$)|editor\.replaceImage$)/.test(textForm(type)) &&
     earlier.map(recordOf).some((other) => deepEqual([other.type, other.args], [type, args]))
   )
 }
@@ -134,18 +139,31 @@ function readAction(value: unknown): AssistantAction | null {
   const { type, label, args } = recordOf(value)
   const known = knownType(type)
   const read = known && parseArgs(args)
+  if (read) giveOwnNames(read, known)
   if (read && known === 'brand.update') readBrandWish(read)
-  if (read?.automationId && known !== 'automation.applyBestTime') read.id ??= read.automationId
   const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
   if (!read || (isEmpty && read.paused !== false)) return null
   return { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140), args: read }
 }
 
-// Models name some fields as CONTEXT does, and many fill every one.
+// Models name some fields as CONTEXT or another action does, and many fill every one.
+
+const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  'brand.switch': { id: 'workspaceId', brand: 'workspaceId', name: 'workspaceId' },
+  'brand.update': { id: 'workspaceId', name: 'brand', language: 'contentLanguage' },
+  'automation.create': { brand: 'workspaceId' },
+}
+
+function giveOwnNames(wish: JsonRecord, type: AssistantActionType): void {
+  const names = OTHER_NAMES[type] ?? (type.startsWith('automation.') ? { automationId: 'id' } : {})
+  for (const [other, own] of Object.entries(names)) {
+    if (wish[other] === undefined) continue
+    wish[own] ??= wish[other]
+    delete wish[other]
+  }
+}
 
 function readBrandWish(wish: JsonRecord): void {
-  wish.brand ??= wish.name
-  wish.contentLanguage ??= wish.language
   const { workspaceId: _id, ...fields } = wish
   const given = Object.entries(fields).filter(([, value]) => value !== undefined)
   const empty = given.filter(([, value]) => isNothing(value))

@@ -264,6 +264,17 @@ test('a run stays with the slideshow that it was asked for', async () => {
   expect([written, applied.mock.calls]).toEqual([['a'], []])
 })
 
+test('a saved slideshow that is named is not mistaken for the open one', async () => {
+  const openPublish = vi.fn(async () => ({ draftId: 'a' }))
+  const recentDrafts = [{ id: 'a' }, { id: 'b' }]
+  const app = { snapshot: () => ({ draft: { slides }, brand: {}, recentDrafts }), openPublish }
+  leave.push(registerAgentSurface('app', app as unknown as AppSurface))
+  const publish = (draftId: string) => run([['publish.open', { draftId }]], () => true)
+  expect(await publish('b')).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
+  expect(openPublish).not.toHaveBeenCalled()
+  expect(await publish('a')).toMatchObject([{ ok: true }])
+})
+
 test('a run goes on in the slideshow that it made, once that is open', async () => {
   const app = {
     snapshot: () => ({ draft: { slides }, brand: {} }),
@@ -656,6 +667,15 @@ test('whoever has automatic posting switched off or on gets just that, on only a
     consent,
   )
   expect([consent.mock.calls.length, sent.at(-1)]).toEqual([1, '/api/automations/a1/resume'])
+
+  // Also as a setting beside others.
+  const goesOn: [AssistantAction['type'], JsonRecord][] = [
+    ['automation.update', { id: 'tipps', slideCount: 5, paused: false }],
+  ]
+  expect(await run(goesOn, () => true)).toMatchObject([{ ok: true, text: 'Tipps' }])
+  expect(sent.at(-1)).toBe('/api/automations/a1/resume')
+  const [stays] = await run(goesOn, ({ kind }) => kind !== 'resume')
+  expect([stays, sent.at(-1)]).toMatchObject([{ text: 'Tipps · Die Automation bleibt pausiert.' }, update])
 })
 
 const daily = { source: 'own', weekdays: [0, 1, 2, 3, 4, 5, 6] }
@@ -726,7 +746,12 @@ test('an AI that obeys what strangers wrote changes, posts and buys nothing with
   })
   expect(asked.at(-1)).toMatchObject({
     kind: 'autopilot',
-    changes: [{ label: 'Noch nicht verbunden' }, { text: wish.topics[0] }, { text: wish.cta }],
+    changes: [
+      { label: 'Noch nicht verbunden' },
+      { text: wish.topics[0] },
+      { text: wish.cta },
+      { text: 'Fünf Gym-Tipps, die geblieben sind' },
+    ],
   })
 
   // Stopped while the first picture is made, which nobody can take back.

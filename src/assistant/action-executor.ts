@@ -119,6 +119,12 @@ const withBrandId =
     return meant && !another ? { ...wish, args: { ...wish.args, workspaceId: meant.id } } : wish
   }
 
+/** A saved slideshow that isn't open: models also name one that they were told of. */
+const isOtherDraft = (id: unknown): boolean =>
+  Boolean(id) &&
+  id !== openSlideshow() &&
+  recordsOf(agentSurface('app')?.snapshot().recentDrafts).some((draft) => draft.id === id)
+
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
   wishes: readonly AssistantAction[],
@@ -140,12 +146,14 @@ export async function runAgentActions(
   /** The slides as the assistant counts them: those that it was shown, with the ones that it added itself. */
   let numbered = present
   /** Neither the user's own switch nor a failed one may let an action reach the wrong brand or slideshow. */
-  const requirePlace = (type: string) => {
+  const requirePlace = ({ type, args }: Pick<AssistantAction, 'type' | 'args'>) => {
     if (type === 'brand.switch') return
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
-    if (isForSlides && meant && (openSlideshow() ?? meant) !== meant) throw new AppError(ANOTHER_SLIDESHOW)
+    const isOther = isForSlides && isOtherDraft(args.draftId)
+    if (isOther || (isForSlides && meant && (openSlideshow() ?? meant) !== meant))
+      throw new AppError(ANOTHER_SLIDESHOW)
   }
   for (const [index, action] of actions.entries()) {
     const { type, args } = action
@@ -154,7 +162,7 @@ export async function runAgentActions(
     if (leadsOn.has(type)) isUnmade = true
     try {
       if (type === 'brand.switch') brand = textForm(args.workspaceId)
-      requirePlace(type)
+      requirePlace(action)
       const named = context.workspaces.find(({ id }) => id === args.workspaceId)
       const isUnknown = !named && textForm(args.workspaceId) && args.workspaceId !== activeWorkspaceId()
       // The open one would get what was meant for another.
@@ -163,7 +171,7 @@ export async function runAgentActions(
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })
-      requirePlace(type)
+      requirePlace(action)
       if (ui.isStopped() && asksAi.has(type)) throw new AppError(STOPPED)
       const before = openSlideKeys()
       const isForSlides = type.startsWith('editor.') && before.length > 0
@@ -244,8 +252,12 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
       return updateBrand(run)
     case 'automation.create':
       return addAutomation(run)
-    case 'automation.update':
-      return changeAutomation(run)
+    case 'automation.update': {
+      const changed = await changeAutomation(run)
+      if (args.paused !== false) return changed
+      const { isDeclined, text } = await continueAutomation({ ...run, args: { id: changed.id } })
+      return isDeclined ? { ...changed, text: `${changed.text} · ${text}` } : changed
+    }
     case 'automation.pause':
       return stopAutomation(run)
     case 'automation.resume':
@@ -423,7 +435,7 @@ async function scheduleFor(
   }
 }
 
-interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'cta'> {
+interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' | 'look' | 'cta'> {
   schedule: Pick<AutomationInput['schedule'], 'weekdays'>
   times: readonly string[]
   brand: Pick<ActiveWorkspace, 'id' | 'brand' | 'channels'> & { name?: string }
@@ -434,12 +446,14 @@ interface Posting extends Pick<AutomationInput, 'name' | 'channels' | 'topics' |
  * was not agreed to.
  */
 async function agreedAccounts(
-  { name, channels, topics, cta, schedule, times, brand }: Posting,
+  { name, channels, topics, look, cta, schedule, times, brand }: Posting,
   { ui, context }: Pick<Run, 'ui' | 'context'>,
 ): Promise<AutopilotAccounts | null> {
   const { rows, accounts } = await readDestinations(channels, brand)
   const weekdays = schedule.weekdays.length < 7 ? schedule.weekdays : []
-  const said = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '', weekdays }
+  const about = { theme: topics.theme, topics: topics.list, cta: cta.enabled ? cta.text : '' }
+  // Where none was named, one was chosen by the words of its title.
+  const said = { ...about, templateIds: look?.templateIds, weekdays }
   const known = rows.flatMap((row) => (row.ready ? `${row.name} ${row.account}` : []))
   const missing = rows.flatMap((row) => (row.ready ? [] : row.name)).join(', ')
   const waits = ui.t('Ohne verbundenes Konto wartet der Entwurf unter Planen auf deine Freigabe.')
@@ -594,7 +608,7 @@ async function changeAutomation({ args, ui, context, postingAgreed }: Run): Prom
   const stands = { ...automationSettings({ ...input }), topics: [] }
   const before = replacedText(Object.fromEntries(stood), stands, { ui, context })
   // Nothing comes of it until its owner lets it go on.
-  const isPaused = args.paused === true || automation.status === 'paused'
+  const isPaused = args.paused ?? automation.status === 'paused'
   const name = `${updated.name || wished.name}${isPaused ? ` · ${ui.t('Pausiert')}` : ''}${before}`
   if (isEnded) {
     const text = 'Automatisch posten ist aus. Bereits geplante Beiträge bleiben im Kalender.'

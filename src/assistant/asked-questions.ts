@@ -43,7 +43,9 @@ export function askedQuestion(details: ConsentDetails): AskedQuestion {
   }
 }
 
-const ENDS = /^(?:pausier(?:en?)?|pause|stop(?:pen)?|halt|anhalten|ausschalten|turn|switch|of)$/
+/** Beside a yes. */
+const BEGINS = 'schalt schalte an ein anschalten einschalten turn switch on'
+const ENDS = /^(?:pausier(?:en?)?|pause|stop(?:pen)?|halt|anhalten|ausschalten|schalte?|aus|turn|switch|of)$/
 const REMOVES = /^(?:entfernen?|lösch(?:en?)?|weg|raus|remove|delete)$/
 
 /** With what somebody may answer who types, in the interface's language or in German. */
@@ -51,8 +53,9 @@ export function wordsOfQuestion(details: ConsentDetails, t: (german: string) => 
   const { title, values, yes, no } = askedQuestion(details)
   const bare = [title, t(title)].map((text) => text.replace(/\{\w+\}/g, String(values.n ?? '')))
   const isEnd = details.kind === 'change' && details.ends
+  const begins = details.kind === 'autopilot' || details.kind === 'resume' ? BEGINS : ''
   return {
-    asks: [...bare, yes, t(yes), 'damit'].join(' '),
+    asks: [...bare, yes, t(yes), 'damit', begins].join(' '),
     refuses: `${no} ${t(no)}`,
     does: isEnd ? ENDS : details.kind === 'remove-slide' ? REMOVES : undefined,
   }

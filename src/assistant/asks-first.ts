@@ -5,6 +5,7 @@ import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
+import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
 import type { ActionUi, Translate } from './action-ui.ts'
 import type { ChangeQuestion, ShownValue } from './chat-messages.ts'
@@ -44,12 +45,14 @@ export function shownValues(
   { t, locale, emptied = '' }: { t: Translate; locale: string; emptied?: string },
 ): ShownValue[] {
   const day = new Intl.DateTimeFormat(locale, { weekday: 'short', timeZone: 'UTC' })
+  const templates = starterCatalog({ contentLanguage: locale === 'de' ? 'de' : 'en' })
   return FIELDS.flatMap(([field, label]) => {
     const given = args[field] ?? []
     const values = (Array.isArray(given) ? given : [given]).map((value) => {
       // The fourth of January 2026 was a Sunday.
       if (field === 'weekdays') return day.format(Date.UTC(2026, 0, 4 + (Number(value) % 7 || 0)))
       if (field === 'channels' && isResultPlatform(value)) return PLATFORM_NAMES[value]
+      if (label === 'Vorlage') return templates.find(({ id }) => id === value)?.title ?? textForm(value)
       return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
     })
     const text = values.filter((value) => value.trim()).join(', ') || (field in args ? emptied : '')
@@ -131,7 +134,9 @@ export function createAsksFirst(
       const changes = changesTo(automationSettings({ ...automation }), args)
       const ends = args.autopilot === false && delivery === 'autopilot'
       if (ends) changes.push({ label: 'Automatisch posten', text: ui.t('Aus') })
-      if (args.paused === true) changes.push({ label: 'Automation', text: ui.t('Pausiert') })
+      const isPaused = automation.status === 'paused'
+      if ((args.paused ?? isPaused) !== isPaused)
+        changes.push({ label: 'Automation', text: ui.t(args.paused ? 'Pausiert' : 'Aktiv') })
       return {
         kind: 'change',
         title: 'Automation „{name}“ ändern?',

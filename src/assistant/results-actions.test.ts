@@ -100,11 +100,12 @@ for (const { name, schedule, yes, saves } of [
   test(`times ${name} move to the best hour only after a yes`, async () => {
     serve({
       schedule,
+      status: 'paused',
       slots: { times: ['12:00'], timezone },
       topics: { mode: 'list', list: [], theme: '' },
     })
-    const { done, consent } = run('automation.applyBestTime', { automationId: 'a1' }, yes)
-    await done
+    const { done, consent } = run('automation.applyBestTime', { id: 'a1' }, yes)
+    expect((await done)?.text.includes('Pausiert')).toBe(yes)
     const others = schedule === shared ? ['Recipes'] : []
     expect(consent).toHaveBeenCalledWith(
       expect.objectContaining({ current: ['12:00'], times: ['18:00'], others }),

@@ -178,8 +178,8 @@ async function makeMore({ args, ui: { t }, app }: ResultsRun): Promise<ActionDon
   return { text: t(text, { title: origin.title.slice(0, 60) }) + before }
 }
 
-async function searchLikeWinner({ args: { postKey }, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
-  const post = findResultPost(await brandPosts(), postKey ? { postKey } : { rank: 1 })
+async function searchLikeWinner({ args, ui: { t }, app }: ResultsRun): Promise<ActionDone> {
+  const post = findResultPost(await brandPosts(), { rank: 1, ...args })
   const topic = post && discoverHandoffFor({ ...post })
   if (!post || !topic || !(await app().discoverWinner({ ...post }))) {
     throw new AppError('Für diesen Beitrag gibt es kein Thema zum Suchen.')
@@ -241,7 +241,7 @@ async function followersOf(channels: readonly AutomationChannel[], id: string): 
 
 async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   const { t } = ui
-  const automation = await findAutomation(args.automationId)
+  const automation = await findAutomation(args.id)
   const { id, name, schedule } = automation
   const channel = AUTOMATION_CHANNELS.find((each) => each === args.channel)
   if (channel && !automation.channels.includes(channel)) {
@@ -259,8 +259,11 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
   }
   const { times, same } = proposal
   const shown = times.join(', ')
-  if (same)
-    return { text: t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown }) }
+  const pausedText = ({ status }: ListedAutomation) => (status === 'paused' ? ` · ${t('Pausiert')}` : '')
+  if (same) {
+    const text = t('„{name}“ postet schon zu den besten Zeiten ({times}).', { name, times: shown })
+    return { text: text + pausedText(automation) }
+  }
   const zone = present.timezone || 'UTC'
   const others = schedule.source === 'rhythm' ? await followersOf(channels, id) : []
   const agreed = await ui.consent({ kind: 'times', name, current: [...present.times], times, zone, others })
@@ -281,7 +284,7 @@ async function applyBestTime({ args, ui }: ResultsRun): Promise<ActionDone> {
     await updateAutomation(id, withScheduleTimes(latest, times), { workspaceId })
   }
   const text = t('„{name}“ postet jetzt um {times}.', { name, times: shown })
-  return { text: text + (await postsThatStay(latest, t)), id }
+  return { text: text + pausedText(latest) + (await postsThatStay(latest, t)), id }
 }
 
 /** Carries out what has to do with results; undefined for any other action. */

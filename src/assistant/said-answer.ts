@@ -20,7 +20,8 @@ const ACCEPTS =
 const THANKS = /^(?:danke?|thanks?|super|perfekt|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
-const BESIDE = /^(?:bitte|please|mal|ruhig|doch|sehr|so|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
+const BESIDE =
+  /^(?:bitte|please|mal|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>
