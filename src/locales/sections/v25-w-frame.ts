@@ -140,6 +140,8 @@ export default {
   'Hier passen nur {count} Zeichen hinein. Das Ende deines Texts fehlt.': 'Only {count} characters fit here. The end of your text is missing.',
   'Die anderen Varianten entstehen weiter.': 'The other variants are still being made.',
   'Auch stoppen': 'Stop them, too',
+  'Das Farbthema ersetzt das Design aller Slides · mit Rückgängig wiederherstellen.': 'The color theme replaces the design of all slides · restore it with Undo.',
+  'Das Bild dieser Slide verdeckt die Farbe des Hintergrunds.': 'This slide’s image covers the background color.',
   'Mit dem neuen Stil sind deine Fotos abgewählt.': 'The new style has deselected your photos.',
   'Fotos behalten': 'Keep photos',
   'Ein Slide zeigt ein Bild. Die übrigen findest du im Tab „Bild“.': 'A slide shows one picture. The rest are in the “Image” tab.',

@@ -60,7 +60,9 @@ export function LookTab(): JSX.Element {
   const chooseTheme = (chosen: DraftTheme) => {
     commands.seal()
     setTheme(chosen)
+    if (!props.slides.some(({ design }) => design)) return
     commands.changeSlides((slides) => slides.map((other) => ({ ...other, design: null })))
+    props.notify('Das Farbthema ersetzt das Design aller Slides · mit Rückgängig wiederherstellen.')
   }
   const chooseBackground = (image: string) => {
     commands.seal()
@@ -107,9 +109,10 @@ export function LookTab(): JSX.Element {
 
 function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
   const { t } = useLocale()
-  const { slide, commands } = useEditor()
+  const { props, slide, commands } = useEditor()
   const colors = styleTabColors(design)
-  const { progressStyle = 'none' } = design
+  const { progressStyle = 'none', imagePlacement = 'full' } = design
+  const isCovered = imagePlacement === 'full' && Boolean(slide.image || props.studioImage)
   const change = (patch: SlideDesign | null) => {
     if (!patch) return
     commands.seal()
@@ -136,6 +139,9 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
             onChange={(color) => change(styleColorPatch(key, color, design))}
           />
         ))}
+        {isCovered && (
+          <p className="inspector-note">{t('Das Bild dieser Slide verdeckt die Farbe des Hintergrunds.')}</p>
+        )}
       </CollapsibleSection>
       <CollapsibleSection
         title={t('App-Name & Slide-Anzeige')}
