@@ -20,6 +20,8 @@ import { requireLibrary } from '../core/library-place.ts'
 export interface StateFile<State> {
   /** Shared with other readers: never change what is in it. Fails while the file is damaged. */
   read(): Readonly<State>
+  /** For what is only shown: while the file is damaged, what it held before. */
+  lastKnown(): Readonly<State>
   change<T>(edit: (state: State) => T): T
   /** Changes with every write, also one by another program. */
   revision(): string
@@ -54,8 +56,18 @@ export function openStateFile<State>({
     return state
   }
 
+  function lastKnown(): State {
+    try {
+      return read()
+    } catch (error) {
+      if (!(error instanceof SyntaxError)) throw error
+      return known?.state ?? parse(undefined)
+    }
+  }
+
   return {
     read,
+    lastKnown,
     change(edit) {
       const state = structuredClone(read())
       const result = edit(state)
@@ -70,7 +82,7 @@ export function openStateFile<State>({
       return result
     },
     revision() {
-      read()
+      lastKnown()
       return String(generation)
     },
     replaceDamaged(anew) {

@@ -163,6 +163,7 @@ export function openWorkRecords({ data, now, onChange }: RecordsOptions) {
     all: (): readonly Readonly<WorkRecord>[] => file.read().records,
     find: (publicationId: string): Readonly<WorkRecord> | undefined =>
       file.read().records.find(of(publicationId)),
+    shown: (): readonly Readonly<WorkRecord>[] => file.lastKnown().records,
     revision: file.revision,
     replaceDamaged: (anew: () => WorkRecord[]) =>
       file.replaceDamaged(() => ({ version: 1, records: anew() })),

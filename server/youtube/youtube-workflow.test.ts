@@ -74,12 +74,12 @@ test('a Short alone waits for its user, goes out once, and is read back until it
   expect(() => release(room, { ...publication, fingerprint: 'earlier' })).toThrow('gehört nicht zu dieser')
 })
 
-test('damaged records stop every Short, and hide no other post from its list', async () => {
+test('damaged records stop every Short, and lists go on showing what they held', async () => {
   const room = await openRoom()
   const publication = room.publication()
   await room.workflow.enqueue(publication.id)
   await writeFile(join(room.data, 'youtube-workflow.json'), '{"records": [')
-  expect(room.workflow.history()).toEqual([])
+  expect(room.workflow.history()).toMatchObject([{ status: 'waiting-social' }])
   expect(room.workflow.revision()).toBeTruthy()
   expect(() => release(room, publication)).toThrow(SyntaxError)
   await expect(room.workflow.enqueue(publication.id)).rejects.toThrow(SyntaxError)

@@ -75,16 +75,6 @@ export interface WorkflowParts extends WorkflowOptions {
   publicationOf: (id: string) => StoredPublication | null
 }
 
-/** While the records can't be read, no Short is sent or changed. The posts that lists show beside them go on. */
-function unlessDamaged<Answer>(read: () => Answer, otherwise: Answer): Answer {
-  try {
-    return read()
-  } catch (error) {
-    if (error instanceof SyntaxError) return otherwise
-    throw error
-  }
-}
-
 /**
  * The queue of videos beside the publications. It renders each video once, lets the Short wait for the other
  * channels, uploads it once, and reads YouTube back until the Short is public. A record that has crossed into
@@ -376,14 +366,14 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       return record ? publicRecord(record) : null
     },
     history: () =>
-      unlessDamaged(records.all, []).map((record) => ({
+      records.shown().map((record) => ({
         ...publicRecord(sinceSignIn(record)),
         // The step that runs may take a while to end.
         ...(stoppable.includes(record.status) && hasStopped(record) ? { cancelled: true } : {}),
         // What has left already may have been the whole video.
         ...(record.status === 'uploading' && hasStopped(record) ? { stopping: true } : {}),
       })),
-    revision: () => unlessDamaged(records.revision, 'damaged'),
+    revision: records.revision,
     async renderedVideo(publicationId: string, workspaceId: string = LEGACY_WORKSPACE_ID) {
       const publication = publicationOf(publicationId)
       const record = records.find(publicationId)

@@ -358,6 +358,23 @@ test('a brand forgets the account that is removed from it, and its guided connec
   await step.getByText('Waiting').waitFor()
 })
 
+test('whoever changes the account of an open post confirms it anew', async () => {
+  await world.begin(['main'])
+  const [first] = brands as [(typeof brands)[number]]
+  const { settings, publish: post } = first.windows
+  await arrange(first.windows)
+  const shown = () => publishRowOf(post, 'tiktok').innerText()
+  await expect.poll(shown).toContain('@main.tiktok')
+  const consent = post.getByRole('checkbox', { name: /^Content, rights and accounts checked/ })
+  await consent.check({ force: true })
+
+  await world.signInAs('anna.private', 'main', 'tiktok')
+  await rowOf(settings, 'tiktok').getByRole('button', { name: 'Use @anna.private' }).click()
+  await expect.poll(shown).toContain('@anna.private')
+  await expect.poll(() => consent.isChecked()).toBe(false)
+  await world.remove('main', 'tiktok')
+})
+
 test.each(seeds)(
   'whatever ends or is removed, every window says the same, and one button leads to working again (life %i)',
   async (seed) => {

@@ -334,6 +334,14 @@ export async function openConnectionWorld() {
       }, Object.keys(bridge))
     },
 
+    /** On the account's page, somebody signs out and another account in. */
+    async signInAs(handle: string, workspaceId: string, channel: AccountPlatform): Promise<void> {
+      for (const { id: profileId, partition } of await profilesOf(workspaceId, channel)) {
+        sessions.set(partition, handle)
+        await accounts.inspectAccount({ profileId, workspaceId })
+      }
+    },
+
     /** On the platform itself, where nobody tells us. */
     async revoke(workspaceId: string, channel: WorldChannel): Promise<void> {
       intact.delete(channel)

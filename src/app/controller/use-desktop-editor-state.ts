@@ -6,8 +6,8 @@ import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { hasDirtyDialog, subscribeModals } from '../../kit/modal-stack.ts'
 import type { EditorState } from '../../models/bridge/desktop-bridge.ts'
 import { isBriefStarted } from '../open-draft/open-draft.ts'
-import { deviceStorage, keepOpenIdea } from '../open-draft/saving-commands.ts'
-import { unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
+import { keepOpenIdea } from '../open-draft/saving-commands.ts'
+import { hasUnsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController } from './app-types.ts'
 import { creationRuns } from './brand-state-loop.ts'
 
@@ -50,7 +50,7 @@ export function useDesktopEditorState(app: AppController): void {
 
 /** An idea, or edits that the service could not take yet. */
 function isKeptByBrowser(app: AppController): boolean {
-  return isBriefStarted(app.get().draft) || unsavedDrafts(deviceStorage(app.workspace.id)).length > 0
+  return isBriefStarted(app.get().draft) || hasUnsavedDrafts(localStorage)
 }
 
 function editorState(app: AppController): EditorState {

@@ -1,7 +1,9 @@
 import { expect, test, vi } from 'vitest'
+import { scopedStorage } from '../../clients/workspace-scope.ts'
 import {
   type DraftPayload,
   dropUnsaved,
+  hasUnsavedDrafts,
   retryUnsavedDrafts,
   stashUnsavedDraft,
   unsavedDrafts,
@@ -27,6 +29,22 @@ test('the newest edit of each draft is kept, of the newest twenty drafts', () =>
   expect(unsavedFor(storage, 'd5')?.title).toBe('changed again')
   expect(unsavedFor(storage, 'd0')).toBeNull()
   expect(stashUnsavedDraft(storage, { id: 'empty', slides: [] })).toBe(false)
+})
+
+test('edits that wait in another brand count, too, until they are saved', () => {
+  const device: Record<string, string> = {}
+  const storage = scopedStorage(
+    {
+      getItem: (key) => device[key] ?? null,
+      setItem: (key, value) => Object.assign(device, { [key]: value }),
+      removeItem: (key) => delete device[key],
+    },
+    'another',
+  )
+  stashUnsavedDraft(storage, payload('a'))
+  expect(hasUnsavedDrafts(device)).toBe(true)
+  dropUnsaved(storage, 'a')
+  expect(hasUnsavedDrafts(device)).toBe(false)
 })
 
 test('kept edits are saved oldest first; what fails stays', async () => {

@@ -80,7 +80,9 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const canStartAnew = isOwn && (isPlanned || !inPreparation.includes(shown.status ?? ''))
   const [isDeleted, setIsDeleted] = useState(false)
   const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
-  const isLive = channels.length > 0 && channels.every((channel) => postState(shown, channel) === 'confirmed')
+  /** A Short alone isn't reported as deleted: YouTube is asked once it is to be sent again. */
+  const isLive =
+    shown.status === 'published' && channels.every((channel) => postState(shown, channel) === 'confirmed')
   const startAnew = () =>
     isLive && isDeleted ? publishing.reportDeleted(shown, props.onStartAnew) : props.onStartAnew()
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>

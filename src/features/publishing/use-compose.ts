@@ -249,6 +249,16 @@ export function useCompose(options: ComposeOptions): Compose {
         }),
       )
     : null
+  const lastHandles = useRef<Record<string, string>>({})
+  useEffect(() => {
+    for (const [channel, target] of Object.entries(accountTargets ?? {})) {
+      const handle = target.expectedHandle
+      const before = lastHandles.current[channel]
+      // Whoever signed in as somebody else meanwhile has not confirmed that account.
+      if (before && handle && before !== handle) withdraw()
+      lastHandles.current[channel] = handle || before || ''
+    }
+  }, [accountTargets, withdraw])
   const accountsConfirmed = native
     ? (inUse.length > 0 || youtube) && inUse.every(({ check }) => isVerifiedAccountStatus(check))
     : given.accountsConfirmed
