@@ -17,6 +17,7 @@ import {
   positionOfText,
   showsVariant,
   withVariant,
+  withWords,
 } from '../../src/models/remix/deck-texts.ts'
 import type { SimilarityFlag, SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
@@ -153,7 +154,8 @@ export function createRemixRoutes(options: RemixRoutesOptions): RouteHandler {
       const texts = deckTexts(current, written.variants[variant]!)
       const withRewritten = draft?.slides.map((slide, place) => {
         const textIndex = places?.get(place)
-        return textIndex === undefined ? slide : { ...slide, ...texts[positionOfText(current, textIndex)] }
+        const text = textIndex === undefined ? null : texts[positionOfText(current, textIndex)]
+        return text ? withWords(slide, text) : slide
       })
       const follows = places !== null && places.size > 0
       const saved = draft && withRewritten && follows ? saveSlides(draft, withRewritten) : draft

@@ -7,7 +7,7 @@ import { iconLayerFromSpec } from '../../../src/models/creator/icon-layers.ts'
 import { OWN_VERSION } from '../../../src/models/drafts/draft-presentation.ts'
 import { pendingImageKey } from '../../../src/models/drafts/pending-images.ts'
 import { referenceFiles } from '../../../src/models/references/reference-files.ts'
-import { slideWords } from '../../../src/models/remix/deck-texts.ts'
+import { slideWords, withWords } from '../../../src/models/remix/deck-texts.ts'
 import { inLanguage, readyToHyphenate } from '../../../src/models/slide/hyphenation.ts'
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import { harmonizeTypography, repairTextFrames } from '../../../src/models/slide/text-frames.ts'
@@ -55,11 +55,7 @@ function withAccent({ layers }: PreparedSlide, icon: unknown, index: number): Sl
 function finished(prepared: PreparedSlide, changes: Partial<Slide>): Slide {
   const { visual: _visual, textIndex: _text, inserted: _inserted, stickerWish: _wish, ...rest } = prepared
   const slide = { ...rest, ...changes } as Slide
-  const { title, body, design } = slide
-  if (!design) return slide
-  // Its template may have shown a photo alone there, or a single text.
-  const shown = { ...(title && { titleVisible: true }), ...(body && { bodyVisible: true }) }
-  return { ...slide, design: { ...design, ...shown } }
+  return withWords(slide, slide)
 }
 
 interface Composition {

@@ -1,5 +1,6 @@
 import { textForm } from '../core/text.ts'
 import type { CreationJob } from '../creation/creation-job.ts'
+import type { SlideDesign } from '../slide/slide-types.ts'
 import { storedSlideText } from '../slide/stored-slide.ts'
 import { budgetSlideText } from '../slide/text-budget.ts'
 import type { SlideCopy } from './remix-details.ts'
@@ -99,6 +100,15 @@ export function showsVariant(slides: readonly ShownSlide[], job: PreparedJob, va
   )
 }
 
+/** A slide with these words. They show, though its template may have had a photo alone there, or a single text. */
+export function withWords<Slide extends object>(
+  slide: Slide & { design?: SlideDesign | null },
+  { title, body }: SlideCopy,
+): Slide {
+  const shown = { ...(title && { titleVisible: true }), ...(body && { bodyVisible: true }) }
+  return { ...slide, title, body, ...(slide.design && { design: { ...slide.design, ...shown } }) }
+}
+
 /** The slides with the words of a variant. Those with words of their own keep them. */
 export function withVariant<Slide extends object>(
   slides: readonly Slide[],
@@ -106,5 +116,8 @@ export function withVariant<Slide extends object>(
   variant: TextVariant,
 ): Slide[] {
   const texts = deckTexts(job, variant)
-  return slides.map((slide, position) => ({ ...slide, ...texts[position] }))
+  return slides.map((slide, position) => {
+    const text = texts[position]
+    return text ? withWords(slide, text) : slide
+  })
 }
