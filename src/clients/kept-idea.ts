@@ -52,9 +52,9 @@ export function takeKeptIdea(): KeptIdea | null {
   return newest
 }
 
-/** It is on the screen again. */
-export function dropKeptIdea(topic: string): void {
-  change((ideas) => ideas.filter((idea) => idea.topic !== topic || idea.keptBy === THIS_WINDOW))
+/** It is on the screen again, or made. */
+export function dropKeptIdea(topic: string, workspaceId?: string): void {
+  change((ideas) => ideas.filter((idea) => idea.topic !== topic || idea.keptBy === THIS_WINDOW), workspaceId)
 }
 
 const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => idea.topic !== topic)

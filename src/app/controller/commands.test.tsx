@@ -541,6 +541,22 @@ test('first texts that arrive after another slideshow was begun are saved as one
   expect(app.get().draft.topic).toBe('')
 })
 
+test('an idea that is begun anew in another language becomes a second slideshow', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  await app.commands.createPost('Three soups for cold days')
+  const english = app.commands.generate({ ai: false, slideCount: 2 })
+  await app.commands.createPost('Three soups for cold days')
+  changeDraft(app, app.get().draft.editor, { runLanguage: 'fr' })
+  const french = app.commands.generate({ ai: false, slideCount: 2 })
+  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(2))
+  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+  expect(await Promise.all([english, french])).toEqual([false, true])
+  expect(Object.keys(stored)).toHaveLength(2)
+  expect(app.get().draft).toMatchObject({ runLanguage: 'fr', slides: [{ title: 'Soups' }, {}] })
+})
+
 const lateAnswers = [
   { name: 'beside what others changed', theirs: ['One', 'Theirs'], gives: ['Late', 'Theirs'] },
   { name: 'on its slide, which others moved', theirs: ['Two', 'One'], gives: ['Two', 'Late'] },

@@ -134,8 +134,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
       // From here on the service has the idea.
       if (draft.topic.trim() === request.idea) changeDraft(app, draft.editor, { briefTouched: false })
       // It was put by for the next slideshow when its person turned away.
-      if (app.workspace.id === activeWorkspaceId()) dropKeptIdea(textForm(request.idea))
-      else rememberView(app)
+      dropKeptIdea(textForm(request.idea), app.workspace.id)
+      if (app.workspace.id !== activeWorkspaceId()) rememberView(app)
       keepOpenIdea(app)
     } catch (error) {
       commands.fail(error)

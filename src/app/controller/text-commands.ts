@@ -12,10 +12,11 @@ import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
-import { changeDraft, draftPayload, isBriefStarted } from '../open-draft/open-draft.ts'
+import { changeDraft, draftPayload, isSameBrief } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, TextCommands } from './app-types.ts'
+import { draftBrand } from './brand-facts.ts'
 
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
 
@@ -24,6 +25,8 @@ interface Writing {
   /** Of a slideshow that is written anew. */
   draftId: string | null
   topic: string
+  /** Unless it is the brand's own. */
+  runLanguage: string | null
   handle: AbortController
   ended: Promise<boolean>
 }
@@ -36,15 +39,12 @@ export function createTextCommands(app: AppController): TextCommands {
 
   /** Runs the one text generation that an editor may have. */
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
-    const { editor, slides, topic } = app.get().draft
+    const { editor, slides, topic, runLanguage } = app.get().draft
     if (editor.rewrite) return false
     const begun = begunBefore()
     if (begun) return waitFor(begun)
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
-    const handle = new AbortController()
-    const { promise: ended, resolve: end } = Promise.withResolvers<boolean>()
-    const writing = { brand: app.workspace.id, draftId: editor.draftId, topic, handle, ended }
-    writings.add(writing)
+    const { handle, end } = begin({ draftId: editor.draftId, topic, runLanguage })
     let done = false
     editor.rewrite = handle
     app.update({ error: '' })
@@ -62,18 +62,27 @@ export function createTextCommands(app: AppController): TextCommands {
     } finally {
       editor.rewrite = null
       changeDraft(app, editor, { studioBusy: false })
-      writings.delete(writing)
       end(done)
     }
+  }
+
+  function begin(asked: Pick<Writing, 'draftId' | 'topic' | 'runLanguage'>) {
+    const handle = new AbortController()
+    const { promise: ended, resolve } = Promise.withResolvers<boolean>()
+    const writing = { ...asked, brand: app.workspace.id, handle, ended }
+    writings.add(writing)
+    const end = (done: boolean) => {
+      writings.delete(writing)
+      resolve(done)
+    }
+    return { handle, end }
   }
 
   function begunBefore(): Writing | undefined {
     const { draft } = app.get()
     const { draftId } = draft.editor
     const isSame = (writing: Writing) =>
-      draft.slides.length > 0
-        ? draftId !== null && draftId === writing.draftId
-        : isBriefStarted(draft) && draft.topic === writing.topic
+      draft.slides.length > 0 ? draftId !== null && draftId === writing.draftId : isSameBrief(draft, writing)
     return [...writings].find((writing) => writing.brand === app.workspace.id && isSame(writing))
   }
 
@@ -98,10 +107,20 @@ export function createTextCommands(app: AppController): TextCommands {
 
   /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */
   async function finishLeft(left: JsonRecord): Promise<void> {
-    const idea = { topic: left.topic, format: left.format, creatorOptions: left.creatorOptions }
-    const draft = emptyDraft({ brief: { ...idea, runLanguage: left.language } })
-    const { textWriter } = await textWriters()
-    await textWriter(app, { ...app.get(), draft }).takeUpTexts(left, new AbortController().signal)
+    const { topic: name, format, creatorOptions, language } = left
+    const isOwn = language === draftBrand(app.get()).brandLanguage
+    const brief = { topic: name, format, creatorOptions, runLanguage: isOwn ? null : language }
+    const draft = emptyDraft({ brief })
+    const { topic, runLanguage } = draft
+    const { handle, end } = begin({ draftId: null, topic, runLanguage })
+    try {
+      const { textWriter } = await textWriters()
+      await textWriter(app, { ...app.get(), draft }).takeUpTexts(left, handle.signal)
+    } catch (error) {
+      if (!handle.signal.aborted) showToast({ name: topic, message: messageOf(error), tone: 'error' })
+    } finally {
+      end(false)
+    }
   }
 
   const applyTemplate = (left?: JsonRecord) =>
@@ -129,9 +148,8 @@ export function createTextCommands(app: AppController): TextCommands {
       const writing = draft.slides.length === 0 && begunBefore()
       if (writing) return void (await waitFor(writing))
       for (const left of wishesLeftAlone('studio/generate')) {
-        const name = textForm(left.topic)
-        if (left.currentSlides || left.sourceId || name.trim() === draft.topic.trim()) continue
-        finishLeft(left).catch((error) => showToast({ name, message: messageOf(error), tone: 'error' }))
+        const isOther = textForm(left.topic).trim() !== draft.topic.trim()
+        if (!left.currentSlides && !left.sourceId && isOther) void finishLeft(left)
       }
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)

@@ -1,6 +1,6 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
-import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
+import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
@@ -18,7 +18,7 @@ import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft, draftPayload, isBriefStarted } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, draftPayload, isSameBrief } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { type KeptSeries, keptSeries } from './kept-series.ts'
@@ -57,10 +57,10 @@ export function textWriter(app: AppController, state: AppState) {
   /** Its person has begun another slideshow since, and its idea was put by for the next one. */
   function savedElsewhere(draft: Draft): false {
     commands.placeDrafts([draft])
-    if (app.workspace.id === activeWorkspaceId()) dropKeptIdea(state.draft.topic)
+    dropKeptIdea(state.draft.topic, app.workspace.id)
     // Its person is back at the idea already.
     const { draft: open } = app.get()
-    if (isBriefStarted(open) && open.topic === state.draft.topic) showDesign(app, draft, open.topic)
+    if (isSameBrief(open, state.draft)) showDesign(app, draft, open.topic)
     commands.notify(SAVED_ELSEWHERE)
     return false
   }

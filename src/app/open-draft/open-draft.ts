@@ -58,6 +58,14 @@ export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): bool
   return slides.length === 0 && briefTouched && topic.trim() !== ''
 }
 
+/** In another language, an idea becomes another slideshow. */
+export function isSameBrief(
+  draft: OpenDraft,
+  { topic, runLanguage }: Pick<OpenDraft, 'topic' | 'runLanguage'>,
+): boolean {
+  return isBriefStarted(draft) && draft.topic === topic && draft.runLanguage === runLanguage
+}
+
 /** Empty while there is nothing to save. */
 export function openDraftSignature(state: AppState): string {
   const { draft } = state
