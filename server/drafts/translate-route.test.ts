@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordsOf } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { openStoredSlides } from '../../src/models/slide/stored-slide.ts'
 import { starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { type Workspace, workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
@@ -122,6 +123,12 @@ test('two windows that ask for the same translation get one, and pay once', asyn
   setTimeout(answer, 200)
   expect((await Promise.all(both)).map(({ status }) => status)).toEqual([200, 200])
   expect(calls).toBe(1)
+})
+
+test('a slideshow that is only saved as the editor opened it still gets its translation', async () => {
+  meanwhile = () => change({ slides: openStoredSlides(store.get<Draft>('draft', 'd')?.slides ?? []) })
+  const { body } = await translate('fr')
+  expect(body.draft).toMatchObject({ slides: [{ title: 'Hallo en>fr' }] })
 })
 
 test('slides edited during the translation are not overwritten', async () => {

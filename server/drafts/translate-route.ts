@@ -6,6 +6,7 @@ import { changeTime } from '../../src/models/drafts/change-time.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { inLanguage, readyToHyphenate } from '../../src/models/slide/hyphenation.ts'
+import { openStoredSlides } from '../../src/models/slide/stored-slide.ts'
 import { isLaidOutAsCover, withFittedTexts } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
@@ -22,6 +23,10 @@ interface TranslateRouteOptions {
   onTranslated: (draft: Draft) => Promise<void>
   now: () => string
 }
+
+/** An editor may have saved them as it opened them, which adds what new ones have. */
+const showSameSlides = (one: Draft, other: Draft): boolean =>
+  isDeepStrictEqual(openStoredSlides(one.slides), openStoredSlides(other.slides))
 
 /** Translates a draft's texts; what somebody changed in the meantime is kept. */
 export function createTranslateRoute({
@@ -40,7 +45,7 @@ export function createTranslateRoute({
   function translateOnce(request: Request): ReturnType<typeof translate> {
     const { draft, to } = request
     const isSame = ({ request: other }: { request: Request }) =>
-      other.to === to && other.draft.id === draft.id && isDeepStrictEqual(other.draft.slides, draft.slides)
+      other.to === to && other.draft.id === draft.id && showSameSlides(other.draft, draft)
     const asked = [...running].find(isSame)
     if (asked) return asked.reply
     const translation = { request, reply: translate(request) }
@@ -55,7 +60,7 @@ export function createTranslateRoute({
     const { draft: translated, texts, ...report } = await translateDraft({ ...request, known })
     await readyToHyphenate(to)
     const current = store.get<Draft>('draft', draft.id)
-    if (!current || !isDeepStrictEqual(current.slides, draft.slides)) {
+    if (!current || !showSameSlides(current, draft)) {
       late.set(place, texts)
       throw new AppError('Der Entwurf wurde inzwischen geändert. Bitte erneut übersetzen.', { status: 409 })
     }
