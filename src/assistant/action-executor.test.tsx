@@ -266,8 +266,7 @@ test('a run stays with the slideshow that it was asked for', async () => {
 
 test('a saved slideshow that is named is not mistaken for the open one', async () => {
   const openPublish = vi.fn(async () => ({ draftId: 'a' }))
-  const recentDrafts = [{ id: 'a' }, { id: 'b' }]
-  const app = { snapshot: () => ({ draft: { slides }, brand: {}, recentDrafts }), openPublish }
+  const app = { isAnother: (id: unknown) => id !== 'a', openPublish }
   leave.push(registerAgentSurface('app', app as unknown as AppSurface))
   const publish = (draftId: string) => run([['publish.open', { draftId }]], () => true)
   expect(await publish('b')).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
