@@ -95,6 +95,25 @@ test('an answer reaches the interface without anything that it could not run', a
   })
 })
 
+test('what a form recommends is what it shows', async () => {
+  const options = [
+    { value: 'tiktok', label: 'TikTok' },
+    { value: 'instagram', label: 'Instagram' },
+  ]
+  const cases = [
+    ['multi', 'TikTok, Instagram', 'tiktok|instagram'],
+    ['multi', ['instagram'], 'instagram'],
+    ['choice', 'Instagram', 'instagram'],
+    ['choice', 'Bluesky', ''],
+    ['confirm', 'Ja', 'true'],
+    ['number', '6 Slides', '6'],
+  ]
+  const fields = cases.map(([type, value]) => ({ label: 'Was?', type, options, value }))
+  model = () => ({ reply: 'Sag mir noch:', ask: { fields } })
+  const { ask } = (await say('Mach eine Automation')).body
+  expect(ask.fields.map(({ value }: { value: string }) => value)).toEqual(cases.map(([, , shown]) => shown))
+})
+
 test('an automation that is only no longer paused goes on', async () => {
   const args = { id: 'a', paused: false }
   model = () => ({ reply: 'Gern.', actions: [{ type: 'automation.update', label: 'Weiter', args }] })

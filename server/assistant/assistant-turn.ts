@@ -12,7 +12,7 @@ import {
 import { AppError } from '../../src/models/core/app-error.ts'
 import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
-import { textForm } from '../../src/models/core/text.ts'
+import { foldText, textForm } from '../../src/models/core/text.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
 import { AUTOMATION_CHANNELS } from '../../src/models/planning/automation.ts'
 import {
@@ -121,16 +121,39 @@ function readField(value: unknown, index: number): AssistantField[] {
         hint: clip(option.hint, 140),
       }))
       .filter((option) => option.value),
-    value: clip(given.value, 400),
+    value: clip(Array.isArray(given.value) ? given.value.join('|') : given.value, 400),
     placeholder: clip(given.placeholder, 120),
     required: given.required === true,
   }
-  // Nothing is loaded from an address that a model names.
-  if (field.type === 'image' && !field.value.startsWith('/media/')) field.value = ''
-  // Time fields show nothing else.
-  if (field.type === 'time') field.value = timeOfDay(field.value)[0] ?? ''
+  field.value = shownValue(field)
   const needsOptions = field.type === 'choice' || field.type === 'multi'
   return field.label && (field.options.length > 0 || !needsOptions) ? [field] : []
+}
+
+/** What its field shows of a recommendation. The rest would be sent unseen. */
+function shownValue({ type, options, value }: AssistantField): string {
+  const named = (said: string) => {
+    const words = foldText(said.trim())
+    return options.filter((option) => [option.value, option.label].map(foldText).includes(words)).slice(0, 1)
+  }
+  const valuesOf = (chosen: AssistantField['options']) => chosen.map((option) => option.value).join('|')
+  switch (type) {
+    case 'image':
+      // Nothing is loaded from an address that a model names.
+      return value.startsWith('/media/') ? value : ''
+    case 'time':
+      return timeOfDay(value)[0] ?? ''
+    case 'number':
+      return /\d+/.exec(value)?.[0] ?? ''
+    case 'confirm':
+      return String(switchOf(value) ?? '')
+    case 'choice':
+      return valuesOf(named(value))
+    case 'multi':
+      return valuesOf(value.split(/[|,]/).flatMap(named))
+    default:
+      return value
+  }
 }
 
 const knownType = (type: unknown) => AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
@@ -205,11 +228,15 @@ const WEEKDAYS = [
   ['samstag', 'saturday'],
 ]
 
+function switchOf(value: unknown): boolean | undefined {
+  if (/^(?:true|yes|ja)$/i.test(String(value))) return true
+  return /^(?:false|no|nein)$/i.test(String(value)) ? false : undefined
+}
+
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
-  if (SWITCHES.includes(name) && /^(?:true|yes|ja)$/i.test(String(value))) return true
-  if (SWITCHES.includes(name) && /^(?:false|no|nein)$/i.test(String(value))) return false
+  if (SWITCHES.includes(name)) return switchOf(value) ?? value
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
   if (name === 'slide' || name === 'slideCount') return numbersIn(value)[0]
   if (typeof value === 'string' && TEXTS.includes(name)) return withoutBold(value)

@@ -266,8 +266,7 @@ test('a run stays with the slideshow that it was asked for', async () => {
 
 test('a saved slideshow that is named is not mistaken for the open one', async () => {
   const openPublish = vi.fn(async () => ({ draftId: 'a' }))
-  const recentDrafts = [{ id: 'a' }, { id: 'b' }]
-  const app = { snapshot: () => ({ draft: { slides }, brand: {}, recentDrafts }), openPublish }
+  const app = { isAnother: (id: unknown) => id !== 'a', openPublish }
   leave.push(registerAgentSurface('app', app as unknown as AppSurface))
   const publish = (draftId: string) => run([['publish.open', { draftId }]], () => true)
   expect(await publish('b')).toMatchObject([{ error: 'Eine andere Slideshow ist offen.' }])
@@ -603,6 +602,17 @@ test('a new topic that comes alone takes the place of all others only after a ye
   expect(bodies).toEqual([])
   await name(['Linsen', 'Bohnen', 'Suppen'])
   expect([asked.length, bodies.length]).toEqual([1, 1])
+})
+
+test('a question says what would change, and none comes where nothing would', async () => {
+  const automation = { id: 'a1', name: 'Tipps', delivery: 'autopilot', topics: { mode: 'list', list: ['A'] } }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  const consent = vi.fn(() => false)
+  await run([['automation.update', { id: 'a1', topicsMode: 'research', topics: ['A'] }]], consent)
+  const changes = [{ label: 'Themenquelle', text: 'Meine Liste → Aus Recherche' }]
+  expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes }))
+  await run([['brand.update', { workspaceId: 'other', website: 'https://old.example' }]], consent)
+  expect(consent).toHaveBeenCalledOnce()
 })
 
 test('whoever has automatic posting switched off or on gets just that, on only after a yes', async () => {

@@ -119,12 +119,6 @@ const withBrandId =
     return meant && !another ? { ...wish, args: { ...wish.args, workspaceId: meant.id } } : wish
   }
 
-/** A saved slideshow that isn't open: models also name one that they were told of. */
-const isOtherDraft = (id: unknown): boolean =>
-  Boolean(id) &&
-  id !== openSlideshow() &&
-  recordsOf(agentSurface('app')?.snapshot().recentDrafts).some((draft) => draft.id === id)
-
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
   wishes: readonly AssistantAction[],
@@ -151,7 +145,8 @@ export async function runAgentActions(
     if (activeWorkspaceId() !== brand) throw new AppError(ANOTHER_BRAND)
     const isForSlides = type.startsWith('editor.') || type === 'publish.open'
     if (isForSlides && isUnmade) throw new AppError('Die Slideshow wurde nicht erstellt.')
-    const isOther = isForSlides && isOtherDraft(args.draftId)
+    // Models also name one that they were told of.
+    const isOther = isForSlides && args.draftId && appSurface().isAnother(args.draftId)
     if (isOther || (isForSlides && meant && (openSlideshow() ?? meant) !== meant))
       throw new AppError(ANOTHER_SLIDESHOW)
   }

@@ -19,6 +19,7 @@ const FIELDS: readonly (readonly [string, string])[] = [
   ['name', 'Name'],
   ['benefit', 'Nutzen'],
   ['theme', 'Thema'],
+  ['topicsMode', 'Themenquelle'],
   ['topics', 'Themen'],
   ['cta', 'Call-to-Action'],
   ['website', 'Website'],
@@ -33,10 +34,9 @@ const FIELDS: readonly (readonly [string, string])[] = [
   ['contentLanguage', 'Sprache'],
 ]
 
-const CHOICES: Readonly<Record<string, string>> = {
-  ai: 'KI-Bilder',
-  starter: 'Fotos der Vorlage',
-  own: 'Eigene Bilder',
+const CHOICES: Readonly<Record<string, Readonly<Record<string, string>>>> = {
+  images: { ai: 'KI-Bilder', starter: 'Fotos der Vorlage', own: 'Eigene Bilder' },
+  topicsMode: { list: 'Meine Liste', research: 'Aus Recherche', ai: 'KI-Ideen' },
 }
 
 /** The changes as the model wrote them. What it would empty shows as `emptied`, where that is done. */
@@ -53,7 +53,8 @@ export function shownValues(
       if (field === 'weekdays') return day.format(Date.UTC(2026, 0, 4 + (Number(value) % 7 || 0)))
       if (field === 'channels' && isResultPlatform(value)) return PLATFORM_NAMES[value]
       if (label === 'Vorlage') return templates.find(({ id }) => id === value)?.title ?? textForm(value)
-      return field === 'images' ? t(CHOICES[textForm(value)] ?? '') : textForm(value)
+      const choices = CHOICES[field]
+      return choices ? t(choices[textForm(value)] ?? '') : textForm(value)
     })
     const text = values.filter((value) => value.trim()).join(', ') || (field in args ? emptied : '')
     return text ? [{ label, text }] : []
@@ -70,12 +71,12 @@ export function knownBrand(id: string, { workspaces }: Pick<ActionContext, 'work
 
 /** What an automation does now, in the fields that the assistant may change. */
 export function automationSettings({ topics, cta, schedule, slots, ...settings }: JsonRecord): JsonRecord {
-  const { theme, list } = recordOf(topics)
+  const { mode, theme, list } = recordOf(topics)
   const { enabled, text } = recordOf(cta)
   const { name, channels, images, slideCount, language } = settings
   // Many follow the brand's times, and have none of their own.
   const { times, weekdays } = recordOf(slots ?? schedule)
-  const about = { name, theme, topics: list, cta: enabled ? text : '' }
+  const about = { name, theme, topicsMode: mode, topics: list, cta: enabled ? text : '' }
   return { ...about, times, weekdays, channels, images, slideCount, language }
 }
 
@@ -112,6 +113,7 @@ export function createAsksFirst(
       const name = brandName(id)
       const { contentLanguage, ...rest } = args
       const changes = changesTo(knownBrand(id, context), contentLanguage ? args : rest, '—')
+      if (changes.length === 0) return null
       return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
     'automation.create'(args) {

@@ -112,6 +112,12 @@ export function createAssistantTools(app: AppController): AppSurface {
       return { draftId: draft.id }
     },
 
+    isAnother(draftId) {
+      const { draft, brandState } = app.get()
+      const isSaved = (brandState?.drafts ?? []).some(({ id }) => id === draftId)
+      return isSaved && draft.slides.length > 0 && draft.editor.draftId !== draftId
+    },
+
     async openPublish() {
       const draft = app.get().draft.stored
       if (!draft) throw new AppError('Öffne zuerst eine Slideshow.')

@@ -17,6 +17,8 @@ export interface AppSurface extends AssistantSurface {
     templateId?: unknown
     slideCount?: unknown
   }): Promise<{ opened: 'creator'; before: string } | { draftId: string } | { savedId: string }>
+  /** True for a saved slideshow while another one is open. */
+  isAnother(draftId: unknown): boolean
   /** Opens the publishing panel of the open slideshow. */
   openPublish(): Promise<{ draftId: string }>
   discover(query: unknown): Promise<{ keyword: string }>
