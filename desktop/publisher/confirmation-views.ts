@@ -439,7 +439,7 @@ function stoodBeforeNext(
 ): readonly string[] | undefined {
   const sentAt = (post: Publication) => attemptStart(post, platform)
   const { account, caption } = scopeOf(publication, platform)
-  // As posts are compared on their own pages: "Part 2: …" holds the caption of part 1.
+  // As posts are compared on their own pages: the next one of a series may only say more before it.
   const beginning = captionKey(caption).slice(0, 40)
   const looksTheSame = (post: Publication) => {
     const other = scopeOf(post, platform)
