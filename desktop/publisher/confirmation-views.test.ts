@@ -5,8 +5,10 @@ import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
 import { channelSteps } from '../../src/models/publishing/post-steps.ts'
 import { openStandin } from '../../tests/support/open-standin.ts'
 import { type PlatformPages, startPlatformPages } from '../../tests/support/platform-pages.ts'
+import { createInstagram } from '../../tests/support/platforms/instagram.ts'
 import { createTikTok, type FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import {
+  accounts,
   aDraft,
   aReviewedRequest,
   aSlidePicture,
@@ -21,6 +23,7 @@ openStandin()
 
 let platforms: PlatformPages
 let tiktok: FakeTikTok
+let instagram: ReturnType<typeof createInstagram>
 let room: PublishingRoom
 let claim: DesktopClaim
 let views: ConfirmationViews
@@ -28,8 +31,8 @@ const replaceService = vi.fn()
 
 beforeAll(async () => {
   platforms = await startPlatformPages(
-    ['www.tiktok.com'],
-    (_host, path) => tiktok.page(path, 'my.shop') ?? 'TikTok',
+    ['www.tiktok.com', 'www.instagram.com'],
+    (host, path) => (host === 'www.tiktok.com' ? tiktok : instagram).page(path, 'my.shop') ?? 'Feed',
   )
   program.switches.push(...platforms.switches)
 })
@@ -53,18 +56,18 @@ const askRoom = (async (address: string, { body }: { body?: string }) => {
 }) as unknown as typeof fetch
 
 function start(timing = {}): ConfirmationViews {
-  const profile = {
-    id: 'tt-1',
+  const profileOn = (platform: AccountPlatform) => ({
+    id: accounts[platform].profileId,
     workspaceId: 'main',
-    platform: 'tiktok' as AccountPlatform,
+    platform,
     partition: 'persist:proof',
-  }
-  const accounts = {
-    getProfile: async () => profile,
-    listAccountProfiles: async () => [profile],
+  })
+  const controller = {
+    getProfile: async ({ platform }: { platform: AccountPlatform }) => profileOn(platform),
+    listAccountProfiles: async () => [profileOn('tiktok')],
     cancelAccountPreflight: () => ({ cancelled: true }),
   } as unknown as AccountController
-  const parts: Parts = { accounts }
+  const parts: Parts = { accounts: controller }
   return createConfirmationViews({
     parts,
     localOrigin: 'http://127.0.0.1:1',
@@ -84,6 +87,7 @@ function start(timing = {}): ConfirmationViews {
 
 beforeEach(async () => {
   tiktok = createTikTok()
+  instagram = createInstagram()
   room = await openPublishingRoom()
   claim = room.claim(await room.publisher.prepare(await aReviewedRequest({ channels: ['tiktok'] })))
   replaceService.mockClear()
@@ -96,9 +100,9 @@ afterEach(async () => {
 const state = () => room.publisher.history()[0]?.channels.tiktok
 
 function report(status: string, more = {}): void {
-  const { publicationId, workspaceId, desktopToken } = claim
+  const { publicationId, workspaceId, desktopToken, channels } = claim
   const eventId = `${status}-${Math.random()}`
-  const event = { eventId, workspaceId, desktopToken, platform: 'tiktok', status, ...more }
+  const event = { eventId, workspaceId, desktopToken, platform: channels[0], status, ...more }
   room.publisher.desktopProgress(publicationId, event)
 }
 
@@ -145,29 +149,67 @@ test('a post that is nowhere stays unclear, and its user is told that the search
   expect(state()?.status).toBe('uncertain')
 }, 30_000)
 
-test('an unclear post is not taken for the next one with the same caption, which the platform did not name', async () => {
-  report('submitting', { earlierPosts: [] })
-  report('uncertain', { autoConfirm: true })
-  const { publicationId: lost } = claim
-  room.store.put('draft', aDraft({ id: 'next' }))
-  const images = [await aSlidePicture(3), await aSlidePicture(4)]
-  const next = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images })
-  claim = room.claim(await room.publisher.prepare(next))
-  report('submitting', { earlierPosts: [] })
-  postOnPlatform('content')
-  const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
-  report('published', { receipt })
+const nextOnes: [what: string, sent: object, prefix: string][] = [
+  ['with the same caption', { earlierPosts: [] }, ''],
+  ['sent while the account could not be read', {}, ''],
+  ['that says more before the same caption', { earlierPosts: [] }, 'Teil 2. '],
+]
+test.each(nextOnes)(
+  'an unclear post is not taken for a next one %s, which the platform did not name',
+  async (_what, sent, prefix) => {
+    report('submitting', { earlierPosts: [] })
+    report('uncertain', { autoConfirm: true })
+    const { publicationId: lost } = claim
+    room.store.put('draft', aDraft({ id: 'next' }))
+    const images = [await aSlidePicture(3), await aSlidePicture(4)]
+    const captions = { tiktok: prefix + room.publisher.history()[0]?.captions.tiktok }
+    const next = await aReviewedRequest({ draftId: 'next', channels: ['tiktok'], images, captions })
+    claim = room.claim(await room.publisher.prepare(next))
+    report('submitting', sent)
+    postOnPlatform('content')
+    const receipt = { confirmed: true, account: 'my.shop', profileId: 'tt-1', signal: 'explicit-success' }
+    report('published', { receipt })
 
-  // The search takes its time.
-  const now = performance.now.bind(performance)
-  const since = now()
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => since + (now() - since) * 6)
-  onTestFinished(() => clock.mockRestore())
+    // The search takes its time.
+    const now = performance.now.bind(performance)
+    const since = now()
+    const clock = vi.spyOn(performance, 'now').mockImplementation(() => since + (now() - since) * 6)
+    onTestFinished(() => clock.mockRestore())
+    views = start()
+    views.resumeReadBacks()
+    const lostState = () => room.publisher.history().find(({ id }) => id === lost)?.channels.tiktok
+    await vi.waitFor(() => expect(lostState()?.autoConfirm?.status).not.toBe('checking'), 20_000)
+    expect(lostState()).toMatchObject({ status: 'uncertain', autoConfirm: { status: 'not-found' } })
+  },
+  30_000,
+)
+
+test('an unclear post is found behind pinned posts, and behind its corrected version', async () => {
+  report('blocked')
+  const share = (caption: string) => {
+    instagram.page(`/fake/post?${new URLSearchParams({ caption, photos: '2' })}`, 'my.shop')
+    return `https://www.instagram.com/p/${instagram.posts.at(-1)?.code}/`
+  }
+  const request = { channels: ['instagram'], images: [await aSlidePicture(5), await aSlidePicture(6)] }
+  claim = room.claim(await room.publisher.prepare(await aReviewedRequest(request)))
+  const { publicationId: first } = claim
+  const caption = room.publisher.history().find(({ id }) => id === first)?.captions.instagram ?? ''
+  const url = share(caption)
+  // The last ones stand first.
+  const pinned = ['One', 'Two', 'Three'].map(share)
+  report('submitting', { earlierPosts: pinned })
+  report('uncertain', { autoConfirm: true })
+  instagram.posts.splice(1, 0, { ...instagram.posts[0], code: 'Cnext' } as (typeof instagram.posts)[0])
+  room.store.put('draft', aDraft({ slides: [{ title: 'Riech daran!' }, { title: 'Schau ihn an' }] }))
+  const corrected = { ...request, images: [await aSlidePicture(7), await aSlidePicture(6)] }
+  claim = room.claim(await room.publisher.prepare(await aReviewedRequest(corrected)))
+  report('submitting', { earlierPosts: [...pinned, url] })
+  const receipt = { confirmed: true, account: 'my.shop', profileId: 'ig-1', signal: 'explicit-success' }
+  report('published', { receipt })
   views = start()
   views.resumeReadBacks()
-  const lostState = () => room.publisher.history().find(({ id }) => id === lost)?.channels.tiktok
-  await vi.waitFor(() => expect(lostState()?.autoConfirm?.status).not.toBe('checking'), 20_000)
-  expect(lostState()).toMatchObject({ status: 'uncertain', autoConfirm: { status: 'not-found' } })
+  const found = () => room.publisher.history().find(({ id }) => id === first)?.channels.instagram
+  await vi.waitFor(() => expect(found()).toMatchObject({ status: 'published', url }), 20_000)
 }, 30_000)
 
 test('an unclear post that shows only after another one was sent is found all the same', async () => {

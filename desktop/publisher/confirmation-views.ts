@@ -428,26 +428,33 @@ function otherPosts(
   return [...known, ...(channels[platform]?.earlierPosts ?? [])]
 }
 
-/** Whoever posts again soon, with the same caption: the platform may not have named that post, and it isn't this one. */
+/**
+ * Whoever posts again soon, with the same caption: the platform may not have named that post, and it isn't this one.
+ * None of them can be it where the account couldn't be read in between.
+ */
 function stoodBeforeNext(
   publications: readonly Publication[],
   publication: Publication,
   platform: AccountPlatform,
 ): readonly string[] | undefined {
   const sentAt = (post: Publication) => attemptStart(post, platform)
-  // The platform shows only the beginning of a caption.
-  const looksOf = (post: Publication) => {
-    const { account, caption } = scopeOf(post, platform)
-    return `${accountHandle(account)} ${captionKey(caption).slice(0, 40)}`
+  const { account, caption } = scopeOf(publication, platform)
+  // As posts are compared on their own pages: the next one of a series may only say more before it.
+  const beginning = captionKey(caption).slice(0, 40)
+  const looksTheSame = (post: Publication) => {
+    const other = scopeOf(post, platform)
+    return (
+      accountHandle(other.account) === accountHandle(account) && captionKey(other.caption).includes(beginning)
+    )
   }
   const [next] = publications
     .filter((post) => {
       const state = post.channels[platform]
-      const isNameless = mayBeOut(state) && !state?.url && state?.earlierPosts
-      return isNameless && looksOf(post) === looksOf(publication) && sentAt(post) > sentAt(publication)
+      const isNameless = mayBeOut(state) && !state?.url
+      return isNameless && looksTheSame(post) && sentAt(post) > sentAt(publication)
     })
     .sort((a, b) => sentAt(a) - sentAt(b))
-  return next?.channels[platform]?.earlierPosts
+  return next && (next.channels[platform]?.earlierPosts ?? [])
 }
 
 function scopeOf({ accountTargets, targets, captions }: Publication, platform: AccountPlatform) {

@@ -291,7 +291,9 @@ export async function reconcileInstagramAfterSubmit(
     try {
       await openInstagramProfile(page, handle, tab)
       const posts = await readInstagramGrid(page, handle)
-      for (const url of posts.slice(0, INSTAGRAM_TILES).filter((post) => mayBe({ known, among }, post))) {
+      // Pinned ones and those that were sent since take none of the places.
+      const unknown = posts.filter((post) => mayBe({ known, among }, post))
+      for (const url of unknown.slice(0, INSTAGRAM_TILES)) {
         await open(page, url)
         const detail = until(
           () => page.driver.page('instagram-post-detail', { account: handle, caption }),

@@ -140,7 +140,7 @@ const workKinds: readonly WorkKind[] = [
       status === 'sending' || (status === 'uncertain' && !deletionReport),
     read: (post, { list }) => ({
       ...post,
-      title: plainText(list('draft').find(({ id }) => id === post.draftId)?.title),
+      title: plainText(post.title || list('draft').find(({ id }) => id === post.draftId)?.title),
     }),
   },
 ]

@@ -95,6 +95,7 @@ export interface ChannelPostRecord {
   status?: string
   createdAt: string
   draftId?: string
+  title?: string
   accountId?: string
   handle?: string
   receipt?: { url?: string } | null

@@ -390,13 +390,15 @@ test('every channel shows a text to its end', async () => {
   expect(shown).toEqual(texts.flatMap((text) => [text, text, text]))
 })
 
-test('LinkedIn gets the slides as one PDF, kept with the post', async () => {
-  const { id, files } = await service().start(aPost({ channel: 'linkedin', caption: 'Sale (50%) #deal #' }))
+test('LinkedIn gets the slides as one PDF, kept with the post and its title', async () => {
+  const texts = { title: 'Sale', caption: 'Sale (50%) #deal #' }
+  const { id, title, files } = await service().start(aPost({ channel: 'linkedin', ...texts }))
   const [{ body } = { body: null }] = platforms.posts
   expect(body).toMatchObject({
     commentary: 'Sale \\(50%\\) #deal \\#',
-    content: { media: { title: 'Slides' } },
+    content: { media: { title: 'Sale' } },
   })
+  expect(title).toBe('Sale')
   const kept = join(folder, 'channel-posts', id)
   expect(await readdir(kept)).toEqual(['slide-1.jpg', 'slide-2.jpg', 'slides.pdf'])
   expect(await readFile(join(kept, 'slides.pdf'))).toEqual(platforms.upload(body.content.media.id))

@@ -43,6 +43,8 @@ interface ChannelPost {
   channel: ApiChannelId
   format: string
   draftId: string
+  /** As it was sent, where it has one: its slideshow may be called something else since. */
+  title?: string
   requestId: string
   accountId: string
   handle: string
@@ -202,6 +204,7 @@ export function createApiChannelPosts({
     const { defaultFormat, images: size } = CHANNEL_CAPABILITIES[channel]
     const format = textForm(input.format) || defaultFormat
     const caption = textForm(input.caption).trim()
+    const title = textForm(input.title).trim()
     const draftId = textForm(input.draftId)
     const draft = draftId ? store.get('draft', draftId) : null
     const id = randomUUID()
@@ -234,7 +237,7 @@ export function createApiChannelPosts({
       })),
       pdf,
       caption,
-      title: textForm(input.title).trim(),
+      title,
       link: textForm(input.link),
       altText: altTexts[0] ?? '',
       imageCount: jpegs.length,
@@ -250,6 +253,7 @@ export function createApiChannelPosts({
       requestId,
       handle: account.handle,
       ...content,
+      ...(title ? { title } : {}),
       files,
       captionHash: sha256Hex(caption),
       createdAt: time(),

@@ -94,6 +94,8 @@ export function ChannelResultRow({
     offered.includes('again') &&
     !isStarting
 
+  const startsShort = !isSocial && offered.includes('send')
+
   const steps: Step[] = []
   // Whoever has left the platform's window finds back to it.
   if (checkAccount && row.state.attention === 'music') {
@@ -192,7 +194,7 @@ export function ChannelResultRow({
           )}
         </div>
       )}
-      {job.isEarlierVersion && offered.includes('continue') && (
+      {job.isEarlierVersion && (offered.includes('continue') || startsShort || isShortUnsent) && (
         <p className="result-row-news">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
       )}
       {(problem || news) && (
@@ -203,7 +205,7 @@ export function ChannelResultRow({
       {isShortUnsent && (
         <ShortAgainAction job={job} look={isNext ? 'primary' : 'neutral'} onResult={onRepublishResult} />
       )}
-      {!isSocial && offered.includes('send') && <YoutubeOnlyStartAction key={job.id} job={job} />}
+      {startsShort && <YoutubeOnlyStartAction key={job.id} job={job} />}
     </li>
   )
 }

@@ -33,7 +33,9 @@ test('a phone says below the button what came of opening the account, and why it
 
 test('whoever goes on with a post that they stopped reads that their edits since are not in it', async () => {
   const channels = { tiktok: { status: 'blocked', cancelled: true } }
-  const job = { id: 'p4', status: 'blocked', startedAt: '2026-12-01T10:00:00Z', channels }
+  const youtube = { status: 'rendered-waiting-social', cancelled: true }
+  const short = { youtube, youtubeEnabled: true, transport: 'desktop' }
+  const job = { id: 'p4', status: 'blocked', startedAt: '2026-12-01T10:00:00Z', channels, ...short }
   const card = (isEarlierVersion: boolean) => (
     <PublicationResultCard
       job={{ ...job, isEarlierVersion } as unknown as ListedPublication}
@@ -43,9 +45,10 @@ test('whoever goes on with a post that they stopped reads that their edits since
   const screen = await render(card(false))
   const hint = screen.getByText('Dieser Beitrag zeigt noch die frühere Version.')
   await expect.element(screen.getByRole('button', { name: 'Auf TikTok fortsetzen' })).toBeVisible()
+  await expect.element(screen.getByRole('button', { name: 'Upload fortsetzen' })).toBeVisible()
   expect(hint.elements()).toEqual([])
   await screen.rerender(card(true))
-  await expect.element(hint).toBeVisible()
+  await expect.poll(() => hint.elements()).toHaveLength(2)
 })
 
 test('why a channel could not go on is said until another device has sent it', async () => {

@@ -89,7 +89,7 @@ export function OtherChannelPosts({
               <div className="sent-main">
                 <ChannelLogo id={channel as ApiChannel} small />
                 <div className="sent-text">
-                  <h3>{titleOf(draftId) || t('Gespeicherter Beitrag')}</h3>
+                  <h3>{post.title || titleOf(draftId) || t('Gespeicherter Beitrag')}</h3>
                   <p>
                     {CHANNEL_CAPABILITIES[channel].label} · {displayDate(createdAt)}
                   </p>
