@@ -21,7 +21,9 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
 
 /** Also what a request asks for that names no task. */
 const slidesTask: DescribedAiTask = {
-  describe: () => 'slides with a slides array; each slide must have string title and body',
+  // Where a slideshow shows titles alone, other texts would be written, and paid for, unseen.
+  describe: ({ rewrite }) =>
+    `slides with a slides array; each slide must have string title and body${rewrite ? ', the body empty where it is empty in currentSlides' : ''}`,
   validate(answer, { slideCount }) {
     const isSlide = (slide: unknown): slide is JsonRecord =>
       isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'

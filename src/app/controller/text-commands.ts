@@ -42,7 +42,9 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, slides, topic, runLanguage } = app.get().draft
     if (editor.rewrite) return false
     const begun = begunBefore()
-    if (begun) return waitFor(begun)
+    if (begun?.topic === topic) return waitFor(begun)
+    // Another idea for the same slides takes its place.
+    begun?.handle.abort()
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
     const { handle, end } = begin({ draftId: editor.draftId, topic, runLanguage })
     let done = false
