@@ -77,7 +77,8 @@ test('what was written, replaced or removed shows at once and can be undone', as
   await expect.poll(async () => (await design())?.[0].design.bodyVisible).toBe(true)
   await expect.poll(async () => (await design())?.[1].design.imagePlacement).toBe('full')
 
-  await page.getByRole('button', { name: 'Remove slide' }).click()
+  // Many people click twice.
+  await page.getByRole('button', { name: 'Remove slide' }).dblclick()
   await expect.poll(() => slides.count()).toBe(8)
   await page.keyboard.press('Control+z')
   await expect.poll(() => slides.count()).toBe(9)
