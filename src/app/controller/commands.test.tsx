@@ -486,6 +486,18 @@ test.for(lateFailures)(
   },
 )
 
+test('why several variants could not be written is told, once another idea was begun', async () => {
+  await render(<ToastHost />)
+  const answer = Promise.withResolvers<Response>()
+  service['studio/generate'] = () => answer.promise
+  await app.commands.createPost('Bird calls at night')
+  const work = app.commands.generate({ ai: true, variants: 3 })
+  await app.commands.createPost('Three soups for cold days')
+  answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+  await work
+  await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls at night')).toBeVisible()
+})
+
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
   const apply = async (times: number) => {
