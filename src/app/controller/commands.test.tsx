@@ -569,21 +569,28 @@ test('first texts that arrive after another slideshow was begun are saved as one
   expect(app.get().draft.topic).toBe('')
 })
 
-test('an idea that is begun anew in another language becomes a second slideshow', async () => {
-  const texts = Promise.withResolvers<unknown>()
-  service['studio/generate'] = () => texts.promise
-  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
-  await app.commands.createPost('Three soups for cold days')
-  const english = app.commands.generate({ ai: false, slideCount: 2 })
-  await app.commands.createPost('Three soups for cold days')
-  changeDraft(app, app.get().draft.editor, { runLanguage: 'fr' })
-  const french = app.commands.generate({ ai: false, slideCount: 2 })
-  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(2))
-  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
-  expect(await Promise.all([english, french])).toEqual([false, true])
-  expect(Object.keys(stored)).toHaveLength(2)
-  expect(app.get().draft).toMatchObject({ runLanguage: 'fr', slides: [{ title: 'Soups' }, {}] })
-})
+const otherWishes = [
+  { what: 'language', wish: { runLanguage: 'fr' } },
+  { what: 'structure', wish: { format: 'Story' } },
+]
+test.for(otherWishes)(
+  'an idea that is begun anew in another $what becomes a second slideshow',
+  async ({ wish }) => {
+    const texts = Promise.withResolvers<unknown>()
+    service['studio/generate'] = () => texts.promise
+    const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+    await app.commands.createPost('Three soups for cold days')
+    const english = app.commands.generate({ ai: false, slideCount: 2 })
+    await app.commands.createPost('Three soups for cold days')
+    changeDraft(app, app.get().draft.editor, wish)
+    const french = app.commands.generate({ ai: false, slideCount: 2 })
+    await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(2))
+    texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+    expect(await Promise.all([english, french])).toEqual([false, true])
+    expect(Object.keys(stored)).toHaveLength(2)
+    expect(app.get().draft).toMatchObject({ ...wish, slides: [{ title: 'Soups' }, {}] })
+  },
+)
 
 const lateAnswers = [
   { name: 'beside what others changed', theirs: ['One', 'Theirs'], gives: ['Late', 'Theirs'] },
