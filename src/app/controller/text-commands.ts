@@ -39,7 +39,7 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, slides } = asked
     if (editor.rewrite) return false
     const begun = begunBefore()
-    if (begun?.topic === topic) return waitFor(begun)
+    if (begun?.asked.topic === asked.topic) return waitFor(begun)
     // Another idea for the same slides takes its place.
     begun?.handle.abort()
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
