@@ -486,6 +486,18 @@ test.for(lateFailures)(
   },
 )
 
+test('why several variants could not be written is told, once another idea was begun', async () => {
+  await render(<ToastHost />)
+  const answer = Promise.withResolvers<Response>()
+  service['studio/generate'] = () => answer.promise
+  await app.commands.createPost('Bird calls at night')
+  const work = app.commands.generate({ ai: true, variants: 3 })
+  await app.commands.createPost('Three soups for cold days')
+  answer.resolve(Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 }))
+  await work
+  await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls at night')).toBeVisible()
+})
+
 test('a slideshow with a template goes on when its brief is left, and ends where it is stopped', async () => {
   service['templates/apply'] = () => new Promise(() => {})
   const apply = async (times: number) => {
@@ -557,21 +569,28 @@ test('first texts that arrive after another slideshow was begun are saved as one
   expect(app.get().draft.topic).toBe('')
 })
 
-test('an idea that is begun anew in another language becomes a second slideshow', async () => {
-  const texts = Promise.withResolvers<unknown>()
-  service['studio/generate'] = () => texts.promise
-  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
-  await app.commands.createPost('Three soups for cold days')
-  const english = app.commands.generate({ ai: false, slideCount: 2 })
-  await app.commands.createPost('Three soups for cold days')
-  changeDraft(app, app.get().draft.editor, { runLanguage: 'fr' })
-  const french = app.commands.generate({ ai: false, slideCount: 2 })
-  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(2))
-  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
-  expect(await Promise.all([english, french])).toEqual([false, true])
-  expect(Object.keys(stored)).toHaveLength(2)
-  expect(app.get().draft).toMatchObject({ runLanguage: 'fr', slides: [{ title: 'Soups' }, {}] })
-})
+const otherWishes = [
+  { what: 'language', wish: { runLanguage: 'fr' } },
+  { what: 'structure', wish: { format: 'Story' } },
+]
+test.for(otherWishes)(
+  'an idea that is begun anew in another $what becomes a second slideshow',
+  async ({ wish }) => {
+    const texts = Promise.withResolvers<unknown>()
+    service['studio/generate'] = () => texts.promise
+    const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+    await app.commands.createPost('Three soups for cold days')
+    const english = app.commands.generate({ ai: false, slideCount: 2 })
+    await app.commands.createPost('Three soups for cold days')
+    changeDraft(app, app.get().draft.editor, wish)
+    const french = app.commands.generate({ ai: false, slideCount: 2 })
+    await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(2))
+    texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+    expect(await Promise.all([english, french])).toEqual([false, true])
+    expect(Object.keys(stored)).toHaveLength(2)
+    expect(app.get().draft).toMatchObject({ ...wish, slides: [{ title: 'Soups' }, {}] })
+  },
+)
 
 const lateAnswers = [
   { name: 'beside what others changed', theirs: ['One', 'Theirs'], gives: ['Late', 'Theirs'] },

@@ -15,18 +15,14 @@ import { bringHome, isInFront } from '../open-draft/late-answer.ts'
 import { changeDraft, draftPayload, isSameBrief } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
-import type { AppController, TextCommands } from './app-types.ts'
+import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
 
 interface Writing {
   brand: string
-  /** Of a slideshow that is written anew. */
-  draftId: string | null
-  topic: string
-  /** Unless it is the brand's own. */
-  runLanguage: string | null
+  asked: OpenDraft
   handle: AbortController
   ended: Promise<boolean>
 }
@@ -39,14 +35,15 @@ export function createTextCommands(app: AppController): TextCommands {
 
   /** Runs the one text generation that an editor may have. */
   async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
-    const { editor, slides, topic, runLanguage } = app.get().draft
+    const asked = app.get().draft
+    const { editor, slides } = asked
     if (editor.rewrite) return false
     const begun = begunBefore()
-    if (begun?.topic === topic) return waitFor(begun)
+    if (begun?.asked.topic === asked.topic) return waitFor(begun)
     // Another idea for the same slides takes its place.
     begun?.handle.abort()
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
-    const { handle, end } = begin({ draftId: editor.draftId, topic, runLanguage })
+    const { handle, end } = begin(asked)
     let done = false
     editor.rewrite = handle
     app.update({ error: '' })
@@ -68,10 +65,10 @@ export function createTextCommands(app: AppController): TextCommands {
     }
   }
 
-  function begin(asked: Pick<Writing, 'draftId' | 'topic' | 'runLanguage'>) {
+  function begin(asked: OpenDraft) {
     const handle = new AbortController()
     const { promise: ended, resolve } = Promise.withResolvers<boolean>()
-    const writing = { ...asked, brand: app.workspace.id, handle, ended }
+    const writing = { brand: app.workspace.id, asked, handle, ended }
     writings.add(writing)
     const end = (done: boolean) => {
       writings.delete(writing)
@@ -83,8 +80,10 @@ export function createTextCommands(app: AppController): TextCommands {
   function begunBefore(): Writing | undefined {
     const { draft } = app.get()
     const { draftId } = draft.editor
-    const isSame = (writing: Writing) =>
-      draft.slides.length > 0 ? draftId !== null && draftId === writing.draftId : isSameBrief(draft, writing)
+    const isSame = ({ asked }: Writing) =>
+      draft.slides.length > 0
+        ? draftId !== null && draftId === asked.editor.draftId
+        : isSameBrief(draft, asked)
     return [...writings].find((writing) => writing.brand === app.workspace.id && isSame(writing))
   }
 
@@ -109,17 +108,16 @@ export function createTextCommands(app: AppController): TextCommands {
 
   /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */
   async function finishLeft(left: JsonRecord): Promise<void> {
-    const { topic: name, format, creatorOptions, language } = left
+    const { topic, format, creatorOptions, language } = left
     const isOwn = language === draftBrand(app.get()).brandLanguage
-    const brief = { topic: name, format, creatorOptions, runLanguage: isOwn ? null : language }
+    const brief = { topic, format, creatorOptions, runLanguage: isOwn ? null : language }
     const draft = emptyDraft({ brief })
-    const { topic, runLanguage } = draft
-    const { handle, end } = begin({ draftId: null, topic, runLanguage })
+    const { handle, end } = begin(draft)
     try {
       const { textWriter } = await textWriters()
       await textWriter(app, { ...app.get(), draft }).takeUpTexts(left, handle.signal)
     } catch (error) {
-      if (!handle.signal.aborted) showToast({ name: topic, message: messageOf(error), tone: 'error' })
+      if (!handle.signal.aborted) showToast({ name: draft.topic, message: messageOf(error), tone: 'error' })
     } finally {
       end(false)
     }

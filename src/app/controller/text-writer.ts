@@ -151,11 +151,14 @@ export function textWriter(app: AppController, state: AppState) {
     })
     series.keep(null)
     const [first] = saved as unknown as Draft[]
-    if (app.get().draft.editor !== editor) return first ? savedElsewhere(first) : false
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
-    if (error && !signal.aborted)
-      commands.fail(isIncomplete ? incomplete(error.details.slideCount as number) : error)
-    if (!first) return false
+    const failure = isIncomplete ? incomplete(error.details.slideCount as number) : error
+    if (!first || app.get().draft.editor !== editor) {
+      if (first) savedElsewhere(first)
+      if (failure) throw failure
+      return false
+    }
+    if (failure && !signal.aborted) commands.fail(failure)
     showDesign(app, first, topic)
     if (saved.length > 1) {
       commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {

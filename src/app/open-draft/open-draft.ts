@@ -1,4 +1,6 @@
+import { sortedJson } from '../../models/core/sorted-json.ts'
 import { oneLine } from '../../models/core/text.ts'
+import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
@@ -58,12 +60,11 @@ export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): bool
   return slides.length === 0 && briefTouched && topic.trim() !== ''
 }
 
-/** In another language, an idea becomes another slideshow. */
-export function isSameBrief(
-  draft: OpenDraft,
-  { topic, runLanguage }: Pick<OpenDraft, 'topic' | 'runLanguage'>,
-): boolean {
-  return isBriefStarted(draft) && draft.topic === topic && draft.runLanguage === runLanguage
+/** In another language or look, an idea becomes another slideshow. */
+export function isSameBrief(draft: OpenDraft, asked: OpenDraft): boolean {
+  const wishOf = ({ topic, runLanguage, template, format, creatorOptions }: OpenDraft) =>
+    sortedJson([topic, runLanguage, template, format, normalizeCreatorOptions(creatorOptions)])
+  return isBriefStarted(draft) && isBriefStarted(asked) && wishOf(draft) === wishOf(asked)
 }
 
 /** Empty while there is nothing to save. */
