@@ -287,9 +287,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const isAllSent = isFurtherAlone && further.isOver && !busy
   const isOnItsWay = busy && !copy.writing
   const hasOwnWork = isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))
-  // Whoever writes the next post, or has it ready, would take it for sent when the panel closes with the one before.
+  // Whoever waits here with the next post would take it for sent when the panel closes with the one before.
   const finished = useEffectEvent((publicationId: string) => {
-    if (shown ? shown.id === publicationId : !hasOwnWork) setOpen(false)
+    if (shown?.id === publicationId) setOpen(false)
   })
   useEffect(() => desktopBridge()?.onPublicationFinished?.((post) => finished(post.publicationId)), [])
 
