@@ -3,7 +3,7 @@ import { textForm } from '../../src/models/core/text.ts'
 import type { PartsContext } from '../compose.ts'
 import type { AccountController, NativePublisher, Parts } from '../parts.ts'
 import { t } from '../ui-locale.ts'
-import { loadUntilDomReady } from '../window/page-tools.ts'
+import { addressOf, loadUntilDomReady } from '../window/page-tools.ts'
 import { runChannel, type StepTimings } from './channel-steps.ts'
 import { createPublicationPreviewController } from './composer-preview.ts'
 import { createConfirmationViews } from './confirmation-views.ts'
@@ -32,13 +32,21 @@ export function createPublishing(
   let needsPerson: WebContentsView | undefined
   /** Where the run works, or has just worked. */
   let workplace: WebContentsView | undefined
+  /** The post of the last run that left a page for its owner to look at. */
+  let postToCheck: string | undefined
 
   const proofs = createConfirmationViews({
     parts,
     localOrigin,
     replaceService: context.service.replace,
     announce,
-    finished: (news) => tell('publication-finished', news),
+    finished(news) {
+      const isComposer = addressOf(lifecycle.state().view).includes('/tiktokstudio/upload')
+      // It was found, and the button that still stands there would post it once more.
+      if (news.publicationId === postToCheck && isComposer) lifecycle.hide()
+      announce()
+      tell('publication-finished', news)
+    },
   })
   const preview = createPublicationPreviewController({
     views,
@@ -68,6 +76,7 @@ export function createPublishing(
     leaveWorkplace({ parkAccounts: completed })
     const view = needsPerson
     needsPerson = undefined
+    postToCheck = view && publicationId
     try {
       if (view) stack.setShownView(view)
     } catch {

@@ -56,6 +56,15 @@ async function compose(text: string): Promise<void> {
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
 }
 
+async function finishEarlierPost(): Promise<void> {
+  await page.evaluate(() => {
+    const detail = { publicationId: 'earlier', completed: true }
+    window.dispatchEvent(new CustomEvent('publication-finished', { detail }))
+  })
+  // A panel that closes with it does so at once.
+  await page.waitForTimeout(500)
+}
+
 async function openResult(): Promise<void> {
   await page.goto(`${service.url}/#published-library`)
   await page
@@ -240,6 +249,9 @@ test('a preparation that outlives its dialog waits there, ready and unsent, what
     .last()
     .click()
   await button('Publish to TikTok + Instagram now').waitFor()
+  // It had to wait for the post before it, which has ended now.
+  await finishEarlierPost()
+  await button('Publish to TikTok + Instagram now').waitFor()
   expect(await button(/^Send again/).count()).toBe(0)
   const { body } = await service.request('/api/publications')
   expect(body.publications[0]).toMatchObject({
@@ -279,10 +291,7 @@ test('while a post is being prepared, another text or slide takes its place, and
     .click()
   await compose('The second text about cold water, which its owner wants to be read by everybody out there.')
   // The post before it has ended, and closes nothing that its owner is writing.
-  await page.evaluate(() => {
-    const detail = { publicationId: 'earlier', completed: true }
-    window.dispatchEvent(new CustomEvent('publication-finished', { detail }))
-  })
+  await finishEarlierPost()
   await button('Send now').click()
 
   // Meanwhile another device writes on a slide, which nobody has looked at here.

@@ -287,11 +287,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const isAllSent = isFurtherAlone && further.isOver && !busy
   const isOnItsWay = busy && !copy.writing
   const hasOwnWork = isOnItsWay || (!isAllSent && (copy.editedNow || rights.confirmed))
-  // Whoever writes the next post would take it for sent when the panel closes with the one before.
-  const finished = useEffectEvent(() => {
-    if (shown || !hasOwnWork) setOpen(false)
+  // Whoever waits here with the next post would take it for sent when the panel closes with the one before.
+  const finished = useEffectEvent((publicationId: string) => {
+    if (shown?.id === publicationId) setOpen(false)
   })
-  useEffect(() => desktopBridge()?.onPublicationFinished?.(() => finished()), [])
+  useEffect(() => desktopBridge()?.onPublicationFinished?.((post) => finished(post.publicationId)), [])
 
   if (!open) return null
 

@@ -299,9 +299,10 @@ export function buildActivitySections({
     const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
     if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
   }
-  // What a phone has sent would look like a second post.
+  // What a phone has sent would look like a second post, and what it could not send as if it were still to go out.
   for (const [key, { postId, status }] of rows) {
-    if (status.state === 'succeeded' && rows.has(`publication:${postId}`)) rows.delete(key)
+    const post = rows.get(`publication:${postId}`)
+    if (post && [status.state, post.status.state].includes('succeeded')) rows.delete(key)
   }
 
   const all = [...rows.values()].sort((a, b) => b.updatedAt - a.updatedAt)
