@@ -81,6 +81,13 @@ async function refuseWrites(context: BrowserContext): Promise<void> {
   })
 }
 
+/** What the desktop program shows in windows of its own. */
+function openWindows(): void {
+  const open = async () => void window.open('about:blank')
+  const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: object }
+  Object.assign(vazuvedDesktop, { openBrowser: open, openAccountProfile: open })
+}
+
 export async function openRoom({ browser, copies, own, refuses, clicks }: RoomParts): Promise<Room> {
   let service = await copies.start()
   const { port } = new URL(service.url)
@@ -130,6 +137,7 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
     })
     if (task.screen.endsWith('desktop')) {
       await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+      await page.addInitScript(openWindows)
     }
     room.visit = await visitPage(page, address, task.start)
     room.at = task
