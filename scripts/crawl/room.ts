@@ -19,6 +19,8 @@ const OWN_WORDS =
   /^\/api\/(drafts|video-studio\/(project\/[^/]+|beats)|client-errors|on-device\/[\w-]+|youtube-music\/recommend)$/
 /** Tells that a dialog was closed. */
 const RELEASE = '{"release":true}'
+/** A phone asks the computer's program for what it knows. */
+const READS = /"method":"(list|inspect|get)/
 /** Answered at once here, but after seconds by an AI. */
 const ASKS_AI = /\/api\/(studio\/(text-assist|hooks)|brand\/analyze)$/
 const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
@@ -72,7 +74,8 @@ async function refuseWrites(context: BrowserContext): Promise<void> {
       request.method() === 'GET' ||
       isBackground(`POST ${path}`) ||
       OWN_WORDS.test(path) ||
-      request.postData() === RELEASE
+      request.postData() === RELEASE ||
+      READS.test(request.postData() ?? '')
     ) {
       return route.continue()
     }
