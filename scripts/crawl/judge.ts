@@ -1,3 +1,6 @@
+import '../../src/locales/english-texts.ts'
+import { STOPS_ONCE_STORED } from '../../src/clients/local-jobs.ts'
+import { translate } from '../../src/locales/translate.ts'
 import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
@@ -14,10 +17,13 @@ const CLAIMS =
 
 /** What makes something new or costs money. The rest may be saved as often as it changes. */
 const ONCE =
-  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|results\/sync|settings$|slide-text|refresh|labels|[pP]reflight|publish-copy|mobile-access))/
+  /^(POST|DELETE) (?!.*(\/drafts$|\/project\/|client-errors|warm|heartbeat|workspaces$|results\/sync|settings$|slide-text|refresh|labels|[pP]reflight|publish-copy|mobile-access|"method":"(list|inspect|get)))/
 
 /** Words that admit a failure. */
 const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|\bnothing\b|fail|n['’]t\b|unable/i
+
+/** A stop that can't be stored is asked for again and again. */
+const STOPS_LATER = new Set((['de', 'en'] as const).map((locale) => translate(locale, STOPS_ONCE_STORED)))
 
 interface Judge {
   /** What is wrong with the screen as it stands; `fresh` is what nobody has seen yet. */
@@ -73,7 +79,9 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const hidden = await ask(page, 'unreachable')
       if (hidden.length > 0) await findings.add('out-of-reach', task, hidden.join(' ; ').slice(0, 400), page)
     },
-    async press(task, { page, asked, refused, signs }, { fresh, isTold }) {
+    async press(task, { page, asked, refused: all, signs }, { fresh, isTold, after }) {
+      // The post's texts are written ahead of its dialog, which tells when there are none.
+      const refused = all.filter((reply) => after.layers.length > 0 || !reply.includes('/publish-copy '))
       const note = (kind: string, detail: string) => findings.add(kind, task, detail, page)
       const question = signs.find((sign) => /^(alert|confirm|prompt)/.test(sign))
       if (question) await note('question-of-the-browser', question)
@@ -88,7 +96,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const isFull = refused.some((reply) => reply.includes(' 507'))
       if (isFull && !isTold && !fresh.some((text) => ADMITS.test(text))) {
         const stands = (await ask(page, 'texts')).some(
-          (text) => ADMITS.test(text) && refused.join().includes(text),
+          (text) => ADMITS.test(text) && (refused.join().includes(text) || STOPS_LATER.has(text)),
         )
         if (!stands)
           return note('failure-without-a-word', `${refused.join(' ; ')} — but: ${fresh.join(' | ')}`)

@@ -19,6 +19,8 @@ const OWN_WORDS =
   /^\/api\/(drafts|video-studio\/(project\/[^/]+|beats)|client-errors|on-device\/[\w-]+|youtube-music\/recommend)$/
 /** Tells that a dialog was closed. */
 const RELEASE = '{"release":true}'
+/** A phone asks the computer's program for what it knows. */
+const READS = /"method":"(list|inspect|get)/
 /** Answered at once here, but after seconds by an AI. */
 const ASKS_AI = /\/api\/(studio\/(text-assist|hooks)|brand\/analyze)$/
 const FULL_DISK = storageProblem({ code: 'ENOSPC' })?.message ?? ''
@@ -72,13 +74,21 @@ async function refuseWrites(context: BrowserContext): Promise<void> {
       request.method() === 'GET' ||
       isBackground(`POST ${path}`) ||
       OWN_WORDS.test(path) ||
-      request.postData() === RELEASE
+      request.postData() === RELEASE ||
+      READS.test(request.postData() ?? '')
     ) {
       return route.continue()
     }
     const locale = request.headers()['x-radarez-locale'] === 'en' ? 'en' : 'de'
     return route.fulfill({ status: 507, json: { error: translate(locale, FULL_DISK) } })
   })
+}
+
+/** What the desktop program shows in windows of its own. */
+function openWindows(): void {
+  const open = async () => void window.open('about:blank')
+  const { vazuvedDesktop } = window as unknown as { vazuvedDesktop: object }
+  Object.assign(vazuvedDesktop, { openBrowser: open, openAccountProfile: open })
 }
 
 export async function openRoom({ browser, copies, own, refuses, clicks }: RoomParts): Promise<Room> {
@@ -130,6 +140,7 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
     })
     if (task.screen.endsWith('desktop')) {
       await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+      await page.addInitScript(openWindows)
     }
     room.visit = await visitPage(page, address, task.start)
     room.at = task

@@ -3,6 +3,7 @@ import type { TextValues } from '../locales/translate.ts'
 import type { Recovery } from '../models/ai/recovery.ts'
 import type {
   AssistantAction,
+  AssistantField,
   AssistantForm,
   AssistantMessage,
 } from '../models/assistant/assistant-actions.ts'
@@ -84,8 +85,8 @@ export interface RunStep {
   id?: string
 }
 
-export type ChatMessage = { id: string } & (
-  | { role: 'user' | 'assistant'; text: string }
+export type ChatMessage = { id: string } /** `sent`: what the service reads instead. */ & (
+  | { role: 'user' | 'assistant'; text: string; sent?: string }
   | { role: 'error'; text: string; recovery?: Recovery | null }
   | { role: 'run'; steps: RunStep[] }
   /** With values, the form was sent. */
@@ -182,7 +183,7 @@ export function turnMessages(
     switch (message.role) {
       case 'user':
       case 'assistant':
-        return [{ role: message.role, text: message.text }]
+        return [{ role: message.role, text: message.sent ?? message.text }]
       case 'run':
         return [
           { role: 'assistant', text: `${t('Ausgeführt')}: ${message.steps.map(stepInWords).join('; ')}` },
@@ -218,12 +219,28 @@ function formInWords({ title, fields }: AssistantForm): string {
   return `${title} ${asked.join(' · ')}`.trim()
 }
 
-/** The answers of a form as one line of the user's. */
-export function answersInWords({ fields }: AssistantForm, values: Readonly<Record<string, string>>): string {
-  return fields
-    .map(({ id, label, type }) => {
-      const value = values[id] ?? ''
-      return `${label}: ${type === 'multi' ? value.split('|').filter(Boolean).join(', ') : value || '–'}`
-    })
-    .join(' · ')
+/** The answers of a form as one line of the user's, and with the values that the assistant gave its options. */
+export function answersInWords(
+  { fields }: AssistantForm,
+  values: Readonly<Record<string, string>>,
+  t: (german: string) => string,
+): { text: string; sent: string } {
+  const shown = ({ type, options }: AssistantField, value: string): string => {
+    if (type === 'confirm') return t(value === 'true' ? 'Ja' : 'Nein')
+    if (type === 'image' && value) return t('Bild')
+    const labelOf = (one: string) => options.find((option) => option.value === one)?.label || one
+    return (type === 'multi' ? value.split('|') : [value]).map(labelOf).join(', ') || '–'
+  }
+  const lineOf = (answer: (field: AssistantField, value: string) => string) =>
+    fields
+      .map(
+        (field) =>
+          `${field.label}${/[?:]$/.test(field.label) ? '' : ':'} ${answer(field, values[field.id] ?? '')}`,
+      )
+      .join(' · ')
+  const withValue = (field: AssistantField, value: string) => {
+    if (field.type === 'confirm') return shown(field, value)
+    return (field.type === 'multi' ? value.replaceAll('|', ', ') : value) || '–'
+  }
+  return { text: lineOf(shown), sent: lineOf(withValue) }
 }

@@ -177,6 +177,23 @@ test('the assistant knows what its form asked when its person answers in words',
   ])
 })
 
+test('a sent form shows what its person chose, and tells the assistant the values it asked for', async () => {
+  ask = async () => ({ ...pausing, actions: [] })
+  const chat = openChat()
+  const field = { options: [], value: '', placeholder: '', required: false }
+  const options = [{ value: 'draft-7', label: 'Rücken', hint: '' }]
+  const fields = [
+    { ...field, id: 'a', label: 'Automatisch posten?', type: 'confirm' as const },
+    { ...field, id: 'b', label: 'Slideshow', type: 'choice' as const, options },
+    { ...field, id: 'c', label: 'Testlauf', type: 'confirm' as const },
+  ]
+  const form = { id: 'ask', title: '', submit: '', fields }
+  chat.submitForm({ id: '1', role: 'ask', ask: form }, { a: 'true', b: 'draft-7' })
+  const said = chat.getState().messages.filter(({ role }) => role === 'user')
+  expect(said).toMatchObject([{ text: 'Automatisch posten? Ja · Slideshow: Rücken · Testlauf: Nein' }])
+  expect(turnMessages(said, t)[0]?.text).toBe('Automatisch posten? Ja · Slideshow: draft-7 · Testlauf: Nein')
+})
+
 test('a stop ends the wait for an answer at once, and what arrives later is dropped', async () => {
   let arrive = (_: AssistantTurn) => {}
   ask = () => new Promise((resolve) => (arrive = resolve))

@@ -301,7 +301,7 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     submitForm({ id, ask: form }: MessageOf<'ask'>, values: Record<string, string>): void {
       if (state.busy) return
       change(id, { values })
-      add({ role: 'user', text: answersInWords(form, values) })
+      add({ role: 'user', ...answersInWords(form, values, t) })
       void takeTurn()
     },
     answer({ id }: MessageOf<'consent'>, answer: boolean): void {

@@ -50,3 +50,16 @@ test('whoever goes through a list with quick presses is held up once, not at eve
   expect(unseen).toEqual([false, true, false, false, false])
   closeToast('unseen')
 })
+
+test('a double click on what opens a dialog marks no word of it', async () => {
+  const button = document.body.appendChild(document.createElement('button'))
+  button.textContent = 'Posting times'
+  const dialog = document.createElement('p')
+  dialog.style = 'position: fixed; inset: 0; margin: 0; font-size: 400px; line-height: 100vh'
+  dialog.textContent = 'Monday'
+  button.addEventListener('click', () => document.body.append(dialog))
+  await page.getByRole('button', { name: 'Posting times' }).dblClick({ force: true })
+  await expect.element(page.getByText('Monday')).toBeVisible()
+  expect(getSelection()?.toString()).toBe('')
+  dialog.remove()
+})

@@ -5,6 +5,7 @@
 /** In a text field, a second press only places the cursor. */
 const CONTROLS = `button, a[href], select, summary, label, [role="button"], [role="option"], [role="menuitem"],
   input:is([type="checkbox"], [type="radio"], [type="range"])`
+const FIELDS = 'input, textarea, [contenteditable]'
 /** Some phones count each tap as the first. */
 const NEXT_TAP_MS = 400
 export const NEXT_TAP_PX = 24
@@ -82,9 +83,14 @@ function stopStray(event: MouseEvent): void {
   // Pressed with a key.
   if (!event.detail) return
   const count = Math.min(pressCount(event), presses.length)
+  if (count < 2) return
   const control = presses[0]?.control
-  if (count < 2 || !control) return
-  if (control !== presses[count - 1]?.control || control.matches(OPENERS)) stop(event)
+  const first = presses[count - 1]?.control
+  if (!control) {
+    // It would mark a word of the dialog that the first press opened.
+    const isText = event.target instanceof Element && !event.target.closest(FIELDS)
+    if (first && isText && event.type === 'mousedown') event.preventDefault()
+  } else if (control !== first || control.matches(OPENERS)) stop(event)
 }
 
 function stop(event: Event): void {

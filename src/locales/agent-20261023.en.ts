@@ -9,6 +9,7 @@ export default {
   'Erstelle eine Slideshow aus meiner Idee': 'Create a slideshow from my idea',
   // Question cards
   'Ja': 'Yes',
+  'Nein': 'No',
   'Anderes Bild': 'Different image',
   'Bild auswählen': 'Choose image',
   // Autopilot question

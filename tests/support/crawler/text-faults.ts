@@ -67,7 +67,9 @@ export function textFaults(texts: readonly string[], locale: 'en' | 'de', own: O
       .replaceAll('«»', '')
       .replace(/^[\s.:·]+/, '')
       .trim()
-    if (own.holds(whole) || own.holds(text) || (rest.length > 12 && own.holds(rest))) return []
+    // A hook puts several of a slide's texts into one.
+    const isOwn = rest.length > 12 && rest.split(/[.?!]\s*/).every((part) => own.holds(part))
+    if (own.holds(whole) || own.holds(text) || isOwn) return []
     const faults: TextFault[] = []
     if (rawWords.test(text.replace(idAlone, ''))) faults.push({ kind: 'raw', text: whole })
     const isForeign =
