@@ -632,6 +632,9 @@ test('an account gets no more posts a day than its limit, in its own zone', () =
   expect(() => plan('c', 180, { timezone: 'Europe/Berlin' })).toThrow('Tageslimit für diesen Tag erreicht.')
   const next = scheduler.nextFreeSlot({ ...brand, publicationId: 'c', timezone: 'Europe/Berlin' })
   expect(next).toEqual({ slotAt: '2026-12-24T08:00:00.000Z', reason: null })
+  // Asked before the post is prepared, too.
+  const early = scheduler.nextFreeSlot({ ...brand, channels: ['tiktok'], timezone: 'Europe/Berlin' })
+  expect(early).toEqual(next)
   // An automation will have posted there by itself.
   automatic = [{ slotAt: '2026-12-24T08:00:00.000Z', channels: ['tiktok', 'instagram'] }]
   const free = scheduler.nextFreeSlot({ ...brand, publicationId: 'c', timezone: 'Europe/Berlin' })

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import type { AutomationChannel } from '../../src/models/planning/automation.ts'
+import { AUTOMATION_CHANNELS, type AutomationChannel } from '../../src/models/planning/automation.ts'
 import { type PostingRhythm, rhythmSlots, validateRhythm } from '../../src/models/planning/posting-rhythm.ts'
 import {
   ACTIVE_STATES,
@@ -512,6 +512,13 @@ export function createScheduler({
     timezone?: unknown
   }
 
+  /** What isn't prepared yet will most likely go to the same account. */
+  const lastPostTo = (channel: AutomationChannel, workspaceId: string): StoredPublication | undefined =>
+    store
+      .cachedList<StoredPublication>('publication')
+      .filter((post) => belongsToWorkspace(post, workspaceId) && plannedChannels(post).includes(channel))
+      .sort((a, b) => (a.createdAt < b.createdAt ? 1 : -1))[0]
+
   function nextFreeSlot({ workspaceId, publicationId, channels, after = now(), timezone }: SlotWish) {
     const publication = publicationId ? publicationOf(publicationId) : null
     const wanted: readonly string[] =
@@ -533,12 +540,18 @@ export function createScheduler({
     )
     const from = Math.max(after, now() + 60_000)
     const slots = new Set(rhythms.flatMap((rhythm) => rhythmSlots(rhythm, from)))
-    const free = [...slots]
-      .sort((a, b) => a - b)
-      .find(
-        (at) =>
-          !taken.has(at) && (!publication || !limits.capCheck(publication, { workspaceId, at, zone }).over),
-      )
+    const toAccounts = AUTOMATION_CHANNELS.filter((channel) => wanted.includes(channel)).flatMap(
+      (channel) => {
+        const post = publication ?? lastPostTo(channel, workspaceId)
+        return post ? [{ post, channel }] : []
+      },
+    )
+    const isFull = (at: number) =>
+      toAccounts.some(({ post, channel }) => {
+        const { used, cap } = limits.usage(post, channel, { workspaceId, at, zone })
+        return used >= cap
+      })
+    const free = [...slots].sort((a, b) => a - b).find((at) => !taken.has(at) && !isFull(at))
     if (free === undefined) return { slotAt: null, reason: 'full' as const }
     return { slotAt: new Date(free).toISOString(), reason: null }
   }
