@@ -72,8 +72,9 @@ function outcomeWithoutClaim(
   { startedAt, status }: StoredPublication,
   isNoneSent: boolean,
 ): Partial<WorkRecord> {
-  if (isNoneSent && !startedAt) return {}
-  if (!startedAt && status !== 'youtube-only') return {}
+  // A Short alone begins without a word in its post.
+  const mayHaveBegun = Boolean(startedAt) || (!isNoneSent && status === 'youtube-only')
+  if (!mayHaveBegun) return {}
   return {
     ...interruptedOutcome({ uploadBegun: !isNoneSent }),
     waitingReason: null,
