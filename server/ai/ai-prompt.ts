@@ -23,7 +23,7 @@ export function aiPrompt(description: string, { images: _pictures, ...input }: A
 const slidesTask: DescribedAiTask = {
   // Where a slideshow shows titles alone, other texts would be written, and paid for, unseen.
   describe: ({ rewrite }) =>
-    `slides with a slides array; each slide must have string title and body${rewrite ? ', the body empty where it is empty in currentSlides' : ''}`,
+    `slides with a slides array; each slide must have string title and body${rewrite ? ', the body empty where currentSlides has a title alone' : ''}`,
   validate(answer, { slideCount }) {
     const isSlide = (slide: unknown): slide is JsonRecord =>
       isRecord(slide) && typeof slide.title === 'string' && typeof slide.body === 'string'

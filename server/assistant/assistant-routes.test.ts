@@ -175,6 +175,11 @@ test.each([
   ['automation.update', { delivery: 'approval' }, { delivery: 'approval', autopilot: false }],
   ['automation.update', { status: 'paused' }, { status: 'paused', paused: true }],
   ['automation.create', { channels: ['Insta', 'YouTube Shorts'] }, { channels: ['instagram', 'youtube'] }],
+  [
+    'automation.update',
+    { channels: 'TikTok und Instagram', times: '8:00 und 19:00', weekdays: ['Mo, Mi und Fr'] },
+    { channels: ['tiktok', 'instagram'], times: ['08:00', '19:00'], weekdays: [1, 3, 5] },
+  ],
   ['brand.update', '{\n"benefit":"Schnell\nund gut"}', { benefit: 'Schnell\nund gut' }],
   ['editor.rewrite', { slides: 'Slide 3, 4' }, { slides: [3, 4] }],
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],

@@ -215,6 +215,7 @@ const isNothing = (value: unknown) =>
 const SWITCHES = ['autopilot', 'logo', 'paused']
 const TEXTS = ['title', 'body', 'text']
 const LISTS = ['slides', 'topics', 'times', 'weekdays', 'channels', 'templateIds']
+const AND = /\s*(?:,|&|\+|\b(?:und|and)\b)\s*/i
 /** They name them as people do: TikTok. */
 const CHANNELS = ['channels', 'channel', 'platform']
 const LANGUAGES = ['language', 'contentLanguage']
@@ -233,6 +234,9 @@ function switchOf(value: unknown): boolean | undefined {
   return /^(?:false|no|nein)$/i.test(String(value)) ? false : undefined
 }
 
+const partsOf = (said: unknown, by: RegExp): unknown[] =>
+  typeof said === 'string' ? said.split(by).filter(Boolean) : [said]
+
 /** What is null wasn't wished for. */
 function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
@@ -242,11 +246,10 @@ function readArg(name: string, value: unknown): unknown {
   if (typeof value === 'string' && TEXTS.includes(name)) return withoutBold(value)
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
-  const list = Array.isArray(value)
-    ? value
-    : String(value)
-        .split(/\s*,\s*/)
-        .filter(Boolean)
+  const list = (Array.isArray(value) ? value : partsOf(value, /\s*,\s*/)).flatMap((each) =>
+    // These may hold an "and" of their own.
+    name === 'topics' || name === 'templateIds' ? [each] : partsOf(each, AND),
+  )
   if (name === 'channels') return list.map(channelOf)
   if (name === 'times') return list.flatMap(timeOfDay)
   if (name === 'weekdays') return list.flatMap(weekdaysIn)

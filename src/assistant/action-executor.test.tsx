@@ -425,6 +425,14 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
 })
 
+test('nobody is asked to let Shorts alone go out by themselves, which they can’t', async () => {
+  const consent = vi.fn(() => true)
+  const [made] = await run([['automation.create', { autopilot: true, channels: ['youtube'] }]], consent)
+  expect(consent).not.toHaveBeenCalled()
+  expect(bodies).toMatchObject([{ delivery: 'approval' }])
+  expect(made?.ok).toBe(true)
+})
+
 test('an automation whose answer got lost posts by itself no longer after a no', async () => {
   let isLost = true
   answers['/api/automations'] = () => {

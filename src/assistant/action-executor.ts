@@ -38,6 +38,7 @@ import { isSupportedContentLanguage } from '../models/language/content-language.
 import {
   type AutomationChannel,
   type AutopilotAccounts,
+  canPostByItself,
   MAX_PER_DAY,
   MAX_TOPICS,
 } from '../models/planning/automation.ts'
@@ -468,11 +469,21 @@ async function agreedAccounts(
 }
 
 /** How the posts of an automation go out, and why not by themselves where that was wished for. */
-function deliveryText(posts: boolean, { t }: ActionUi, isWished = true): string {
+function deliveryText(
+  posts: boolean,
+  channels: readonly AutomationChannel[],
+  { t }: ActionUi,
+  isWished = true,
+): string {
   if (posts) return t('Autopilot an')
-  const why = isWished && runsOnPhone() ? `. ${t('Automatisch posten gibt es nur in der Mac-App.')}` : ''
-  return t('mit Freigabe') + why
+  const why = !canPostByItself(channels)
+    ? 'Shorts allein lassen sich nicht planen: Du sendest jeden selbst. Nimm TikTok oder Instagram dazu, damit sie von selbst rausgehen.'
+    : runsOnPhone() && 'Automatisch posten gibt es nur in der Mac-App.'
+  return t('mit Freigabe') + (isWished && why ? `. ${t(why)}` : '')
 }
+
+/** A phone lets nothing begin to post by itself. */
+const mayBegin = (channels: readonly AutomationChannel[]) => !runsOnPhone() && canPostByItself(channels)
 
 async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const activeId = activeWorkspaceId()
@@ -484,8 +495,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const channels = namesOf(input.channels)
   const own = input.schedule.times
   const times = own.length > 0 ? own : (await postingTimes(input.channels, brandId)).times
-  // A phone lets nothing begin to post by itself.
-  if (args.autopilot === true && !runsOnPhone()) {
+  if (args.autopilot === true && mayBegin(input.channels)) {
     const brand = { ...workspace, id: brandId }
     const accounts = await agreedAccounts({ ...input, times, brand }, { ui, context })
     if (accounts) {
@@ -507,7 +517,7 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
     name: automation.name || input.name,
     times: times.join(', '),
     channels: channels.join(', '),
-    autopilot: ` · ${deliveryText(input.delivery === 'autopilot', ui, args.autopilot === true)}`,
+    autopilot: ` · ${deliveryText(input.delivery === 'autopilot', input.channels, ui, args.autopilot === true)}`,
   }
   return done(ui.t('„{name}“ · {times} · {channels}{autopilot}', facts), automation.id)
 }
@@ -613,9 +623,9 @@ async function changeAutomation({ args, ui, context, postingAgreed }: Run): Prom
   // It also ends with a channel that was not agreed to.
   const isWished = args.autopilot === true || delivery === 'autopilot'
   if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
-  const begins = !runsOnPhone() && (await beginPosting(id, { ui, context }))
+  const begins = mayBegin(input.channels) && (await beginPosting(id, { ui, context }))
   if (begins) postingAgreed.add(id)
-  return done(`${name} · ${deliveryText(begins, ui)}${stays}`, id)
+  return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)
 }
 
 /** False after a no. */

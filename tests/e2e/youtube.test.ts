@@ -158,6 +158,26 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   await channel.selectOption('Second channel')
   await expect.poll(() => channel.inputValue()).toBe('UCother12345')
 
+  const words = 'No 5 am club, no ice bath. Just five small things that I still do after a whole year.'
+  // Another window gives the brand's Shorts to the first one again, which nobody has confirmed for this post.
+  await openDraft(/5 quiet habits/)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await expect.poll(() => channel.inputValue()).toBe('UCother12345')
+  // Texts that come later would have to be confirmed, too.
+  for (const [name, text] of Object.entries({
+    Title: 'Quiet mornings',
+    Description: words,
+    Hashtags: '#calm',
+  }))
+    await page.getByRole('textbox', { name, exact: true }).fill(text)
+  const consent = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await consent.check()
+  await service.request('/api/youtube-accounts', { body: { action: 'select', channelId: 'UCloma123456' } })
+  await expect.poll(() => channel.inputValue()).toBe('UCloma123456')
+  await expect.poll(() => consent.isChecked()).toBe(false)
+
   // The next ones begin without it.
   const steps = {
     [`schedule/jobs/${job.id}/cancel`]: {},

@@ -15,6 +15,7 @@ import {
   type AutopilotConsent,
   autopilotActive,
   CATCH_UP,
+  canPostByItself,
   IMAGE_SOURCES,
   MAX_AUTOMATION_SLIDES,
   MAX_PER_DAY,
@@ -200,7 +201,7 @@ export function autopilotConsent(
   accounts: unknown,
   at: string,
 ): AutopilotConsent {
-  if (!channels.some((channel) => channel !== 'youtube')) {
+  if (!canPostByItself(channels)) {
     throw new AppError('Autopilot braucht TikTok oder Instagram.', { code: 'youtube-only' })
   }
   return {

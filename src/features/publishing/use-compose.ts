@@ -249,16 +249,20 @@ export function useCompose(options: ComposeOptions): Compose {
         }),
       )
     : null
-  const lastHandles = useRef<Record<string, string>>({})
+  const shortChannel = youtube ? video.channel.channelId : ''
+  const lastAccounts = useRef<Record<string, string>>({})
   useEffect(() => {
-    for (const [channel, target] of Object.entries(accountTargets ?? {})) {
-      const handle = target.expectedHandle
-      const before = lastHandles.current[channel]
-      // Whoever signed in as somebody else meanwhile has not confirmed that account.
-      if (before && handle && before !== handle) withdraw()
-      lastHandles.current[channel] = handle || before || ''
+    const handles = Object.entries(accountTargets ?? {}).map(([channel, { expectedHandle }]) => [
+      channel,
+      expectedHandle,
+    ])
+    for (const [channel = '', account] of [...handles, ['youtube', shortChannel]]) {
+      const before = lastAccounts.current[channel]
+      // Whoever signed in as somebody else meanwhile, or chose another channel, has not confirmed that account.
+      if (before && account && before !== account) withdraw()
+      lastAccounts.current[channel] = account || before || ''
     }
-  }, [accountTargets, withdraw])
+  }, [accountTargets, shortChannel, withdraw])
   const accountsConfirmed = native
     ? (inUse.length > 0 || youtube) && inUse.every(({ check }) => isVerifiedAccountStatus(check))
     : given.accountsConfirmed

@@ -64,6 +64,7 @@ const splits: [string, [string, string] | null][] = [
   ['Mango 2.50 €\nLemon 2.00 €', null],
   ['1. Wiegen und kneten', null],
   ['Wir öffnen am 24. Dezember wieder für euch', null],
+  ['Lass den Tee max. 5 Minuten ziehen', null],
   ['Eins. [[#ff0000|Zwei. Drei]] und vier.', ['Eins. [[#ff0000|Zwei. ]]', '[[#ff0000|Drei]] und vier.']],
   [
     'Der Kurs mit Dr. Meier dauert ca. 60 Minuten. Iss vorher z. B. Obst.',

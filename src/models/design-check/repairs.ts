@@ -128,7 +128,7 @@ export function frameFix(item: TextItem, platform?: unknown): LintFix | null {
 
 /** The point in a price, a time, an address, a German date or an abbreviation such as "ca." or "z. B." ends none. */
 const SENTENCE =
-  /(?:[^.!?…]|(?<=(?<!\p{L})(?:ca|Nr|Dr|bzw|inkl|Mrs?|Ms|vs|[a-z]\.\s?\p{L}))\.|(?<=(?<!\p{L})[a-z])\.(?=\s\p{L}\.)|(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))|(?<=\p{L})\.(?=\p{L}))+[.!?…]*["“”»]?\s*/gu
+  /(?:[^.!?…]|(?<=(?<!\p{L})(?:ca|approx|[Mm]ax|[Gg]gf|[Ee]vtl|Nr|Dr|bzw|inkl|Mrs?|Ms|vs|[a-z]\.\s?\p{L}))\.|(?<=(?<!\p{L})[a-z])\.(?=\s\p{L}\.)|(?<=\d)\.(?=\d|\s(?:\p{Ll}|Jan|Feb|Mär|Apr|Mai|Jun|Jul|Aug|Sep|Okt|Nov|Dez))|(?<=\p{L})\.(?=\p{L}))+[.!?…]*["“”»]?\s*/gu
 
 export function splitSentences(text: unknown): string[] {
   return (plainText(text).match(SENTENCE) ?? []).map((sentence) => sentence.trim()).filter(Boolean)

@@ -6,6 +6,10 @@ import type { ContentLanguage } from '../language/content-language.ts'
 export const AUTOMATION_CHANNELS = Object.freeze(['tiktok', 'instagram', 'youtube'] as const)
 export type AutomationChannel = (typeof AUTOMATION_CHANNELS)[number]
 
+/** Shorts alone have no time at which they go out: their owner sends each one. */
+export const canPostByItself = (channels: readonly AutomationChannel[]): boolean =>
+  channels.some((channel) => channel !== 'youtube')
+
 /** Most times in a schedule, and most drafts a day. */
 export const MAX_PER_DAY = 6
 export const MAX_TOPICS = 60
@@ -95,10 +99,7 @@ export function autopilotActive(
   if (delivery !== 'autopilot' || !autopilot?.consentAt) return false
   if (autopilot.consentVersion !== AUTOPILOT_CONSENT_VERSION || !Array.isArray(autopilot.channels))
     return false
-  return (
-    channels.some((channel) => channel !== 'youtube') &&
-    channels.every((channel) => autopilot.channels.includes(channel))
-  )
+  return canPostByItself(channels) && channels.every((channel) => autopilot.channels.includes(channel))
 }
 
 export type RunState = 'queued' | 'generating' | 'ready' | 'failed' | 'skipped' | 'cancelled'

@@ -13,7 +13,7 @@ import { Spinner } from '../../../kit/Spinner.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { LinkButton } from '../../../kit/TextLink.tsx'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
-import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
+import { type AutopilotAccounts, canPostByItself } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import {
   AUTOPILOT_PAUSE_MESSAGES,
@@ -59,7 +59,7 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
   const times = (list: readonly string[]) => list.map(timeLabel).join(', ') || '—'
   /** Its time comes, and brings nothing. */
   const isOutOfTopics = isActive && automation.topicsLeft === 0 && !nextTopic
-  const canPostAlone = autopilotAvailable() && channels.some((channel) => channel !== 'youtube')
+  const canPostAlone = autopilotAvailable() && canPostByItself(channels)
 
   return (
     <li className="automation-card" data-paused={!isActive || undefined}>

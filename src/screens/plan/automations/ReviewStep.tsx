@@ -10,7 +10,11 @@ import { PillChecks } from '../../../kit/Pills.tsx'
 import { Switch } from '../../../kit/Switch.tsx'
 import { TextField } from '../../../kit/TextField.tsx'
 import { LinkButton } from '../../../kit/TextLink.tsx'
-import { AUTOMATION_CHANNELS, type AutomationChannel } from '../../../models/planning/automation.ts'
+import {
+  AUTOMATION_CHANNELS,
+  type AutomationChannel,
+  canPostByItself,
+} from '../../../models/planning/automation.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import type { Slide } from '../../../models/slide/slide-types.ts'
 import { AutopilotConsentDialog } from './AutopilotConsentDialog.tsx'
@@ -30,7 +34,7 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
   const [asksForConsent, setAsksForConsent] = useState(false)
   const { value, change, autopilotNote } = editor
   const isAutomatic = value.delivery === 'autopilot'
-  const isShortAlone = value.channels.join() === 'youtube'
+  const isShortAlone = value.channels.length > 0 && !canPostByItself(value.channels)
   const canPostAlone = autopilotAvailable() && !isShortAlone
   return (
     <>
@@ -82,7 +86,7 @@ export function ReviewStep({ editor, onEditTimes }: ReviewStepProps): JSX.Elemen
                       : 'Automatisch posten gibt es nur in der Mac-App.',
                 )}
           </p>
-          {autopilotNote && (
+          {autopilotNote && !isShortAlone && (
             <p className="automation-line" data-tone="warn" role="status">
               <Icon icon={TriangleAlert} size={14} />
               {t(autopilotNote)}

@@ -4,6 +4,7 @@ import type { ImageCollection } from '../../../models/collections/image-collecti
 import {
   type AutomationRun,
   type AutomationSchedule,
+  canPostByItself,
   MAX_TOPICS,
 } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
@@ -134,7 +135,7 @@ export function automationIssues(
   check('review', hasOwnTimes && schedule.times.length === 0, 'Wähle mindestens eine Uhrzeit')
   check('review', hasOwnTimes && schedule.weekdays.length === 0, 'Wähle mindestens einen Wochentag')
   check('review', channels.length === 0, 'Wähle mindestens einen Kanal')
-  const isOnlyYouTube = channels.length > 0 && channels.every((channel) => channel === 'youtube')
+  const isOnlyYouTube = channels.length > 0 && !canPostByItself(channels)
   check('review', value.delivery === 'autopilot' && isOnlyYouTube, 'Autopilot braucht TikTok oder Instagram')
   check('review', !value.name.trim(), 'Gib der Automation einen Namen')
   return issues
@@ -144,13 +145,13 @@ function collectionIds({ collections }: Pick<AutomationInput, 'collections'>): s
   return [...new Set([collections?.hook ?? '', collections?.body ?? ''])].filter(Boolean)
 }
 
-/** Whether the owner has agreed to every channel that an automation posts to. */
+/** Whether an automation may go on posting by itself: its owner has agreed to each of its channels. */
 export function autopilotCovers({ delivery, autopilot, channels }: AutomationInput): boolean {
   const agreed = autopilot?.channels
   return (
     delivery === 'autopilot' &&
     Array.isArray(agreed) &&
-    channels.length > 0 &&
+    canPostByItself(channels) &&
     channels.every((channel) => agreed.includes(channel))
   )
 }
