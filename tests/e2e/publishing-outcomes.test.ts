@@ -159,6 +159,34 @@ test('while the program still looks for a post, its owner can send the slideshow
   expect(posts.map(({ channels }) => channels?.instagram?.status)).toEqual(['published', 'uncertain'])
 })
 
+test('a channel that is left out because it has the slides gets the next slideshow all the same', async () => {
+  const [sent, next] = ['How to tell good rye', 'How to tell good oats']
+  await makePost(service, sent, {
+    channels: ['tiktok'],
+    sent: { tiktok: 'published', instagram: 'published' },
+  })
+  await service.request('/api/drafts', {
+    body: { title: next, brand: 'Loma', slides: [{ title: next }, { title: 'Chew' }] },
+  })
+  const publish = async (title: string) => {
+    await openDraft(title)
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  }
+  const tiktok = page.getByRole('switch', { name: 'Publish to TikTok' })
+  await publish(sent)
+  await button('Prepare a new post with the current draft').click()
+  await tiktok.setChecked(true, { force: true })
+  await button('Deselect').click()
+  await expect.poll(() => tiktok.isChecked()).toBe(false)
+  await button('Close').first().click()
+  await page.reload()
+  await publish(next)
+  await expect.poll(() => tiktok.isChecked()).toBe(true)
+  await button('Close').first().click()
+})
+
 /**
  * Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on.
  * `whileAsked` is done while the dialog asks whether to discard it.

@@ -78,8 +78,8 @@ export interface PublishingPanelProps {
   draftId: string | null
   saveDraft: () => Promise<Draft>
   selectedChannels: readonly string[]
-  /** Those of an earlier post are no choice for the next slideshow. */
-  onSelectedChannelsChange: (channels: readonly string[], areOfEarlier?: boolean) => void
+  /** Those of an earlier post, or for this one alone, are no choice for the next slideshow. */
+  onSelectedChannelsChange: (channels: readonly string[], isForThisAlone?: boolean) => void
   videoMusicSelection: JsonRecord | null
   onVideoMusicChange: (selection: JsonRecord | null) => void
   onOpenVideo: () => void

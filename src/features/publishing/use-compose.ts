@@ -72,7 +72,8 @@ export interface Compose {
   isCopyPending: boolean
   captions: { instagram: string; tiktok: string }
   channels: readonly AccountPlatform[]
-  toggleChannel: (channel: string, on: boolean) => void
+  /** Also for the next slideshow, unless something of this one alone speaks against the channel. */
+  toggleChannel: (channel: string, on: boolean, isForThisAlone?: boolean) => void
   /** The Short and the reel. */
   video: PublishVideo
   further: FurtherChoice
@@ -391,12 +392,13 @@ export function useCompose(options: ComposeOptions): Compose {
     isCopyPending: copyPending,
     captions,
     channels,
-    toggleChannel(channel, on) {
+    toggleChannel(channel, on, isForThisAlone) {
       if (channel === 'youtube' && on) video.askForYoutube()
       const wanted = on
         ? [...panel.selectedChannels, channel]
         : panel.selectedChannels.filter((id) => id !== channel)
-      panel.onSelectedChannelsChange(['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id)))
+      const chosen = ['tiktok', 'instagram', 'youtube'].filter((id) => wanted.includes(id))
+      panel.onSelectedChannelsChange(chosen, isForThisAlone)
       withdraw()
     },
     video,

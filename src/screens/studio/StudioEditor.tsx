@@ -265,9 +265,9 @@ function Publishing({ onComing }: { onComing: (isComing: boolean) => void }): JS
           if (selection) commands.update({ tab: 'text' })
         }}
         selectedChannels={state.publishChannels}
-        onSelectedChannelsChange={(channels, areOfEarlier) => {
+        onSelectedChannelsChange={(channels, isForThisAlone) => {
           const publishChannels = knownChannels(channels)
-          if (!areOfEarlier) saveSwitchedChannels(state.publishChannels, publishChannels)
+          if (!isForThisAlone) saveSwitchedChannels(state.publishChannels, publishChannels)
           commands.update({ publishChannels })
         }}
         onVideoMusicChange={setVideoMusicSelection}
