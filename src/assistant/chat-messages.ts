@@ -85,8 +85,13 @@ export interface RunStep {
   id?: string
 }
 
-export type ChatMessage = { id: string } /** `sent`: what the service reads instead. */ & (
-  | { role: 'user' | 'assistant'; text: string; sent?: string }
+export type ChatMessage = { id: string } & (
+  | {
+      role: 'user' | 'assistant'
+      text: string
+      /** What the service reads instead. */
+      sent?: string
+    }
   | { role: 'error'; text: string; recovery?: Recovery | null }
   | { role: 'run'; steps: RunStep[] }
   /** With values, the form was sent. */

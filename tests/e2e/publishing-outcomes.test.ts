@@ -1,5 +1,7 @@
+import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
@@ -600,8 +602,8 @@ test.each([
   await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })
 
-async function connectFurther(): Promise<void> {
-  const bluesky = { status: 'connected', handle: 'loma.bsky.social' }
+async function connectFurther(accountId = 'loma'): Promise<void> {
+  const bluesky = { status: 'connected', accountId, handle: `${accountId}.bsky.social` }
   const pinterest = { status: 'connected', handle: 'loma', boardId: '7', boardName: 'Ideas' }
   const linkedin = { status: 'connected', displayName: 'Loma' }
   const channels = { bluesky, pinterest, linkedin }
@@ -634,6 +636,15 @@ test('further channels get the texts that their user sees, and none that is hidd
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
   await choose('Publish to TikTok', false)
   await choose('Publish to Instagram', false)
+  await choose(/Bluesky/)
+  // Another account, connected in another window, is not what was chosen.
+  await connectFurther('other')
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  store.put('api-channel-connection', { id: 'main:linkedin', workspaceId: 'main', status: 'connected' })
+  store.close()
+  await service.request('/api/api-channels/disconnect', { body: { channel: 'linkedin' } })
+  await page.getByText('@other.bsky.social').waitFor()
+  expect(await page.getByRole('switch', { name: /Bluesky/ }).isChecked()).toBe(false)
   await choose(/Bluesky/)
   await confirmed.check()
   // Not without the text that is being written for it.

@@ -54,7 +54,7 @@ export function unsavedDrafts(storage: MaybeStorage): UnsavedDraft[] {
 
 /** Of any brand. Asked with each letter that is typed, so it reads none of them. */
 export const hasUnsavedDrafts = (device: Storage | Record<string, string>): boolean =>
-  Object.entries<string>(device).some(([key, list]) => key.startsWith(KEY) && list !== '[]')
+  Object.keys(device).some((key) => key.startsWith(KEY) && device[key] !== '[]')
 
 /** False when there is nothing to keep or the browser refuses to keep it. */
 export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, at = Date.now()): boolean {

@@ -145,6 +145,8 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   const [error, setError] = useState('')
   /** Kept while the outcome is unknown: the same id never posts twice. */
   const requestIds = useRef(new Map<ApiChannel, string>())
+  /** Those that were last signed in. */
+  const accounts = useRef(new Map<ApiChannel, string>())
   const mounted = useRef(true)
   const section = useRef<HTMLElement>(null)
 
@@ -154,6 +156,13 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
         if (!mounted.current) return
         setConnections(channels)
         setTest(stub)
+        for (const id of API_CHANNELS) {
+          const before = accounts.current.get(id)
+          const account = channels[id]?.accountId || before
+          if (account) accounts.current.set(id, account)
+          // Whoever signed in as somebody else meanwhile has not chosen that account.
+          if (before && before !== account) setSelected((last) => last.filter((chosen) => chosen !== id))
+        }
       },
       (failure: unknown) => {
         // Without these channels there is nothing to offer.
