@@ -490,7 +490,7 @@ test('a frame that was measured before its font was there is fitted again, in th
 })
 
 test('hands meet what they aim at', async () => {
-  let title = 'Aimed at'
+  const title = 'Aimed at'
   const { page } = await openShow(title)
   const tools = page.getByRole('group', { name: 'Editing tools' })
   const before = (await storedSlides(title))[0]!
@@ -550,8 +550,6 @@ test('hands meet what they aim at', async () => {
   await onSlide(page, 'title').dblclick()
   await page.keyboard.type('Tea')
   await page.keyboard.press('Escape')
-  // The slideshow is called what its cover says.
-  title = 'Tea'
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
 
   // What is typed right after adding a slide is its heading, though the letters are shortcuts.
