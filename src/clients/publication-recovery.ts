@@ -282,6 +282,7 @@ export async function dispatchRepublish({
     ...(knownUntil && { knownUntil }),
     ...(usesInstagram && { instagramMediaType }),
     ...(youtubeChannelId && { youtubeChannelId }),
+    ...(accountTargets && { accountTargets }),
   }
   if (publishNative?.__mobileAccessShim && publishNative.prepareAndPublishPublication) {
     const accepted = await publishNative.prepareAndPublishPublication({
@@ -293,10 +294,7 @@ export async function dispatchRepublish({
   }
 
   const path = `publications/${encodeURIComponent(source.id)}/republish`
-  const occurrence = (await request(path, {
-    ...input,
-    ...(accountTargets && { accountTargets }),
-  })) as ListedPublication
+  const occurrence = (await request(path, input)) as ListedPublication
   assertScope()
   const isExpected =
     Boolean(occurrence?.id && occurrence.fingerprint) &&

@@ -124,6 +124,45 @@ test.each([
   },
 )
 
+test.each([
+  { own: 'is still there', handle: 'first.shop', named: undefined },
+  { own: 'has left the brand', handle: 'gone.shop', named: 'tt-first' },
+])(
+  'from a phone, too, a post whose account $own is sent again to the right one',
+  async ({ handle, named }) => {
+    const profile = { id: 'tt-first', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'first.shop' }
+    const asked = vi.fn()
+    const publishPublication = Object.assign(vi.fn(), {
+      __mobileAccessShim: true,
+      async prepareAndPublishPublication({ republish }: { republish: { input: JsonRecord } }) {
+        asked((republish.input.accountTargets as typeof job.accountTargets)?.tiktok?.profileId)
+        throw new AppError('Später.')
+      },
+    })
+    Object.assign(window, {
+      vazuvedDesktop: {
+        __mobileAccessShim: true,
+        publishPublication,
+        listAccountProfiles: async () => ({ profiles: [profile] }),
+        inspectAccountProfile: async () => ({
+          status: 'connected',
+          profileId: profile.id,
+          handle: 'first.shop',
+        }),
+      },
+    })
+    vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ workspaces: [] }))
+    const sent = {
+      ...job,
+      id: handle,
+      accountTargets: { tiktok: { profileId: 'tt-old', expectedHandle: handle } },
+    }
+    await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
+    await page.getByRole('button').click()
+    await expect.poll(() => asked.mock.calls).toEqual([[named]])
+  },
+)
+
 test('whoever lacks an account to send to again is led to the accounts, and may still choose another format', async () => {
   Object.assign(window, {
     vazuvedDesktop: { listAccountProfiles: async () => ({ profiles: [] }), inspectAccountProfile: vi.fn() },

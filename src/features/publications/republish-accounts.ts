@@ -42,6 +42,20 @@ export function sameAccounts(
   return Object.fromEntries(entries)
 }
 
+/** A phone leaves the post's own account to its computer, and names another only where that one has left the brand. */
+async function isLeftToComputer(
+  job: ListedPublication,
+  social: readonly string[],
+  workspaceId: string,
+): Promise<boolean> {
+  if (!runsOnPhone()) return false
+  const list = await desktopBridge()
+    ?.listAccountProfiles?.({ workspaceId })
+    .catch(() => null)
+  const there = list && sameAccounts(job, list.profiles)
+  return !there || social.every((channel) => there[channel] || !job.accountTargets?.[channel])
+}
+
 /** The accounts of a new attempt, looked at again. Null leaves those of the earlier one. */
 export async function republishAccountTargets(
   job: ListedPublication,
@@ -50,7 +64,8 @@ export async function republishAccountTargets(
 ): Promise<AccountTargets | null> {
   const social = channels.filter((channel) => channel !== 'youtube')
   const desktop = desktopBridge()
-  if (social.length === 0 || !desktop?.listAccountProfiles || runsOnPhone()) return null
+  if (social.length === 0 || !desktop?.listAccountProfiles) return null
+  if (await isLeftToComputer(job, social, workspaceId)) return null
   const brandAccounts = (await readWorkspaceChannels(workspaceId)) ?? getActiveWorkspace().channels
   try {
     const { profiles } = await desktop.listAccountProfiles({ workspaceId })
