@@ -236,3 +236,15 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
     .toMatch(/^Neu: /)
   expect(paid.size).toBe(2)
 })
+
+test('whoever discards a storyboard is led to the earlier one that waits behind it', async () => {
+  service = await startService()
+  for (const topic of ['Fünf Übungen für den Nacken', 'Drei Fehler beim Dehnen']) {
+    await service.request('/api/storyboards', { body: { brief: { topic, language: 'de' } } })
+  }
+  const { page } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.getByText(/„Drei Fehler beim Dehnen“ wartet/).waitFor()
+  await page.getByRole('button', { name: 'Verwerfen' }).click()
+  await page.getByText(/„Fünf Übungen für den Nacken“ wartet/).waitFor()
+})

@@ -12,6 +12,10 @@ import { clipAtSentence } from '../../models/core/clip-at-sentence.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 
+/** A phone begins only those of own versions. */
+const readLatest = (signal?: AbortSignal) =>
+  readLatestStoryboard(runsOnPhone() ? { kind: 'remix' } : {}, { signal })
+
 /** Leads back to a plan that was begun, also while it is written. */
 export default function StoryboardResumeBanner({
   onOpen,
@@ -30,13 +34,9 @@ export default function StoryboardResumeBanner({
       const plan = planUnderWay(activeWorkspaceId())
       setBegun(plan ? { plan, hasFailed: plan.hasFailed } : null)
       if (plan && !plan.hasFailed) plan.storyboard.then(look, look)
-      // A phone begins only those of own versions.
-      readLatestStoryboard(runsOnPhone() ? { kind: 'remix' } : {}, { signal: ended.signal }).then(
-        setFound,
-        () => {
-          // Without it, the brief is as it always is.
-        },
-      )
+      readLatest(ended.signal).then(setFound, () => {
+        // Without it, the brief is as it always is.
+      })
     }
     look()
     return () => ended.abort()
@@ -70,6 +70,13 @@ export default function StoryboardResumeBanner({
     takeWritten(found.id)
     const road = roadToBrand()
     const discarded = discardStoryboard(found.id, road).catch(() => {})
+    // An earlier one waits behind it.
+    discarded
+      .then(() => readLatest())
+      .then(
+        (earlier) => setFound((shown) => shown ?? earlier),
+        () => {},
+      )
     const takeBack = () =>
       discarded
         .then(() => takeBackDiscard(found.id, road))
