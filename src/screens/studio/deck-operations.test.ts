@@ -4,6 +4,7 @@ import { sizingContext } from '../../models/slide/sizing-context.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import {
+  newTextLayer,
   removeElements,
   setElementLook,
   setSlideLook,
@@ -69,4 +70,16 @@ test('a photo that takes the place of another one is not cropped as that one was
     expect(design).toMatchObject({ imagePlacement: 'full', titleTextLook: 'tiktok-box' })
     expect(design).not.toHaveProperty('imageCrop')
   }
+})
+
+test('a new text can be read on a slide without a picture, whatever the theme', () => {
+  const color = (design: object, image = '') => {
+    const [empty] = openStoredSlides([{ title: '', body: '', image, design }])
+    const layer = newTextLayer(empty!, { text: 'New', theme: 'photo' })
+    return layer.type === 'text' && layer.color
+  }
+  expect(color({ layout: 'centered' })).toBe('#ffffff')
+  expect(color({ background: '#fbfaf6' })).toBe('#20214e')
+  expect(color({ background: '#fbfaf6', ink: '#7a3b1d' })).toBe('#7a3b1d')
+  expect(color({ layout: 'centered' }, '/media/kiln.jpg')).toBe('#20214e')
 })

@@ -108,7 +108,10 @@ export function newTextLayer(
   const place = at
     ? { x: onSlide(at.x, size.width), y: onSlide(at.y, size.height) }
     : placeTextLayer(slide.layers, referenceTextGeometry({ ...slide, layers: [] }), size)
-  const isDarkTheme = theme === 'dark' || theme === 'blue'
+  const themeInk = theme === 'dark' || theme === 'blue' ? '#ffffff' : '#20214e'
+  // Where no picture shows, a designed slide has a ground of its own, whatever the theme.
+  const { design, image } = slide
+  const isBare = design !== null && (image === '' || design.imagePlacement === 'none')
   return {
     id: createLayerId(),
     type: 'text',
@@ -119,7 +122,7 @@ export function newTextLayer(
     font: 'classic',
     weight: 400,
     size: 36,
-    color: slide.design?.ink ?? (isDarkTheme ? '#ffffff' : '#20214e'),
+    color: design?.ink ?? (isBare ? readableColor(design) : themeInk),
     align: 'left',
     shadow: false,
   }
