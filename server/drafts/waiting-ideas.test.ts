@@ -22,10 +22,12 @@ const topics = async (brand?: string) =>
   (await ask(undefined, brand)).body.ideas.map(({ topic }: { topic: string }) => topic)
 
 test('an idea waits once for its brand, however often it is sent, until somebody goes on with it', async () => {
-  const idea = { id: 'a', topic: 'Five bird calls', slideCount: 99, format: 'Tipp-Liste' }
+  const idea = { id: 'a', topic: 'Five bird calls', slideCount: 99, format: 'Tipp-Liste', language: 'en' }
   await ask({ idea })
   await ask({ idea })
-  expect((await ask()).body.ideas).toMatchObject([{ topic: 'Five bird calls', slideCount: 35 }])
+  expect((await ask()).body.ideas).toMatchObject([
+    { topic: 'Five bird calls', slideCount: 35, language: 'en' },
+  ])
   expect(await topics('sea')).toEqual([])
   await ask({ taken: 'a' }, 'sea')
   expect(await topics()).toEqual(['Five bird calls'])

@@ -21,7 +21,10 @@ import {
 } from '../../models/creator/creator-formats.ts'
 import { matchStylePreset, type StylePreset } from '../../models/creator/style-presets.ts'
 import type { WaitingIdea } from '../../models/creator/waiting-idea.ts'
-import { contentLanguageNativeName } from '../../models/language/content-language.ts'
+import {
+  contentLanguageNativeName,
+  normalizeContentLanguage,
+} from '../../models/language/content-language.ts'
 import { AiKeyNotice } from '../ai/AiKeyNotice.tsx'
 import { AssistantSlot } from '../frame/AssistantSlot.tsx'
 import type { StudioEditorProps } from '../frame/screen-props.ts'
@@ -177,13 +180,15 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     props.setHookStyle(waits.hookStyle)
     props.setIdeaSlideCount(clampSlideCount(waits.slideCount, ai))
     setTemplate(waits.template)
+    props.setRunLanguage(waits.language === brand.brandLanguage ? null : waits.language)
     await waiting.take(waits)
   }
   const sendToComputer = async () => {
     if (!form.idea.ok) return focusIdea()
     const { format, creatorOptions, generateImages, hookStyle } = props
     const look = { format, creatorOptions, generateImages, hookStyle, template }
-    const idea = { topic, slideCount: form.slideCount, ...look }
+    const language = normalizeContentLanguage(brand.language)
+    const idea = { topic, slideCount: form.slideCount, language, ...look }
     if (!(await waiting.send(idea))) return
     setTopic('')
     setTouched(false)

@@ -1,5 +1,6 @@
 import { isRecord } from '../core/json.ts'
 import { normalizeTemplateReference, type TemplateReference } from '../drafts/template-reference.ts'
+import { type ContentLanguage, normalizeContentLanguage } from '../language/content-language.ts'
 import { clampSlideCount, IDEA_MAX_LENGTH, validateIdea } from './create-form.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from './creator-looks.ts'
 import { normalizeHookStyle } from './series.ts'
@@ -15,6 +16,8 @@ export interface WaitingIdea {
   generateImages: boolean
   hookStyle: string | null
   template: TemplateReference | null
+  /** The one that its sender read there: without a choice, each device follows its own. */
+  language: ContentLanguage | null
 }
 
 /** Null where there is no idea. */
@@ -30,5 +33,6 @@ export function normalizeWaitingIdea(value: unknown): WaitingIdea | null {
     generateImages: value.generateImages !== false,
     hookStyle: normalizeHookStyle(value.hookStyle) ?? null,
     template: normalizeTemplateReference(value.template),
+    language: normalizeContentLanguage(value.language),
   }
 }
