@@ -572,6 +572,7 @@ test('first texts that arrive after another slideshow was begun are saved as one
 const otherWishes = [
   { what: 'language', wish: { runLanguage: 'fr' } },
   { what: 'structure', wish: { format: 'Story' } },
+  { what: 'length', wish: { ideaSlideCount: 9 } },
 ]
 test.for(otherWishes)(
   'an idea that is begun anew in another $what becomes a second slideshow',

@@ -108,9 +108,8 @@ export function createTextCommands(app: AppController): TextCommands {
 
   /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */
   async function finishLeft(left: JsonRecord): Promise<void> {
-    const { topic, format, creatorOptions, language } = left
-    const isOwn = language === draftBrand(app.get()).brandLanguage
-    const brief = { topic, format, creatorOptions, runLanguage: isOwn ? null : language }
+    const isOwn = left.language === draftBrand(app.get()).brandLanguage
+    const brief = { ...left, runLanguage: isOwn ? null : left.language }
     const draft = emptyDraft({ brief })
     const { handle, end } = begin(draft)
     try {

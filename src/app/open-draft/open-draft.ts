@@ -60,10 +60,17 @@ export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): bool
   return slides.length === 0 && briefTouched && topic.trim() !== ''
 }
 
-/** In another language or look, an idea becomes another slideshow. */
+/** In another language, look or length, an idea becomes another slideshow. */
 export function isSameBrief(draft: OpenDraft, asked: OpenDraft): boolean {
-  const wishOf = ({ topic, runLanguage, template, format, creatorOptions }: OpenDraft) =>
-    sortedJson([topic, runLanguage, template, format, normalizeCreatorOptions(creatorOptions)])
+  const wishOf = ({ topic, runLanguage, template, format, creatorOptions, ideaSlideCount }: OpenDraft) =>
+    sortedJson([
+      topic,
+      runLanguage,
+      template,
+      format,
+      normalizeCreatorOptions(creatorOptions),
+      ideaSlideCount,
+    ])
   return isBriefStarted(draft) && isBriefStarted(asked) && wishOf(draft) === wishOf(asked)
 }
 
