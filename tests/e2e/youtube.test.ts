@@ -177,6 +177,7 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   await service.request('/api/youtube-accounts', { body: { action: 'select', channelId: 'UCloma123456' } })
   await expect.poll(() => channel.inputValue()).toBe('UCloma123456')
   await expect.poll(() => consent.isChecked()).toBe(false)
+  await page.reload()
 
   // The next ones begin without it.
   await page.goto(`${service.url}/#library`)
