@@ -122,9 +122,15 @@ export function createDesktopProgress(parts: PublisherParts) {
   }
 
   /** A post that was only found again, not confirmed by the platform itself, may be an earlier attempt's. */
-  function assertReadBack(publication: StoredPublication, { status, confirmation, url }: ChannelState): void {
+  function assertReadBack(
+    publication: StoredPublication,
+    channel: SlideshowChannelId,
+    { status, confirmation, url }: ChannelState,
+    { receipt }: Partial<ProgressEvent>,
+  ): void {
     const isFound = status === 'published' || status === 'pending-review'
-    if (isFound && confirmation !== 'explicit-success') assertOwnPost(publications, publication, url)
+    if (!isFound || confirmation === 'explicit-success') return
+    assertOwnPost(publications, publication, channel, { url, postedAt: receipt?.verification?.postedAt })
   }
 
   /** One step of the run that holds the publication. */
@@ -152,7 +158,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...earlierPostsOf(publication, channel, event),
       ...outcomeOf(publication, channel, event, { isSubmitting, now }),
     }
-    assertReadBack(publication, next)
+    assertReadBack(publication, channel, next, event)
     const channels = { ...publication.channels, [channel]: next }
     const isClosed = claimedChannels(publication).every((claimed) => isSettled(channels[claimed]))
     const status = isClosed ? stoppedStatus(channels) : 'publishing'
@@ -194,7 +200,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       updatedAt: now,
       attention: null,
     }
-    assertReadBack(publication, state)
+    assertReadBack(publication, channel, state, event)
     const channels = { ...publication.channels, [channel]: state }
     const stopped = stoppedStatus(channels)
     const updated: StoredPublication = {

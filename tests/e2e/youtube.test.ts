@@ -454,6 +454,35 @@ async function prepareWithShort(title: string, picture: number) {
   return (await service.request('/api/publications', { body: request })).body
 }
 
+test('a corrected version waits until the Short of the first is out, so that no second one goes beside it', async () => {
+  const title = 'Rye bread today for 5.40'
+  const post = await prepareWithShort(title, 70)
+  const { id: publicationId, draftId } = post
+  const short = async () => {
+    const { publications } = (await service.request('/api/publications')).body
+    return publications.find(({ id }: { id: string }) => id === publicationId).youtube.status
+  }
+  const isUpload = ({ name }: { name: string }) => name.startsWith('PUT www.googleapis.com/upload')
+  youtube.treatment.mood = (call) => (isUpload(call) ? 'silent' : undefined)
+  const request = { ...sendRequest(post, 'main'), publicationId }
+  await sendAsDesktop(service, request, { tiktok: 'sought', instagram: 'published' })
+  await expect.poll(short, { timeout: 60_000 }).toBe('uploading')
+  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
+  const slides = [{ ...draft.slides[0], title: 'Rye bread today for 4.50' }, draft.slides[1]]
+  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await openDraft(/Rye bread today/)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByText('Confirming automatically').waitFor()
+  await page.getByText('Uploading to YouTube').waitFor()
+  expect(await button('Prepare a new post with the current draft').count()).toBe(0)
+  await button('Close').last().click()
+  youtube.treatment.mood = () => undefined
+}, 300_000)
+
 test('once another channel is connected in its place, a Short goes there, planned or left behind, as soon as its owner says so', async () => {
   const [tide, ebb] = ['What high tide takes', 'What low tide leaves'] as const
   const left = await prepareWithShort(ebb, 40)

@@ -19,7 +19,7 @@ import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOutdated, isReplaced, postState, renewal } from '../../models/publishing/post-steps.ts'
+import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import { publicationIssue } from '../../models/publishing/publication-issues.ts'
 import {
   PUBLICATION_MAX_SLIDES,
@@ -378,10 +378,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const message = progress ? t(progress.text, progress.values) : ''
 
   if (shown && isSending(shown)) {
+    const steps = postSteps(shown)
     // The search for it on its platform may take half an hour: whoever has corrected the slideshow needn't wait for that.
+    // What can still be stopped, as a Short on its way, would go out beside the new version.
     const isOnlySought =
       shown.draftId === draftId &&
-      shown.status !== 'publishing' &&
+      steps.includes('again') &&
+      !steps.includes('stop') &&
       Object.keys(shown.channels ?? {}).some((channel) => postState(shown, channel) === 'checking')
     return (
       <Modal

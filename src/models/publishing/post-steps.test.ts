@@ -133,6 +133,15 @@ test('the new version of a post that is out on one channel is for the other', ()
   ])
 })
 
+test.each(['uploading', 'processing', 'uploaded', 'upload-ambiguous'])(
+  'the new version of a post whose Short is %s is not for YouTube alone',
+  (status) => {
+    const youtube = { status, providerVideoId: 'v' }
+    const post = aPost({ status: 'published', channels: { tiktok: live }, youtubeEnabled: true, youtube })
+    expect(renewal(post).channels).toEqual([])
+  },
+)
+
 test('beside an unclear channel, the one whose turn never came goes on', () => {
   const channels = { tiktok: { status: 'uncertain' }, instagram: { status: 'ready' } }
   const post = aPost({ ...stopped, status: 'uncertain', channels })

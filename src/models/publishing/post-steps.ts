@@ -240,13 +240,17 @@ interface Renewal {
   channels?: readonly string[]
 }
 
+const mayBeThere: readonly PostState[] = ['sending', 'checking', 'review', 'unknown', 'manual', 'confirmed']
+
 /** What "renew" is called, and why it is needed. */
 export function renewal(post: ListedPost): Renewal {
   if (post.slideshow === 'posted') {
     return { label: 'Andere Kanäle wählen', reason: 'Einer der Kanäle hat diese Slides schon.' }
   }
   // Where it is out already, nobody asked for another one.
-  const channels = channelsWithShort(post).flatMap(([channel, state]) => (mayBeOut(state) ? [] : [channel]))
+  const channels = channelsWithShort(post).flatMap(([channel, state]) =>
+    mayBeOut(state) || mayBeThere.includes(postState(post, channel)) ? [] : [channel],
+  )
   return post.slideshow === 'renamed' || (!post.slideshow && post.shortExchanged)
     ? {
         label: 'Mit jetzigem Konto prüfen',
