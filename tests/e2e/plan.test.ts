@@ -691,6 +691,17 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.getByRole('switch', { name: 'Active' }).click()
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
 
+  // Its draft goes where the automation posts, from whichever page it is opened.
+  await page.goto(`${service.url}/#library`)
+  await button(/Five bird calls/)
+    .first()
+    .click()
+  await button(/^Publish…/).click()
+  const goesTo = (channel: string) => page.getByRole('switch', { name: `Publish to ${channel}` }).isChecked()
+  await expect.poll(() => goesTo('Instagram')).toBe(false)
+  expect(await goesTo('TikTok')).toBe(true)
+  await page.goto(`${service.url}/#plan`)
+
   await button('Review & schedule').first().click()
   // Texts that arrive after the tick would take it away.
   await page.getByText('Written automatically').waitFor()
