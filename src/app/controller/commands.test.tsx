@@ -534,21 +534,30 @@ test('a slideshow that is being written anew is paid for once, also by whoever o
   expect(app.get().draft.studioBusy).toBe(false)
 })
 
-test('whoever opens it again and writes about something else gets that, and no longer the first texts', async () => {
-  service['studio/generate'] = ({ topic }) =>
-    topic === 'Candles' ? { slides: [{ title: 'Wax', body: '' }] } : new Promise(() => {})
-  storeDrafts(aDraft('d1', ['One']))
-  app.commands.loadDraft(aDraft('d1', ['One']))
-  void app.commands.generate({ ai: false })
-  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(1))
-  const wish = vi.mocked(fetch).mock.lastCall?.[1]?.signal
-  app.commands.loadDraft(aDraft('d2', ['Other']))
-  app.commands.loadDraft(aDraft('d1', ['One']))
-  changeDraft(app, app.get().draft.editor, { topic: 'Candles' })
-  expect(await app.commands.generate({ ai: false })).toBe(true)
-  expect(wish?.aborted).toBe(true)
-  expect(titles()).toEqual(['Wax'])
-})
+test.for([
+  { what: 'idea', other: { topic: 'Candles' } },
+  { what: 'structure', other: { format: 'Story' } },
+])(
+  'whoever opens it again and asks for another $what gets that, and no longer the first texts',
+  async ({ what, other }) => {
+    const first = aDraft(what, ['One'])
+    service['studio/generate'] = () =>
+      bodiesOf('studio/generate').length > 1
+        ? { slides: [{ title: 'Wax', body: '' }] }
+        : new Promise(() => {})
+    storeDrafts(first)
+    app.commands.loadDraft(first)
+    void app.commands.generate({ ai: false })
+    await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(1))
+    const wish = vi.mocked(fetch).mock.lastCall?.[1]?.signal
+    app.commands.loadDraft(aDraft('d2', ['Other']))
+    app.commands.loadDraft(first)
+    changeDraft(app, app.get().draft.editor, other)
+    expect(await app.commands.generate({ ai: false })).toBe(true)
+    expect(wish?.aborted).toBe(true)
+    expect(titles()).toEqual(['Wax'])
+  },
+)
 
 test('first texts that arrive after another slideshow was begun are saved as one of their own', async () => {
   const texts = Promise.withResolvers<unknown>()

@@ -39,8 +39,8 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, slides } = asked
     if (editor.rewrite) return false
     const begun = begunBefore()
-    if (begun?.asked.topic === asked.topic) return waitFor(begun)
-    // Another idea for the same slides takes its place.
+    if (begun?.asked.topic === asked.topic && begun.asked.format === asked.format) return waitFor(begun)
+    // Another idea or structure for the same slides takes its place.
     begun?.handle.abort()
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
     const { handle, end } = begin(asked)
