@@ -437,7 +437,7 @@ test('each time, the film that was last seen in the studio is posted', async () 
 }, 300_000)
 
 /** A post to TikTok with its Short, as its owner has reviewed it. */
-async function prepareWithShort(title: string, picture: number) {
+async function prepareWithShort(title: string, picture: number, youtubeChannelId = 'UCloma123456') {
   const slides = [{ title }, { title: 'Try it tomorrow' }]
   const { body: draft } = await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
   const request = await aReviewedRequest({
@@ -447,41 +447,12 @@ async function prepareWithShort(title: string, picture: number) {
     images: [await aSlidePicture(picture), await aSlidePicture(picture + 1)],
     accountTargets: { tiktok: { profileId: 'own-tiktok', expectedHandle: 'loma.mornings' } },
     youtubeEnabled: true,
-    youtubeChannelId: 'UCloma123456',
+    youtubeChannelId,
     youtubeMusicTrackId: 'late-coffee',
     youtubeStartPolicy: 'after-social-attempts',
   })
   return (await service.request('/api/publications', { body: request })).body
 }
-
-test('a corrected version waits until the Short of the first is out, so that no second one goes beside it', async () => {
-  const title = 'Rye bread today for 5.40'
-  const post = await prepareWithShort(title, 70)
-  const { id: publicationId, draftId } = post
-  const short = async () => {
-    const { publications } = (await service.request('/api/publications')).body
-    return publications.find(({ id }: { id: string }) => id === publicationId).youtube.status
-  }
-  const isUpload = ({ name }: { name: string }) => name.startsWith('PUT www.googleapis.com/upload')
-  youtube.treatment.mood = (call) => (isUpload(call) ? 'silent' : undefined)
-  const request = { ...sendRequest(post, 'main'), publicationId }
-  await sendAsDesktop(service, request, { tiktok: 'sought', instagram: 'published' })
-  await expect.poll(short, { timeout: 60_000 }).toBe('uploading')
-  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
-  const slides = [{ ...draft.slides[0], title: 'Rye bread today for 4.50' }, draft.slides[1]]
-  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
-  await page.goto(`${service.url}/#library`)
-  await page.reload()
-  await openDraft(/Rye bread today/)
-  await button(/^Publish(?!ed)/)
-    .last()
-    .click()
-  await page.getByText('Confirming automatically').waitFor()
-  await page.getByText('Uploading to YouTube').waitFor()
-  expect(await button('Prepare a new post with the current draft').count()).toBe(0)
-  await button('Close').last().click()
-  youtube.treatment.mood = () => undefined
-}, 300_000)
 
 test('once another channel is connected in its place, a Short goes there, planned or left behind, as soon as its owner says so', async () => {
   const [tide, ebb] = ['What high tide takes', 'What low tide leaves'] as const
@@ -551,4 +522,41 @@ test('once another channel is connected in its place, a Short goes there, planne
     .toEqual([[slotAt, expect.objectContaining({ youtube: 'youtube:UCother12345' })]])
   // No Short is left over for the channel before.
   expect(await find(publicationId)).toMatchObject({ replacedBy: expect.any(String), scheduledAt: null })
+}, 300_000)
+
+// The last one, since its upload never ends.
+test('a corrected version waits until the Short of the first is out, so that no second one goes beside it', async () => {
+  const isUpload = ({ name }: { name: string }) => name.startsWith('PUT www.googleapis.com/upload')
+  youtube.treatment.mood = (call) => (isUpload(call) ? 'silent' : undefined)
+  const posts = [
+    { title: 'Rye bread today for 5.40', picture: 70, tiktok: 'sought', state: 'uploading' },
+    // Its turn comes after the other one.
+    { title: 'Spelt rolls today for 1.90', picture: 80, tiktok: 'published', state: 'queued' },
+  ] as const
+  const shorts = async () => {
+    const { publications } = (await service.request('/api/publications')).body
+    return posts.map(({ title }) => {
+      const post = publications.find(({ tiktokTitle }: { tiktokTitle: string }) => tiktokTitle === title)
+      return post?.youtube.status
+    })
+  }
+  for (const [index, { title, picture, tiktok, state }] of posts.entries()) {
+    const post = await prepareWithShort(title, picture, 'UCother12345')
+    const request = { ...sendRequest(post, 'main'), publicationId: post.id }
+    await sendAsDesktop(service, request, { tiktok, instagram: 'published' })
+    await expect.poll(async () => (await shorts())[index], { timeout: 60_000 }).toBe(state)
+    const { body: draft } = await service.request(`/api/drafts/${post.draftId}`)
+    const slides = [{ ...draft.slides[0], title: 'Today for less' }, draft.slides[1]]
+    await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+    await page.goto(`${service.url}/#library`)
+    await page.reload()
+    await openDraft(new RegExp(title))
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    const dialog = page.getByRole('dialog')
+    await dialog.getByText('YouTube').first().waitFor()
+    expect(await button('Prepare a new post with the current draft').count()).toBe(0)
+    await dialog.getByRole('button', { name: 'Close' }).last().click()
+  }
 }, 300_000)

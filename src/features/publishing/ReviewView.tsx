@@ -12,7 +12,7 @@ import { TextField } from '../../kit/TextField.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import { channelSteps, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
 import {
   isCanonicalPlatformPostUrl,
   publicationEvidenceGuidance,
@@ -77,7 +77,10 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const steps = postSteps(shown)
   /** Its slideshow may go to another channel or account, too, at a time of its own. */
   const isPlanned = shown.status === 'scheduled' && !steps.includes('renew')
-  const canStartAnew = isOwn && (isPlanned || !inPreparation.includes(shown.status ?? ''))
+  const shortSteps = channelSteps(shown, 'youtube')
+  /** It goes out by itself, and would do so beside that of a new version. */
+  const isShortComing = shortSteps.includes('stop') && !shortSteps.includes('send')
+  const canStartAnew = isOwn && !isShortComing && (isPlanned || !inPreparation.includes(shown.status ?? ''))
   const [isDeleted, setIsDeleted] = useState(false)
   const channels = [...Object.keys(shown.channels ?? {}), ...(shown.youtubeEnabled ? ['youtube'] : [])]
   /** A Short alone isn't reported as deleted: YouTube is asked once it is to be sent again. */
