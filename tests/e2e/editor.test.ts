@@ -552,6 +552,15 @@ test('hands meet what they aim at', async () => {
   await page.keyboard.press('Escape')
   await stored(title, ([slide]) => slide?.title).toBe('Tea')
 
+  // Typing over selected words is one step.
+  await page.keyboard.press('Enter')
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Milk')
+  await stored(title, ([slide]) => slide?.title).toBe('Milk')
+  await page.keyboard.press('Control+z')
+  await stored(title, ([slide]) => slide?.title).toBe('Tea')
+  await page.keyboard.press('Escape')
+
   // What is typed right after adding a slide is its heading, though the letters are shortcuts.
   await page.keyboard.press('Escape')
   await page.getByRole('button', { name: 'Add new slide' }).first().click()

@@ -236,8 +236,9 @@ export function RichTextField({
     if (inputType === 'insertText' || inputType === 'insertReplacementText') {
       event.preventDefault()
       const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? ''
-      const isTyped = inputType === 'insertText' && range.start === range.end
-      insert(range, text, isTyped ? 'type' : 'edit')
+      // Typing over words is one step, and begins with them.
+      if (range.start !== range.end) field.last = null
+      insert(range, text, inputType === 'insertText' ? 'type' : 'edit')
     } else if (inputType === 'insertParagraph' || inputType === 'insertLineBreak') {
       event.preventDefault()
       insert(range, '\n', 'edit')
