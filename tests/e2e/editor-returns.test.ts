@@ -81,8 +81,7 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await retitle(other, 'From there')
   await expect.poll(() => titlesOf(morning)).toEqual(['Early', 'From there'])
   await open(page, 'Morning')
-  // The selected text was replaced first, and then typed on.
-  for (let step = 0; step < 2; step++) await undo.click()
+  await undo.click()
   await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', 'From there'])
   await other.close()
 

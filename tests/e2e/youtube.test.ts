@@ -180,8 +180,6 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   await page.reload()
 
   // The next ones begin without it.
-  await page.goto(`${service.url}/#library`)
-  await button('Discard').click()
   const steps = {
     [`schedule/jobs/${job.id}/cancel`]: {},
     'publications/trash': { ids: [publicationId], trashed: true },
