@@ -292,7 +292,7 @@ export async function runChannelSteps(
       ...(timings.studioMs ? { studioMs: timings.studioMs } : {}),
       ...(timings.readBackMs ? { readBackMs: timings.readBackMs } : {}),
     })
-  const verifiedOnInstagram = (post: InstagramPost) => instagramReceipt(target, post, music)
+  const verifiedOnInstagram = (url: string) => instagramReceipt(target, url, music)
 
   /** The composer is left only when the platform no longer works on the post in it. */
   async function settleUnclear(error: unknown): Promise<PlatformReceipt> {
@@ -320,7 +320,7 @@ export async function runChannelSteps(
         const stage = await driver.page('instagram-readiness').catch(() => null)
         if (!stage?.fieldReady) {
           const post = await reconcileInstagramAfterSubmit(page, { ...expected, isReel: reel })
-          if (post) return verifiedOnInstagram(post)
+          if (post) return verifiedOnInstagram(post.url)
         }
       }
     }
@@ -376,34 +376,25 @@ export async function runChannelSteps(
   const check = url
     ? await verifyLinkedPost(page, { platform, account: target, caption, url }).catch(() => undefined)
     : undefined
-  if (check?.verified) return verifiedOnInstagram(check)
+  if (check?.verified) return verifiedOnInstagram(check.url)
   if (receipt.explicitSuccess) {
     return { confirmed: true, account: sent.account, signal: 'explicit-success', url: null, music }
   }
   const post = await reconcileInstagramAfterSubmit(page, { ...expected, isReel: reel })
-  if (post) return verifiedOnInstagram(post)
+  if (post) return verifiedOnInstagram(post.url)
   throw new ChannelStop(
     'Keine eindeutige neue Plattform-Bestätigung erhalten. Bitte das Konto prüfen; nicht erneut posten.',
   )
 }
 
-interface InstagramPost {
-  url: string
-  postedAt: number | null
-}
-
-const instagramReceipt = (
-  account: string,
-  { url, postedAt }: InstagramPost,
-  music?: PostMusic,
-): PlatformReceipt => ({
+const instagramReceipt = (account: string, url: string, music?: PostMusic): PlatformReceipt => ({
   confirmed: true,
   account,
   signal: 'verified-post',
   contentMatched: true,
   url,
   music,
-  verification: { source: 'instagram-profile-post', captionMatched: true, public: true, postedAt },
+  verification: { source: 'instagram-profile-post', captionMatched: true, public: true },
 })
 
 const SIGN_IN_AFTER_SUBMIT =
@@ -548,7 +539,7 @@ async function postedInView(
   const post = await readBeside(run, (page) => reconcileInstagramAfterSubmit(page, expected)).catch(
     () => undefined,
   )
-  if (post) return instagramReceipt(account, post)
+  if (post) return instagramReceipt(account, post.url)
   throw error
 }
 

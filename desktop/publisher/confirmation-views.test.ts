@@ -212,29 +212,6 @@ test('an unclear post is found behind pinned posts, and behind its corrected ver
   await vi.waitFor(() => expect(found()).toMatchObject({ status: 'published', url }), 20_000)
 }, 30_000)
 
-test('a corrected version is not called live when only the first one has arrived, late', async () => {
-  report('submitting', { earlierPosts: [] })
-  report('uncertain', { autoConfirm: true })
-  postOnPlatform('content')
-  // A post's number names the second.
-  await new Promise((resolve) => setTimeout(resolve, 1000))
-  room.store.put('draft', aDraft({ slides: [{ title: 'Riech daran!' }, { title: 'Schau ihn an' }] }))
-  const images = [await aSlidePicture(3), await aSlidePicture(4)]
-  claim = room.claim(await room.publisher.prepare(await aReviewedRequest({ channels: ['tiktok'], images })))
-  report('submitting', { earlierPosts: [] })
-  report('uncertain', { autoConfirm: true })
-  const corrected = () =>
-    room.publisher.history().find(({ id }) => id === claim.publicationId)?.channels.tiktok
-  const now = performance.now.bind(performance)
-  const since = now()
-  const clock = vi.spyOn(performance, 'now').mockImplementation(() => since + (now() - since) * 6)
-  onTestFinished(() => clock.mockRestore())
-  views = start()
-  views.resumeReadBacks()
-  await vi.waitFor(() => expect(corrected()?.autoConfirm?.status).not.toBe('checking'), 20_000)
-  expect(corrected()).toMatchObject({ status: 'uncertain', autoConfirm: { status: 'not-found' } })
-}, 30_000)
-
 test('an unclear post that shows only after another one was sent is found all the same', async () => {
   report('submitting', { earlierPosts: [] })
   report('uncertain', { autoConfirm: true })

@@ -256,8 +256,8 @@ export function createConfirmationViews(options: ConfirmationOptions): Confirmat
     const search = { ...item, known, among: stoodBeforeNext(publications, publication, platform) }
     const found = await withReader(item, (page) => readBackPublishedPost(page, search)).catch(() => undefined)
     if (found) {
-      const { url, ...place } = found
-      const verification = { ...place, captionMatched: true, public: true, underReview: false }
+      const { source, url } = found
+      const verification = { source, captionMatched: true, public: true, underReview: false }
       const receipt = receiptFor(item, url, verification)
       const taken = ask(workspaceId, `/${publicationId}/reconcile`, { ...request, receipt })
       if (await taken.catch(() => undefined)) {

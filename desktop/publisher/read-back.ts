@@ -323,13 +323,12 @@ interface PublishedSearch extends ExpectedPost {
 export async function readBackPublishedPost(
   page: ReadPage,
   { platform, isReel = false, expectedUrl = null, timeoutMs = 30_000, ...expected }: PublishedSearch,
-): Promise<{ url: string; source: string; postedAt?: number } | undefined> {
+): Promise<{ url: string; source: string } | undefined> {
   const found =
     platform === 'tiktok'
       ? await readBackTikTokPost(page, { ...expected, expectedUrl, timeoutMs, retryMs: 6000 })
       : await reconcileInstagramAfterSubmit(page, { ...expected, isReel })
-  const postedAt = found && 'postedAt' in found ? { postedAt: found.postedAt } : {}
-  return found && { url: found.url, source: `${platform}-profile-post`, ...postedAt }
+  return found && { url: found.url, source: `${platform}-profile-post` }
 }
 
 export type PendingCheck =

@@ -122,15 +122,9 @@ export function createDesktopProgress(parts: PublisherParts) {
   }
 
   /** A post that was only found again, not confirmed by the platform itself, may be an earlier attempt's. */
-  function assertReadBack(
-    publication: StoredPublication,
-    channel: SlideshowChannelId,
-    { status, confirmation, url }: ChannelState,
-    { receipt }: Partial<ProgressEvent>,
-  ): void {
+  function assertReadBack(publication: StoredPublication, { status, confirmation, url }: ChannelState): void {
     const isFound = status === 'published' || status === 'pending-review'
-    if (!isFound || confirmation === 'explicit-success') return
-    assertOwnPost(publications, publication, channel, { url, postedAt: receipt?.verification?.postedAt })
+    if (isFound && confirmation !== 'explicit-success') assertOwnPost(publications, publication, url)
   }
 
   /** One step of the run that holds the publication. */
@@ -158,7 +152,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       ...earlierPostsOf(publication, channel, event),
       ...outcomeOf(publication, channel, event, { isSubmitting, now }),
     }
-    assertReadBack(publication, channel, next, event)
+    assertReadBack(publication, next)
     const channels = { ...publication.channels, [channel]: next }
     const isClosed = claimedChannels(publication).every((claimed) => isSettled(channels[claimed]))
     const status = isClosed ? stoppedStatus(channels) : 'publishing'
@@ -200,7 +194,7 @@ export function createDesktopProgress(parts: PublisherParts) {
       updatedAt: now,
       attention: null,
     }
-    assertReadBack(publication, channel, state, event)
+    assertReadBack(publication, state)
     const channels = { ...publication.channels, [channel]: state }
     const stopped = stoppedStatus(channels)
     const updated: StoredPublication = {

@@ -10,7 +10,7 @@ import { belongsToWorkspace, LEGACY_WORKSPACE_ID } from '../../src/models/worksp
 import { assertReceiptAccount, boundHandle, validatePostUrl } from './account-binding.ts'
 import { channelAdapter, isSlideshowChannel } from './channels/registry.ts'
 import { pendingPhase, pendingState, validatePendingReceipt } from './platform-receipts.ts'
-import { assertOwnPost, olderThanAttempt, tiktokPostTime } from './prior-delivery.ts'
+import { assertOwnPost, olderThanAttempt } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import type { PublisherParts } from './publisher.ts'
 
@@ -18,6 +18,12 @@ import type { PublisherParts } from './publisher.ts'
 
 const olderThanAttemptMs = 10 * 60_000
 const withoutSlash = (url: unknown) => textForm(url).replace(/\/$/, '')
+
+/** When TikTok made a post: its id begins with the seconds since 1970. */
+function tiktokPostTime(url: string): number {
+  const id = withoutSlash(url).split('/').at(-1) ?? ''
+  return /^\d{1,20}$/.test(id) ? Number(BigInt(id) >> 32n) * 1000 : Number.NaN
+}
 
 /** Its other channels may have been taken up again meanwhile: they wait to be sent, or for their time. */
 const isWaiting = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
@@ -52,7 +58,7 @@ export function createOutcomeConfirmation({ publications, queue, supersedePrevie
     if (!['blocked', 'reported', 'uncertain', 'pending-review', 'submitting'].includes(state.status)) {
       throw new AppError('Dieser Kanal ist nicht zum Abgleich offen.')
     }
-    assertOwnPost(publications, publication, platform, { url, postedAt: receipt.verification?.postedAt })
+    assertOwnPost(publications, publication, url)
     const now = publications.now()
     const next = isPending
       ? pendingChannel(publication, platform, state, receipt, now)

@@ -1,7 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
-import { attemptStart, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import { mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState } from '../../src/models/publishing/publication-types.ts'
 import { sameChannelAccount, validatePostUrl } from './account-binding.ts'
@@ -139,47 +139,21 @@ export function isOvertaken(
 export const olderThanAttempt =
   'Dieser Beitrag ist älter als der Sendeversuch. Wähle den Beitrag, der danach entstanden ist.'
 
-/** When TikTok made a post: its id begins with the seconds since 1970. */
-export function tiktokPostTime(url: string): number {
-  const id = url.replace(/\/$/, '').split('/').at(-1) ?? ''
-  return /^\d{1,20}$/.test(id) ? Number(BigInt(id) >> 32n) * 1000 : Number.NaN
-}
-
-interface FoundPost {
-  url: string | null | undefined
-  /** Where its address doesn't tell, in milliseconds. */
-  postedAt?: number | null | undefined
-}
-
 /**
  * Attempts with the same text look alike on the platform, so each post there proves one publication only, and none that
  * was sent after it.
  */
 export function assertOwnPost(
   publications: PublicationStore,
-  publication: StoredPublication,
-  channel: SlideshowChannelId,
-  { url, postedAt }: FoundPost,
+  { id, channels }: StoredPublication,
+  url: string | null | undefined,
 ): void {
-  const { id, channels } = publication
   // Its platform shows the same one under several addresses, as a post and as a reel or video.
   const nameOf = (value: unknown) => textForm(value).replace(/\/$/, '').split('/').at(-1)
   const stoodBefore = Object.values(channels ?? {}).some(({ earlierPosts }) =>
     earlierPosts?.some((earlier) => nameOf(earlier) === nameOf(url)),
   )
   if (stoodBefore) throw new AppError(olderThanAttempt)
-  const madeAt = channel === 'tiktok' ? tiktokPostTime(url ?? '') : Number(postedAt ?? Number.NaN)
-  const sentAt = attemptStart(publication, channel)
-  // The platform may show an earlier one late, and its corrected version never.
-  const isOfEarlier = (other: Delivery) =>
-    other.id !== id &&
-    mayBeOut(other.channels?.[channel]) &&
-    !other.channels?.[channel]?.url &&
-    sameChannelAccount(other, publication, channel) &&
-    attemptStart(other, channel) < sentAt
-  if (madeAt < Math.floor(sentAt / 1000) * 1000 && publications.deliveries().some(isOfEarlier)) {
-    throw new AppError(olderThanAttempt)
-  }
   const isThere = ({ status, url: known }: ChannelState) =>
     (status === 'published' || status === 'pending-review') && nameOf(known) === nameOf(url)
   const isTaken = publications
