@@ -244,6 +244,7 @@ function readArg(name: string, value: unknown): unknown {
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
   if (name === 'slide' || name === 'slideCount') return numbersIn(value)[0]
   if (typeof value === 'string' && TEXTS.includes(name)) return withoutBold(value)
+  if (name === 'changes') return isRecord(value) ? [value] : value
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
   const list = (Array.isArray(value) ? value : partsOf(value, /\s*,\s*/)).flatMap((each) =>
@@ -282,10 +283,17 @@ function weekdayOf(named: unknown): unknown {
   return Number.isInteger(Number(named)) ? Number(named) % 7 : named
 }
 
-/** "Mo-Fr" are five days, and "Sa-So" two. */
+const SEVERAL_DAYS: readonly (readonly [RegExp, string])[] = [
+  [/^(?:am |on )?(?:wochenenden?|weekends?)$/i, 'Sa-So'],
+  [/^(?:an |on )?(?:werktags?|werktagen|wochentags?|weekdays?)$/i, 'Mo-Fr'],
+  [/^(?:täglich|jeden tag|daily|every ?day)$/i, 'So-Sa'],
+]
+
+/** "Mo-Fr" are five days, as "Mo bis Fr" and "werktags" are, and "Wochenende" two. */
 function weekdaysIn(named: unknown): unknown[] {
-  const [first, last] = String(named)
-    .split(/\s*[-–]\s*/)
+  const said = String(named)
+  const [first, last] = (SEVERAL_DAYS.find(([words]) => words.test(said))?.[1] ?? said)
+    .split(/\s*(?:[-–]|\b(?:bis|to)\b)\s*/)
     .map(weekdayOf)
     .map(Number)
   if (first === undefined || !Number.isInteger(first)) return []
@@ -293,9 +301,9 @@ function weekdaysIn(named: unknown): unknown[] {
   return Array.from({ length: count }, (_, index) => (first + index) % 7)
 }
 
-/** "2-5" are four slides, and "Slide 2 und 4" two. */
+/** "2-5" are four slides, as "Slide 2 bis 5" are, and "Slide 2 und 4" two. */
 function numbersIn(named: unknown): unknown[] {
-  const [, first, last] = /^(\d{1,2})\s*[-–]\s*(\d{1,2})$/.exec(String(named)) ?? []
+  const [, first, last] = /^\D*(\d{1,2})\s*(?:[-–]|bis|to)\s*(\d{1,2})$/.exec(String(named)) ?? []
   const count = Number(last) - Number(first) + 1
   if (count > 0) return Array.from({ length: count }, (_, index) => Number(first) + index)
   const numbers = typeof named === 'string' ? named.match(/\d+/g) : null

@@ -504,13 +504,34 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(sent).toEqual([])
 })
 
+test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
+  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', name: 'Tipps', delivery: 'autopilot' }] })
+  const consent = vi.fn(() => true)
+  const channels = ['linkedin']
+  const wishes: Parameters<typeof run>[0] = [
+    ['automation.create', { channels, autopilot: true }],
+    ['automation.update', { id: 'a1', channels }],
+  ]
+  const error = 'Automationen posten nur auf TikTok, Instagram und YouTube.'
+  expect(await run(wishes, consent)).toMatchObject([{ error }, { error }])
+  expect(consent).not.toHaveBeenCalled()
+  expect(bodies).toEqual([])
+})
+
 test('a brand that is named as its person does gets what is meant for it', async () => {
   const asked: ConsentDetails[] = []
-  await run([['automation.create', { workspaceId: 'Other' }]], (details) => {
+  const wishes: Parameters<typeof run>[0] = [
+    ['automation.create', { workspaceId: 'Other' }],
+    ['brand.update', { brand: 'Other', cta: 'Neu' }],
+  ]
+  await run(wishes, (details) => {
     asked.push(details)
     return false
   })
-  expect(asked).toMatchObject([{ title: 'Neue Automation für „{name}“?', name: 'other' }])
+  expect(asked).toMatchObject([
+    { title: 'Neue Automation für „{name}“?', name: 'other' },
+    { title: 'Marke „{name}“ ändern?', name: 'other', changes: [{ label: 'Call-to-Action', text: 'Neu' }] },
+  ])
 })
 
 test('a change to an automation keeps everything that was not asked for', async () => {

@@ -36,6 +36,7 @@ import { foldText, textForm } from '../models/core/text.ts'
 import { isUnreachable } from '../models/core/unreachable.ts'
 import { isSupportedContentLanguage } from '../models/language/content-language.ts'
 import {
+  AUTOMATION_CHANNELS,
   type AutomationChannel,
   type AutopilotAccounts,
   canPostByItself,
@@ -97,6 +98,12 @@ const asksAi: ReadonlySet<string> = new Set([
   'automation.run',
 ])
 
+/** The automation would post to the brand's usual ones instead. */
+function isForOtherChannels({ type, args }: AssistantAction): boolean {
+  const named = type === 'automation.create' || type === 'automation.update' ? listOf(args.channels) : []
+  return named.length > 0 && !AUTOMATION_CHANNELS.some((channel) => named.includes(channel))
+}
+
 /** All others happen in the brand that is open. */
 const namesBrand: ReadonlySet<string> = new Set(['brand.switch', 'brand.update', 'automation.create'])
 
@@ -110,14 +117,17 @@ interface RunOptions {
   isAgreed?: boolean
 }
 
-/** Models also name a brand as its person does. */
+/** Models also name a brand as its person does, some as if it were to be called so. */
 const withBrandId =
   ({ workspaces }: ActionContext) =>
   (wish: AssistantAction): AssistantAction => {
-    const said = foldText(textForm(wish.args.workspaceId).trim())
+    const { workspaceId, brand, ...changes } = wish.args
+    const isNamed = workspaceId || (wish.type === 'brand.update' && Object.keys(changes).length > 0)
+    const said = isNamed ? foldText(textForm(workspaceId || brand).trim()) : ''
     if (!said || workspaces.some(({ id }) => id === wish.args.workspaceId)) return wish
     const [meant, another] = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
-    return meant && !another ? { ...wish, args: { ...wish.args, workspaceId: meant.id } } : wish
+    if (!meant || another) return wish
+    return { ...wish, args: { ...(workspaceId ? wish.args : changes), workspaceId: meant.id } }
   }
 
 /** Runs one action after the other. One that fails never stops those that follow. */
@@ -164,6 +174,9 @@ export async function runAgentActions(
       // The open one would get what was meant for another.
       if (isUnknown) throw new AppError('Diese Marke finde ich nicht.')
       if (named && named.id !== brand && !namesBrand.has(type)) throw new AppError(ANOTHER_BRAND)
+      if (isForOtherChannels(action)) {
+        throw new AppError('Automationen posten nur auf TikTok, Instagram und YouTube.')
+      }
       if (isForGoneSlides(action)) throw changedMeanwhile()
       const mayRun = isAgreed || (await isAllowed({ type, args }))
       ui.step(index, { state: 'running' })

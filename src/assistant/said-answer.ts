@@ -20,8 +20,9 @@ const ACCEPTS =
 const THANKS = /^(?:danke?|thanks?|super|perfekt|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
+/** Whoever agrees to all that is asked agrees to this one. */
 const BESIDE =
-  /^(?:bitte|please|mal|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
+  /^(?:bitte|please|mal|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do|alle|beide|al|both)$/
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>

@@ -48,6 +48,7 @@ export default {
   'Die App lädt noch. Versuch es gleich noch einmal.': 'The app is still loading. Try again in a moment.',
   'Öffne zuerst eine Slideshow im Editor.': 'Open a slideshow in the editor first.',
   'Diese Marke finde ich nicht.': "I can't find this brand.",
+  'Automationen posten nur auf TikTok, Instagram und YouTube.': 'Automations post to TikTok, Instagram and YouTube only.',
   '{brand} ist schon offen.': '{brand} is already open.',
   'Keine Änderung an der Marke erkannt.': 'No brand change recognized.',
   '„{name}“ · {times} · {channels}{autopilot}': '“{name}” · {times} · {channels}{autopilot}',
