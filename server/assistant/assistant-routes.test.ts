@@ -13,16 +13,24 @@ let service: ServedRoutes
 let asked: AiRequest[]
 /** What the model says, or why it can't. */
 let model: () => JsonRecord
+/** Requests that have arrived. */
+let orders: number
+/** A picture takes until then. */
+let drawing: Promise<void> | undefined
 
 const brand: Workspace = { ...workspaceMetadata({ id: 'main' }, null, { create: true }), brand: 'Acme' }
 
 beforeEach(async () => {
   asked = []
+  drawing = undefined
   model = () => ({})
   service = await serveRoutes(
     createAssistantRoutes({
       brands: {
-        workspaceFor: () => brand,
+        workspaceFor() {
+          orders++
+          return brand
+        },
         contentLanguageFor: () => 'de',
         requestUiLocale: () => 'de',
       },
@@ -32,6 +40,7 @@ beforeEach(async () => {
       },
       async makePhoto({ prompt, signal }) {
         asked.push({ prompt })
+        await drawing
         signal?.throwIfAborted()
         return { url: '/media/a.png', assetId: 'a', ...model() }
       },
@@ -269,6 +278,28 @@ test('a used-up picture allowance is told as such, with a way on', async () => {
     status: 429,
     body: { code: 'image-limit', recovery: 'settings' },
   })
+})
+
+test('what computer and phone order for one slide at once is made once, and anew after a failure', async () => {
+  const orderTwice = async (...slides: number[]) => {
+    const drawn = Promise.withResolvers<void>()
+    drawing = drawn.promise
+    orders = 0
+    const order = (slide: number) =>
+      service.ask('/api/agent/slide-image', { prompt: 'Ein Café', draftId: 'd', slide })
+    const answers = Promise.all(slides.map(order))
+    await expect.poll(() => orders).toBe(slides.length)
+    drawn.resolve()
+    return (await answers).map(({ status }) => status)
+  }
+  expect(await orderTwice(0, 0, 1)).toEqual([200, 200, 200])
+  expect(asked).toHaveLength(2)
+
+  model = () => {
+    if (asked.length === 3) throw new Error('busy')
+    return {}
+  }
+  expect((await orderTwice(0, 0)).sort()).toEqual([200, 400])
 })
 
 test('a picture that was made before the service ended is not made again for whoever still waits for it', async () => {

@@ -39,6 +39,21 @@ const LIMITS: Readonly<Record<string, number>> = {
 }
 
 export function createAssistantRoutes({ brands, generate, makePhoto }: AssistantRoutesOptions): RouteHandler {
+  const underWay = new Map<string, Promise<SlidePhoto>>()
+
+  /** Two devices may order the same picture for one slide at once: both get it, and it is paid for once. */
+  async function makeOnce(wish: string, make: () => Promise<SlidePhoto>): Promise<SlidePhoto> {
+    const made = await underWay.get(wish)?.catch(() => null)
+    if (made) return made
+    const photo = make()
+    underWay.set(wish, photo)
+    try {
+      return await photo
+    } finally {
+      underWay.delete(wish)
+    }
+  }
+
   return async (request, response, { path }) => {
     const limit = LIMITS[path]
     if (!limit || request.method !== 'POST') return false
@@ -64,7 +79,10 @@ export function createAssistantRoutes({ brands, generate, makePhoto }: Assistant
       if (!prompt) throw new AppError('Beschreib das Bild.')
       const id = newIdFor({ requestId: request.headers['x-radarez-request'] })
       try {
-        json(response, 200, await makePhoto({ prompt, workspaceId: workspace.id, id, signal }))
+        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, signal })
+        const { draftId, slide } = input
+        const wish = JSON.stringify([workspace.id, draftId, slide, prompt])
+        json(response, 200, await (draftId ? makeOnce(wish, make) : make()))
       } catch (error) {
         const limit = isImageLimitError(error)
         if (!limit.limited) throw error

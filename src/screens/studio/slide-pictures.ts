@@ -76,10 +76,11 @@ export async function orderPicture(
   if (order) orders.keep(order)
   const { slideKeys } = editor
   const slides = deck.slides()
-  const key = slideKeys.follow(slides)[slideKeys.find(asked, slides)]
+  const place = slideKeys.find(asked, slides)
+  const key = slideKeys.follow(slides)[place]
   if (key !== undefined) orderedPictures.set(slideKeys, key, { image: asked.image })
   try {
-    const image = await makePicture(prompt, takesUp)
+    const image = await makePicture(prompt, { takesUp, place: { draftId: editor.draftId, slide: place } })
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
@@ -106,10 +107,17 @@ export function tellWithoutPicture(
   if (isKept || !isSeen) showFailure(problem.errorDetail, problem.recovery)
 }
 
-async function makePicture(prompt: string, takesUp?: boolean): Promise<string> {
+interface PictureWish {
+  takesUp?: boolean
+  /** By which the service knows that another device has just ordered the same. */
+  place?: { draftId: string | null; slide: number }
+}
+
+async function makePicture(prompt: string, { takesUp, place }: PictureWish): Promise<string> {
   // A phone that sleeps while it is made loses the connection, not the picture.
   const road = { timeoutMs: TIMEOUT_MS, failure: FAILURE, fetchImpl: lastingFetch, mostTries: PATIENT_TRIES }
-  const { url } = await askOnce<{ url?: string }>('agent/slide-image', { prompt }, { ...road, takesUp })
+  const options = { ...road, takesUp, wish: { prompt } }
+  const { url } = await askOnce<{ url?: string }>('agent/slide-image', { prompt, ...place }, options)
   if (!url) throw new AppError(FAILURE)
   return url
 }
@@ -128,7 +136,7 @@ export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
     if (key !== undefined) pictureWishes.set(editor.slideKeys, key, { problem: null })
     const work = slide
       ? orderPicture(deck, slide, { editor, prompt, takesUp: true })
-      : makePicture(prompt, true).then(() => showFailure(KEPT, null))
+      : makePicture(prompt, { takesUp: true }).then(() => showFailure(KEPT, null))
     work.then(
       () => key !== undefined && pictureWishes.set(editor.slideKeys, key, null),
       (error) => tellWithoutPicture(error, { slideKeys: editor.slideKeys, key, isSeen: false }),
