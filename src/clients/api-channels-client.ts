@@ -105,9 +105,12 @@ export interface ChannelPostRecord {
 }
 
 export const readChannelPosts = () => call<{ posts?: ChannelPostRecord[] }>('channel-posts')
-/** The person has looked: the post isn't there (any more), so its slides may go out anew. */
-export const reportChannelPostMissing = (id: string) =>
-  call(`channel-posts/${encodeURIComponent(id)}/deleted`, { confirm: CONFIRMATIONS.channelPostDeleted })
+/**
+ * The person has looked: the post isn't there (any more), so its slides may go out anew. One that they saw as unclear
+ * stays live if it has shown up since.
+ */
+export const reportChannelPostMissing = (id: string, seen: 'published' | 'uncertain') =>
+  call(`channel-posts/${encodeURIComponent(id)}/deleted`, { confirm: CONFIRMATIONS.channelPostDeleted, seen })
 /** The person has looked, and sees it there. */
 export const reportChannelPostFound = (id: string) =>
   call(`channel-posts/${encodeURIComponent(id)}/found`, {})

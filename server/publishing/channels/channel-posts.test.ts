@@ -116,7 +116,7 @@ for (const { channel, final, url } of channels) {
     await expect(posts.start(aPost({ channel, workspaceId: 'acme' }))).rejects.toMatchObject(duplicate)
     expect(platforms.posts).toHaveLength(1)
 
-    posts.reportDeleted(sent.id, { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM' })
+    await posts.reportDeleted(sent.id, { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM' })
     expect((await posts.start(aPost({ channel }))).status).toBe('published')
     expect(platforms.posts).toHaveLength(2)
   })
@@ -156,7 +156,7 @@ for (const { channel, final, url } of channels) {
     expect(platforms.posts).toHaveLength(status === 'blocked' ? 1 : out)
     if (status === 'blocked') return
     // The person has looked, and it isn't there.
-    posts.reportDeleted(first.id, { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM' })
+    await posts.reportDeleted(first.id, { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM' })
     expect((await posts.start(aPost({ channel }))).status).toBe('published')
   })
 
@@ -190,6 +190,22 @@ test('a Bluesky post whose answer is lost is found by the name that we gave it',
   const { status, receipt } = await service().start(aPost())
   expect(status).toBe('published')
   expect(receipt?.url).toContain(platforms.posts[0]?.body.rkey)
+  expect(platforms.posts).toHaveLength(1)
+})
+
+test('an unclear Bluesky post that has shown up since its owner looked for it does not go out again', async () => {
+  platforms.disturb('createRecord', 'cut-after')
+  platforms.disturb('getRecord', 'cut-before')
+  const posts = service()
+  const { id, status } = await posts.start(aPost())
+  expect(status).toBe('uncertain')
+  platforms.calm()
+  // The second time, the page still shows what it did before.
+  for (const _ of ['not found yet', 'found meanwhile']) {
+    const answer = { workspaceId: 'main', confirm: 'POST_DELETED_ON_PLATFORM', seen: 'uncertain' }
+    expect(await posts.reportDeleted(id, answer)).toMatchObject({ status: 'published' })
+    await expect(posts.start(aPost())).rejects.toThrow('bereits veröffentlicht')
+  }
   expect(platforms.posts).toHaveLength(1)
 })
 
@@ -268,13 +284,13 @@ test('a post that was being sent when the service ended is unclear and never sen
   const brand = { workspaceId: 'main' }
   const isThere = () => posts.reportFound(posts.history('main')[0]!.id, brand)
   const isGone = () => posts.reportDeleted(id, { ...brand, confirm: 'POST_DELETED_ON_PLATFORM' })
-  isGone()
+  await isGone()
   isThere()
   expect(isThere()).toMatchObject({ status: 'published', foundReport: { source: 'user' } })
-  isGone()
+  await isGone()
   isThere()
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
-  isGone()
+  await isGone()
   expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
 })
 

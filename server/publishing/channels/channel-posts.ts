@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../../src/models/core/json.ts'
 import { sha256Hex } from '../../../src/models/core/sha256.ts'
@@ -34,6 +35,8 @@ const MAX_SLIDES = 35
 /** After these, the same slides may already stand in the account. */
 const BLOCKING: readonly string[] = ['sending', 'published', 'pending-review', 'uncertain']
 const LOOK_AGAIN_MS = 30_000
+/** So long somebody waits for it. */
+const LONGEST_LOOK_MS = 10_000
 const requestIdForm = /^[\da-f]{8}-[\da-f]{4}-[1-5][\da-f]{3}-[89ab][\da-f]{3}-[\da-f]{12}$/i
 
 interface ChannelPost {
@@ -433,12 +436,17 @@ export function createApiChannelPosts({
     },
 
     /** Also for a post that never showed up: whoever has looked for it may send the slides anew. */
-    reportDeleted(id: string, { workspaceId, confirm }: PostInput): ChannelPost {
-      const post = ownPost(id, workspaceId)
-      const mayBeOut = post.status === 'published' || post.status === 'uncertain'
+    async reportDeleted(id: string, { workspaceId, confirm, seen }: PostInput): Promise<ChannelPost> {
+      const known = ownPost(id, workspaceId)
+      const mayBeOut = known.status === 'published' || known.status === 'uncertain'
       if (confirm !== CONFIRMATIONS.channelPostDeleted || !mayBeOut) {
         throw invalid('Nur veröffentlichte Beiträge können als gelöscht gemeldet werden.')
       }
+      const wasUnclear = (seen ?? known.status) === 'uncertain'
+      if (wasUnclear) await Promise.race([settled(known), pause(LONGEST_LOOK_MS, undefined, { ref: false })])
+      const post = ownPost(id, workspaceId)
+      // It has shown up since they looked.
+      if (wasUnclear && post.status === 'published') return post
       const deletionReport = { reportedAt: time(), source: 'user' } as const
       return save({ ...post, deletionReport })
     },

@@ -229,7 +229,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   }
   if (!connections) return null
 
-  async function send(rows: readonly Row[], missingId?: string): Promise<void> {
+  async function send(rows: readonly Row[], missing?: EarlierPost): Promise<void> {
     const workspaceId = activeWorkspaceId()
     const isWanted = () => mounted.current && activeWorkspaceId() === workspaceId
     // Whoever is asked whether to close the panel may never see it again.
@@ -238,7 +238,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
     setSending(true)
     setError('')
     try {
-      if (missingId) await reportChannelPostMissing(missingId)
+      if (missing) await reportChannelPostMissing(missing.id, missing.isLive ? 'published' : 'uncertain')
       const post = { draftId: draftId ?? '', title: title || caption, planAt: null }
       const untilDone = <Result,>(work: () => Promise<Result>) =>
         unsent.length > 0
@@ -352,11 +352,11 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       <Results
         results={results}
         busy={!canSend || sending}
-        onSendAnew={(id, missingId) =>
+        onSendAnew={(id, missing) =>
           onSending(() =>
             send(
               rows.filter((row) => row.id === id),
-              missingId,
+              missing,
             ),
           )
         }
@@ -446,7 +446,7 @@ function standing(status: string, earlier: EarlierPost | undefined): string {
 interface ResultsProps {
   results: Readonly<Partial<Record<ApiChannel, ChannelPostResult>>>
   busy: boolean
-  onSendAnew: (channel: string, missingId: string) => void
+  onSendAnew: (channel: string, missing: EarlierPost) => void
 }
 
 function Results({ results, busy, onSendAnew }: ResultsProps) {
@@ -483,7 +483,7 @@ function Results({ results, busy, onSendAnew }: ResultsProps) {
             </a>
           )}{' '}
           {earlier && (
-            <Button size="compact" disabled={busy} onClick={() => onSendAnew(id, earlier.id)}>
+            <Button size="compact" disabled={busy} onClick={() => onSendAnew(id, earlier)}>
               {t(
                 earlier.isLive
                   ? 'Ich habe ihn dort gelöscht. Neu senden'

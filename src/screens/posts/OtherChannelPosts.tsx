@@ -60,10 +60,11 @@ export function OtherChannelPosts({
   const { t } = useLocale()
   const [running, setRunning] = useState<{ id: string; isThere: boolean } | null>(null)
   const isRunning = (id: string, isThere: boolean) => running?.id === id && running.isThere === isThere
-  async function report(id: string, isThere: boolean): Promise<void> {
+  async function report({ id, status }: ChannelPostRecord, isThere: boolean): Promise<void> {
+    const seen = status === 'uncertain' ? status : 'published'
     setRunning({ id, isThere })
     try {
-      await (isThere ? reportChannelPostFound(id) : reportChannelPostMissing(id))
+      await (isThere ? reportChannelPostFound(id) : reportChannelPostMissing(id, seen))
     } catch (error) {
       showToast({ tone: 'error', message: messageOf(error) })
     }
@@ -121,13 +122,17 @@ export function OtherChannelPosts({
                       look={deletionReport ? 'plain' : 'neutral'}
                       size="compact"
                       busy={isRunning(id, true)}
-                      onClick={() => void report(id, true)}
+                      onClick={() => void report(post, true)}
                     >
                       {t('Dort zu finden')}
                     </Button>
                   )}
                   {mayReport && !deletionReport && (
-                    <Button size="compact" busy={isRunning(id, false)} onClick={() => void report(id, false)}>
+                    <Button
+                      size="compact"
+                      busy={isRunning(id, false)}
+                      onClick={() => void report(post, false)}
+                    >
                       {t(status === 'uncertain' ? 'Dort nicht zu finden' : 'Dort gelöscht')}
                     </Button>
                   )}
