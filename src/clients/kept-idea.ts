@@ -42,11 +42,11 @@ export async function releaseTypedIdeas(workspaceId: string): Promise<void> {
   )
 }
 
-/** The one that was left last. */
-export function takeKeptIdea(): KeptIdea | null {
+/** The one that was left last, or one with its choices for whoever types it again. */
+export function takeKeptIdea(typed = ''): KeptIdea | null {
   let newest: KeptIdea | null = null
   change((ideas) => {
-    newest = ideas.find(({ keptBy }) => !keptBy) ?? null
+    newest = ideas.find(({ keptBy, topic }) => !keptBy && (!typed || topic.trim() === typed.trim())) ?? null
     return ideas.filter((idea) => idea !== newest)
   })
   return newest

@@ -1,7 +1,7 @@
 import { AppError } from '../models/core/app-error.ts'
 import type { JsonRecord } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
-import { areSameChoices, choicesOf } from '../models/storyboard/same-choices.ts'
+import { choicesOf } from '../models/storyboard/same-choices.ts'
 import type { StoryboardBrief, StoryboardKind } from '../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../models/storyboard/storyboard-cards.ts'
 import { discardStoryboard, planStoryboard, readStoryboard } from './storyboard-client.ts'
@@ -29,14 +29,15 @@ export interface Plan {
   end: () => void
 }
 
-/** By brand and origin, those of a post by their choices, too. Each goes on while its person looks elsewhere, and waits here until somebody takes it. */
+/**
+ * By brand, origin and choices: of one idea or post, its person may want several versions. Each goes on while they look
+ * elsewhere, and waits here until somebody takes it.
+ */
 const plans = new Map<string, Plan>()
 
-function placeOf({ kind, opened, ...wish }: PlanWish, workspaceId: string): string {
-  const { brief, options } = opened ?? wish
-  const origin = `${workspaceId} ${planOrigin(brief)}`
-  // Of one post, its person may want several versions. Another plan for an idea takes the place of the first.
-  return kind === 'remix' ? `${origin} ${sortedJson(choicesOf(options))}` : origin
+function placeOf(wish: PlanWish, workspaceId: string): string {
+  const { brief, options } = wish.opened ?? wish
+  return `${workspaceId} ${planOrigin(brief)} ${sortedJson(choicesOf(options))}`
 }
 const wordsOf = ({ kind, brief, options }: PlanWish) => sortedJson([kind, brief, options])
 
@@ -49,14 +50,8 @@ export function isPlanned(wish: PlanWish, workspaceId = activeWorkspaceId()): bo
  * What was begun on a screen that opened like this one, whatever its person has added to the brief since, and whatever
  * has been found out about its origin. Once it is written, the service finds it by the same choices.
  */
-export function begunPlan(screen: PlanWish, workspaceId: string): PlanWish | undefined {
-  const { kind, options } = screen
-  const wish = plans.get(placeOf(screen, workspaceId))?.wish
-  if (wish?.kind !== kind) return undefined
-  return [wish, wish.opened].some((asked) => asked && areSameChoices(asked.options, options))
-    ? wish
-    : undefined
-}
+export const begunPlan = (screen: PlanWish, workspaceId: string): PlanWish | undefined =>
+  plans.get(placeOf(screen, workspaceId))?.wish
 
 /** What was begun to replace a storyboard before its person left. */
 export const begunReplacement = (id: string): PlanWish | undefined =>

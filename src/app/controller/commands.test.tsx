@@ -578,6 +578,27 @@ test('first texts that arrive after another slideshow was begun are saved as one
   expect(app.get().draft.topic).toBe('')
 })
 
+test('an idea that is typed again while its texts are written comes with its choices, and is paid for once', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  const choices = { format: 'Story', ideaSlideCount: 2 }
+  await app.commands.createPost('Three soups for cold days')
+  changeDraft(app, app.get().draft.editor, choices)
+  const made = app.commands.generate({ ai: false })
+  await app.commands.createPost('Bird calls')
+  await app.commands.createPost('Three soups for cold days')
+  expect(app.get().draft).toMatchObject(choices)
+  // A moment later, the brief names the style that it has had from the beginning.
+  const named = normalizeCreatorOptions({ ...app.get().draft.creatorOptions, preset: 'passend' })
+  changeDraft(app, app.get().draft.editor, { creatorOptions: named })
+  const again = app.commands.generate({ ai: false })
+  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+  await Promise.all([made, again])
+  expect(bodiesOf('studio/generate')).toHaveLength(1)
+  expect(Object.keys(stored)).toHaveLength(2)
+})
+
 const otherWishes = [
   { what: 'language', wish: { runLanguage: 'fr' } },
   { what: 'structure', wish: { format: 'Story' } },

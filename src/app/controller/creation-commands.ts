@@ -221,7 +221,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
         changeDraft(app, draft.editor, { step: 'brief' })
         return showStudio(app, { studioView: 'editor', creating: false })
       }
-      await openBrief(() => (idea ? { topic: idea } : takeKeptIdea()))
+      if (isBriefStarted(draft)) keepIdea(briefFields(draft))
+      await openBrief(() => takeKeptIdea(idea) ?? { topic: idea ?? '' })
     },
 
     async makeMore(origin) {

@@ -1,4 +1,3 @@
-import { sortedJson } from '../../models/core/sorted-json.ts'
 import { oneLine } from '../../models/core/text.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
@@ -6,6 +5,7 @@ import { draftSignature } from '../../models/drafts/draft-signature.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
+import { areSameChoices } from '../../models/storyboard/same-choices.ts'
 import type { AppController, AppState, OpenDraft } from '../controller/app-types.ts'
 import { draftBrand } from '../controller/brand-facts.ts'
 import type { DraftPayload } from './unsaved-drafts.ts'
@@ -62,16 +62,11 @@ export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): bool
 
 /** In another language, look or length, an idea becomes another slideshow. */
 export function isSameBrief(draft: OpenDraft, asked: OpenDraft): boolean {
-  const wishOf = ({ topic, runLanguage, template, format, creatorOptions, ideaSlideCount }: OpenDraft) =>
-    sortedJson([
-      topic,
-      runLanguage,
-      template,
-      format,
-      normalizeCreatorOptions(creatorOptions),
-      ideaSlideCount,
-    ])
-  return isBriefStarted(draft) && isBriefStarted(asked) && wishOf(draft) === wishOf(asked)
+  const wishOf = ({ topic, runLanguage, template, format, creatorOptions, ideaSlideCount }: OpenDraft) => ({
+    asked: [topic.trim(), runLanguage, template, format, ideaSlideCount],
+    creatorOptions: normalizeCreatorOptions(creatorOptions),
+  })
+  return isBriefStarted(draft) && isBriefStarted(asked) && areSameChoices(wishOf(draft), wishOf(asked))
 }
 
 /** Empty while there is nothing to save. */

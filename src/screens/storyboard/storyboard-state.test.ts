@@ -302,41 +302,47 @@ test('a version of a post is planned once, though its language was found out whi
   expect(plans).toHaveLength(1)
 })
 
-test('two versions of one post are written side by side, and each is found again', async () => {
-  const answers = new Map<unknown, () => void>()
-  const ask = vi.fn(async (address: URL, { body, signal }: RequestInit) => {
-    if (!address.pathname.endsWith('/storyboards')) {
-      const id = address.pathname.split('/').at(-1)
-      return Response.json({ storyboard: { id, status: 'draft', brief, slides: [card('a', String(id))] } })
+test.for([
+  { origin: 'post', kind: 'remix', sourceId: '7301234567890123457' },
+  { origin: 'idea', kind: 'create', sourceId: undefined },
+] as const)(
+  'two versions of one $origin are written side by side, and each is found again',
+  async ({ kind, sourceId }) => {
+    const answers = new Map<unknown, () => void>()
+    const ask = vi.fn(async (address: URL, { body, signal }: RequestInit) => {
+      if (!address.pathname.endsWith('/storyboards')) {
+        const id = address.pathname.split('/').at(-1)
+        return Response.json({ storyboard: { id, status: 'draft', brief, slides: [card('a', String(id))] } })
+      }
+      const { mode } = JSON.parse(String(body)).options
+      await new Promise<void>((resolve, reject) => {
+        answers.set(mode, resolve)
+        signal?.addEventListener('abort', () => reject(signal.reason))
+      })
+      return Response.json({ storyboard: { id: mode, status: 'draft', brief, slides: [card('a', mode)] } })
+    })
+    vi.stubGlobal('fetch', ask)
+    const open = (mode: string) =>
+      createStoryboardSession({
+        kind,
+        brief: { ...brief, topic: 'Two versions', sourceId },
+        record: null,
+        options: { mode },
+        onBuild: async () => {},
+      })
+    for (const mode of ['faithful', 'free']) {
+      const left = open(mode)
+      void left.plan()
+      left.leave()
+      await vi.waitFor(() => expect(answers.has(mode)).toBe(true))
     }
-    const { mode } = JSON.parse(String(body)).options
-    await new Promise<void>((resolve, reject) => {
-      answers.set(mode, resolve)
-      signal?.addEventListener('abort', () => reject(signal.reason))
-    })
-    return Response.json({ storyboard: { id: mode, status: 'draft', brief, slides: [card('a', mode)] } })
-  })
-  vi.stubGlobal('fetch', ask)
-  const open = (mode: string) =>
-    createStoryboardSession({
-      kind: 'remix',
-      brief: { ...brief, sourceId: '7301234567890123457' },
-      record: null,
-      options: { mode },
-      onBuild: async () => {},
-    })
-  for (const mode of ['faithful', 'free']) {
-    const left = open(mode)
-    void left.plan()
-    left.leave()
-    await vi.waitFor(() => expect(answers.has(mode)).toBe(true))
-  }
-  for (const answer of answers.values()) answer()
-  for (const mode of ['faithful', 'free']) {
-    const session = open(mode)
-    await session.plan(session.begunPlan())
-    expect(session.getState().cards).toMatchObject([{ title: mode }])
-  }
-  const plans = ask.mock.calls.filter(([{ pathname }]) => pathname.endsWith('/storyboards'))
-  expect(plans).toHaveLength(2)
-})
+    for (const answer of answers.values()) answer()
+    for (const mode of ['faithful', 'free']) {
+      const session = open(mode)
+      await session.plan(session.begunPlan())
+      expect(session.getState().cards).toMatchObject([{ title: mode }])
+    }
+    const plans = ask.mock.calls.filter(([{ pathname }]) => pathname.endsWith('/storyboards'))
+    expect(plans).toHaveLength(2)
+  },
+)
