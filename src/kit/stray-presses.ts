@@ -67,7 +67,15 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
   presses.length = Math.min(presses.length, KEPT)
 }
 
+/** An input method's, to choose, confirm or drop a word. Safari tells only by its number. */
+const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229
+
 function stopStrayKey(event: KeyboardEvent): void {
+  // Enter sends nothing yet, and Escape closes nothing.
+  if (isComposing(event)) {
+    event.stopImmediatePropagation()
+    return
+  }
   const { key, target, timeStamp: at, repeat } = event
   const isSoon = PRESSING.includes(key) && at - keyed.at < NEXT_KEY_MS
   const follows = keyed.count > 0 && key === keyed.key && (repeat || isSoon)

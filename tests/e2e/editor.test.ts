@@ -489,6 +489,27 @@ test('a frame that was measured before its font was there is fitted again, in th
   await expect.poll(height).toBe(before)
 })
 
+test('a word that an input method still composes is kept by whoever clicks elsewhere, and its keys close nothing', async () => {
+  const title = 'Composed'
+  const { page } = await openShow(title)
+  const keyboard = await page.context().newCDPSession(page)
+  const key = (name: string) =>
+    keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: name, windowsVirtualKeyCode: 229 })
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('Control+a')
+  await compose('に')
+  await key('Escape')
+  await compose('')
+  await compose('ㅎ')
+  await compose('한')
+  await page.locator('.film-thumb').nth(1).click()
+  await stored(title, (slides) => slides.map((slide) => slide.title)).toEqual(['한', 'Coffee second'])
+  await page.keyboard.press('Control+z')
+  await stored(title, ([slide]) => slide?.title).toBe('Water first')
+})
+
 test('hands meet what they aim at', async () => {
   const title = 'Aimed at'
   const { page } = await openShow(title)

@@ -298,6 +298,7 @@ export function RichTextField({
     const end = () => setTimeout(composed)
     const left = () => {
       field.left = readSelection(root)
+      if (field.composing) composed()
     }
     const refuse = (event: Event) => event.preventDefault()
     const published = () => publish()

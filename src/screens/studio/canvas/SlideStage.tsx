@@ -39,6 +39,7 @@ import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { isNewText } from '../deck-operations.ts'
+import { SLIDE_TEXT } from '../editor-shortcuts.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -251,7 +252,11 @@ function ElementFrame({
     const pressedElsewhere = (event: Event) => {
       const { target } = event
       if (!(target instanceof Element) || frame.current?.contains(target)) return
-      if (!target.closest(`[${KEEPS_SELECTION}], .selection-toolbar, .ds3-popover`)) commands.stopEditing()
+      if (target.closest(`[${KEEPS_SELECTION}], .selection-toolbar, .ds3-popover`)) return
+      // The field first takes the word that an input method still holds.
+      const field = frame.current?.querySelector<HTMLElement>(SLIDE_TEXT)
+      field?.blur()
+      commands.stopEditing()
     }
     document.addEventListener('pointerdown', pressedElsewhere, true)
     return () => document.removeEventListener('pointerdown', pressedElsewhere, true)
