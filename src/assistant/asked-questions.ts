@@ -48,7 +48,7 @@ const BEGINS = 'schalt schalte an ein anschalten einschalten turn switch on'
 const ENDS = /^(?:pausier(?:en?)?|pause|stop(?:pen)?|halt|anhalten|ausschalten|schalte?|aus|turn|switch|of)$/
 const REMOVES = /^(?:entfernen?|lösch(?:en?)?|weg|raus|remove|delete)$/
 
-const CHANGES = 'ändere änder übernimm change'
+const CHANGES = /^(?:ändere?|übernim|change)$/
 
 /** With what somebody may answer who types, in the interface's language or in German. */
 export function wordsOfQuestion(details: ConsentDetails, t: (german: string) => string): QuestionWords {
@@ -57,8 +57,9 @@ export function wordsOfQuestion(details: ConsentDetails, t: (german: string) => 
   const isEnd = details.kind === 'change' && details.ends
   const begins = details.kind === 'autopilot' || details.kind === 'resume' ? BEGINS : ''
   return {
-    asks: [...bare, yes, t(yes), 'damit', begins, title.includes('ändern') ? CHANGES : ''].join(' '),
+    asks: [...bare, yes, t(yes), 'damit', begins].join(' '),
     refuses: `${no} ${t(no)}`,
+    beside: title.includes('ändern') ? CHANGES : undefined,
     does: isEnd ? ENDS : details.kind === 'remove-slide' ? REMOVES : undefined,
   }
 }

@@ -4,6 +4,8 @@ export interface QuestionWords {
   asks: string
   /** The button for a no. */
   refuses: string
+  /** Other words for what it asks: they say nothing without a yes. */
+  beside?: RegExp
   /** What it would do, as people call it themselves: saying so agrees by itself. */
   does?: RegExp
 }
@@ -48,7 +50,7 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   const does = question?.does
   const isDone = words.some((word) => does?.test(word) && !STOPS.test(word))
   const agrees = has(AGREES) || isDone || (has(ACCEPTS) && !has(THANKS))
-  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, does], question?.asks)) return 'yes'
+  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, question?.beside, does], question?.asks)) return 'yes'
   if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
   // Where something would end, "stop" may mean that or the assistant.
   if (has(STOPS) && isAll([STOPS, BESIDE])) return has(does) ? null : 'stop'
