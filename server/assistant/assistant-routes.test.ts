@@ -199,6 +199,8 @@ test.each([
     { changes: { slide: '1', title: 'Rosen' } },
     { changes: [{ slide: 1, title: 'Rosen' }] },
   ],
+  ['editor.goToSlide', { slideshow: 'Rosen', slide: 2 }, { draftId: 'Rosen', slide: 2 }],
+  ['publish.open', { title: 'Rosen' }, { draftId: 'Rosen' }],
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
   ['editor.addSlide', { title: '**Drei** Suppen' }, { title: 'Drei Suppen' }],
   ['editor.rewrite', { slides: [1, '3-5'] }, { slides: [1, 3, 4, 5] }],

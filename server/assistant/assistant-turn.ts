@@ -175,10 +175,13 @@ const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   'brand.switch': { id: 'workspaceId', brand: 'workspaceId', name: 'workspaceId' },
   'brand.update': { id: 'workspaceId', name: 'brand', language: 'contentLanguage' },
   'automation.create': { brand: 'workspaceId' },
+  'automation.': { automationId: 'id' },
+  'editor.': { id: 'draftId', slideshow: 'draftId' },
+  'publish.open': { id: 'draftId', slideshow: 'draftId', name: 'draftId', title: 'draftId' },
 }
 
 function giveOwnNames(wish: JsonRecord, type: AssistantActionType): void {
-  const names = OTHER_NAMES[type] ?? (type.startsWith('automation.') ? { automationId: 'id' } : {})
+  const names = OTHER_NAMES[type] ?? OTHER_NAMES[type.replace(/\w+$/, '')] ?? {}
   for (const [other, own] of Object.entries(names)) {
     if (wish[other] === undefined) continue
     wish[own] ??= wish[other]

@@ -299,11 +299,12 @@ function Message({ message, isLatest, session, onAnswered }: MessageProps): JSX.
 
 function Suggestions({ session, onAnswered }: Omit<MessagesProps, 'chat'>): JSX.Element {
   const { t } = useLocale()
-  useSyncExternalStore(subscribeAgentSurfaces, hasOpenSlides)
+  // Read at any other place, they would stay as they were at first.
+  const suggestions = useSyncExternalStore(subscribeAgentSurfaces, () => promptSuggestions().join('\n'))
   return (
     <div className="assistant-start">
       <p>{t('Sag mir, was du brauchst – ich erstelle, plane und stelle es direkt in der App ein.')}</p>
-      {promptSuggestions().map((text) => (
+      {suggestions.split('\n').map((text) => (
         <button
           key={text}
           type="button"

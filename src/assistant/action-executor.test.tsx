@@ -641,6 +641,7 @@ test('a question says what would change, and none comes where nothing would', as
   const changes = [{ label: 'Themenquelle', text: 'Meine Liste → Aus Recherche' }]
   expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ changes }))
   await run([['brand.update', { workspaceId: 'other', website: 'https://old.example' }]], consent)
+  await run([['automation.update', { id: 'a1', autopilot: true, topics: ['A'] }]], consent)
   expect(consent).toHaveBeenCalledOnce()
 })
 

@@ -48,6 +48,8 @@ const BEGINS = 'schalt schalte an ein anschalten einschalten turn switch on'
 const ENDS = /^(?:pausier(?:en?)?|pause|stop(?:pen)?|halt|anhalten|ausschalten|schalte?|aus|turn|switch|of)$/
 const REMOVES = /^(?:entfernen?|lösch(?:en?)?|weg|raus|remove|delete)$/
 
+const CHANGES = /^(?:ändere?|übernim|change)$/
+
 /** With what somebody may answer who types, in the interface's language or in German. */
 export function wordsOfQuestion(details: ConsentDetails, t: (german: string) => string): QuestionWords {
   const { title, values, yes, no } = askedQuestion(details)
@@ -57,6 +59,7 @@ export function wordsOfQuestion(details: ConsentDetails, t: (german: string) => 
   return {
     asks: [...bare, yes, t(yes), 'damit', begins].join(' '),
     refuses: `${no} ${t(no)}`,
+    beside: title.includes('ändern') ? CHANGES : undefined,
     does: isEnd ? ENDS : details.kind === 'remove-slide' ? REMOVES : undefined,
   }
 }

@@ -139,6 +139,7 @@ export function createAsksFirst(
       const isPaused = automation.status === 'paused'
       if ((args.paused ?? isPaused) !== isPaused)
         changes.push({ label: 'Automation', text: ui.t(args.paused ? 'Pausiert' : 'Aktiv') })
+      if (changes.length === 0) return null
       return {
         kind: 'change',
         title: 'Automation „{name}“ ändern?',

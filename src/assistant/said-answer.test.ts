@@ -23,7 +23,7 @@ test.each([
     all,
     'yes',
     `Ja!|jo|Jaaa bitte|na klar|klar doch|mach|ja, tu das|Passt|ok|in Ordnung|Auf jeden Fall|einverstanden|sehr gerne|ja danke|👍
-    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey|ja gut|ist ok|ja, dann mach|ja, alle|ja beide!!|yes, all|yes, both`,
+    ja gerne, mach das|Ja super, so machen wir das|yes please|sure thing|go ahead|Yep, do it|jop|okey|ja gut|ist ok|ja, dann mach|jawohl|ja mach ma|ja los|ja, alle|ja beide!!|yes, all|yes, both`,
   ],
   [
     all,
@@ -36,7 +36,7 @@ test.each([
     null,
     `ja, aber nur die erste|ja aber später|ja, und dann auch noch die 4|ja, wenn das nichts kostet|ja, die 4|yes, but not TikTok
     später|vielleicht|warte mal|warum?|was kostet das?|ja?|ok?|ja nein|na ja|ja oder nein|nein, mach|klar, nicht|mach das nicht|lieber die 4|stopp mal, welche Slide?
-    ändern|alles gut|gut|dann nicht mehr|lass sie an|mach sie nicht aus|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure|alle|ja, aber nicht alle|alle außer der`,
+    ändern|alles gut|gut|dann nicht mehr|lass sie an|mach sie nicht aus|ja, nur auf Instagram|ja, ohne Bilder|weiter|not sure|alle|mach das richtig|ja, aber nicht alle|alle außer der`,
   ],
   [all, 'thanks', 'danke|ok danke|super, danke!|Perfekt|fine, thanks'],
   [['remove'], 'yes', 'ja, die 3|Ja, Slide 3 entfernen|löschen|weg damit|yes, remove it'],
@@ -45,6 +45,7 @@ test.each([
   [['post'], 'yes', 'Ja, automatisch posten|Yes, post automatically|ja, mach sie an'],
   [['post'], 'no', 'Nein, erst freigeben|No, approve first'],
   [['post', 'pictures', 'plan'], null, 'löschen|aus|ja, pausieren|ja, Slide 3|posten|TikTok'],
+  [['plan'], 'yes', 'ja, ändere das|ja, änder es bitte'],
   [['pictures'], 'yes', 'ja, neue Bilder|mach neue Bilder'],
   [['plan', 'pause'], null, 'mach neue Bilder'],
 ] as const)('below the questions %s, it is taken for %s', (asked, answer, texts) => {

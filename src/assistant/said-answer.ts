@@ -4,6 +4,8 @@ export interface QuestionWords {
   asks: string
   /** The button for a no. */
   refuses: string
+  /** Other words for what it asks: they say nothing without a yes. */
+  beside?: RegExp
   /** What it would do, as people call it themselves: saying so agrees by itself. */
   does?: RegExp
 }
@@ -13,7 +15,7 @@ export interface QuestionWords {
 
 const PHRASES =
   /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing)\b/g
-const AGREES = /^(?:ja|jo|joa|jau|j[aeou]p|jawol|klar|natürlich|gerne?|y|yes|yep|yup|yeah|sure)$/
+const AGREES = /^(?:ja|jo|joa|jau|yo|j[aeou]p|jawoh?l|klaro?|natürlich|gerne?|y|ya|yes|yep|yup|yeah?|sure)$/
 /** With thanks or praise, these may be for what was said before. */
 const ACCEPTS =
   /^(?:ok|oki|okey?|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
@@ -22,7 +24,7 @@ const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
 /** Whoever agrees to all that is asked agrees to this one. */
 const BESIDE =
-  /^(?:bitte|please|mal|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do|alle|beide|al|both)$/
+  /^(?:bitte|please|mal?|los|go|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do|alle|beide|al|both)$/
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>
@@ -48,7 +50,7 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   const does = question?.does
   const isDone = words.some((word) => does?.test(word) && !STOPS.test(word))
   const agrees = has(AGREES) || isDone || (has(ACCEPTS) && !has(THANKS))
-  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, does], question?.asks)) return 'yes'
+  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, question?.beside, does], question?.asks)) return 'yes'
   if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
   // Where something would end, "stop" may mean that or the assistant.
   if (has(STOPS) && isAll([STOPS, BESIDE])) return has(does) ? null : 'stop'

@@ -102,6 +102,11 @@ test('the assistant means the slides that it was shown, though another window re
   await page.getByRole('button', { name: 'Slide 3 bearbeiten' }).waitFor({ state: 'detached' })
   looked.resolve()
   await expect.poll(titles).toEqual(['Neu', 'Drei'])
+  // What it proposes goes with the page, too.
+  await page.getByRole('button', { name: 'Neu', exact: true }).click()
+  await page.getByRole('button', { name: 'Formuliere die Texte stärker und kürzer' }).waitFor()
+  await page.getByRole('button', { name: 'Start', exact: true }).click()
+  await page.getByRole('button', { name: 'Finde virale Ideen für meine Nische' }).waitFor()
 })
 
 test('variants that are being written go on after a reload, each written once', async () => {

@@ -7,8 +7,8 @@ import { closeDialogs } from '../../kit/modal-stack.ts'
 import type { AppSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { clipLine, describeSlide } from '../../models/assistant/describe-slide.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
-import { textForm } from '../../models/core/text.ts'
+import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
+import { foldText, textForm } from '../../models/core/text.ts'
 import {
   IDEA_MAX_LENGTH,
   TEMPLATE_SLIDE_LIMIT,
@@ -16,12 +16,13 @@ import {
   wishedSlideCount,
 } from '../../models/creator/create-form.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
+import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { isStarterTemplate, starterCatalog } from '../../models/starter/starter-gallery.ts'
 import { requestLinkResearch } from '../../screens/discover/link-research.ts'
-import { changeDraft, isBriefStarted } from '../open-draft/open-draft.ts'
+import { changeDraft, isBriefStarted, savedTitle } from '../open-draft/open-draft.ts'
 import type { AppController } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
@@ -112,10 +113,15 @@ export function createAssistantTools(app: AppController): AppSurface {
       return { draftId: draft.id }
     },
 
-    isAnother(draftId) {
+    isAnother(named) {
       const { draft, brandState } = app.get()
-      const isSaved = (brandState?.drafts ?? []).some(({ id }) => id === draftId)
-      return isSaved && draft.slides.length > 0 && draft.editor.draftId !== draftId
+      const said = foldText(clipLine(named, 90))
+      const isMeant = ({ id, ...names }: JsonRecord) =>
+        id === named || Object.values(namesOf(names)).some((name) => foldText(name) === said)
+      const isOpen = isMeant({ id: draft.editor.draftId, title: savedTitle(draft), slides: draft.slides })
+      return (
+        draft.slides.length > 0 && !isOpen && (brandState?.drafts ?? []).some((card) => isMeant({ ...card }))
+      )
     },
 
     async openPublish() {
@@ -157,6 +163,12 @@ function templateOf(id: string): TemplateReference | null {
   return isStarterTemplate(id) ? { kind: 'starter', id } : null
 }
 
+/** What pages call a slideshow, and what its first slide says. People go by either. */
+function namesOf({ title, firstTitle, slides }: JsonRecord): { name: string; title: string } {
+  const name = clipLine(draftDisplayTitle({ title, firstTitle, slides }), 90)
+  return { name, title: clipLine(firstTitle ?? plainText(recordsOf(slides)[0]?.title), 90) || name }
+}
+
 /** What was typed for a new slideshow that is not begun yet. */
 function begunIdea(app: AppController): string {
   const { draft } = app.get()
@@ -190,6 +202,7 @@ function snapshot(app: AppController): JsonRecord {
       page === 'studio' && draft.slides.length > 0
         ? {
             id: draft.draftId,
+            name: namesOf({ title: savedTitle(draft), slides: draft.slides }).name,
             title: clipLine(plainText(draft.slides[0]?.title), 120),
             caption: clipLine(draft.caption, 400),
             slides: draft.slides.map(describeSlide),
@@ -200,7 +213,7 @@ function snapshot(app: AppController): JsonRecord {
       .filter(({ trashedAt }) => !trashedAt)
       .toSorted((a, b) => b.updatedAt.localeCompare(a.updatedAt))
       .slice(0, RECENT_DRAFTS)
-      .map(({ id, title, firstTitle }) => ({ id, title: clipLine(firstTitle, 90) || clipLine(title, 90) })),
+      .map((card) => ({ id: card.id, ...namesOf({ ...card }) })),
     templates: starterCatalog({ contentLanguage: brand.language === 'de' ? 'de' : 'en' }).map(
       ({ id, title, format, niche, slideCount: slides }) => ({ id, title, format, niche, slides }),
     ),

@@ -1392,6 +1392,23 @@ test('the assistant reads the open slideshow as it looks, and makes new ones fro
   expect(await tools.makeMore({ title: 'Loud mornings' })).toBe('Slow evenings')
 })
 
+test('the assistant knows a slideshow by the name that pages show, and by what its first slide says', async () => {
+  const [open, other] = [
+    aDraft('Mother’s Day', ['Five flowers']),
+    aDraft('Tulips at home', ['Three mistakes']),
+  ]
+  app.commands.placeDrafts([open, other])
+  await app.commands.openDraft(open)
+  const tools = createAssistantTools(app)
+  expect(tools.snapshot()).toMatchObject({
+    draft: { name: 'Mother’s Day', title: 'Five flowers' },
+    recentDrafts: [{ name: 'Mother’s Day' }, { name: 'Tulips at home', title: 'Three mistakes' }],
+  })
+  const own = ['Mother’s Day', 'five flowers', 'the open one']
+  expect(own.filter(tools.isAnother)).toEqual([])
+  expect(['tulips at home', 'Three mistakes'].filter(tools.isAnother)).toHaveLength(2)
+})
+
 test('"Back" from a text that the menu opened leads to the section of the settings where one was', async () => {
   app.commands.openSettings()
   history.replaceState(history.state, '', '#settings?section=ai')

@@ -17,8 +17,8 @@ export interface AppSurface extends AssistantSurface {
     templateId?: unknown
     slideCount?: unknown
   }): Promise<{ opened: 'creator'; before: string } | { draftId: string } | { savedId: string }>
-  /** True for a saved slideshow while another one is open. */
-  isAnother(draftId: unknown): boolean
+  /** True for a saved slideshow, by its id or as its person calls it, while another one is open. */
+  isAnother(named: unknown): boolean
   /** Opens the publishing panel of the open slideshow. */
   openPublish(): Promise<{ draftId: string }>
   discover(query: unknown): Promise<{ keyword: string }>
