@@ -8,7 +8,8 @@ export interface DiscoverBookmarks {
   /** Keys of posts, the latest last. */
   ids: string[]
   has(key: string): boolean
-  toggle(key: string): void
+  /** Unless it is said how it is to be, as it is not now. */
+  toggle(key: string, isSaved?: boolean): void
   /** German; empty when all went well. */
   error: string
 }
@@ -41,10 +42,11 @@ export function useDiscoverBookmarks(): DiscoverBookmarks {
     ids,
     error,
     has: (key) => ids.includes(key),
-    toggle(key) {
+    toggle(key, isSaved) {
       if (!key) return
       const stored = readBookmarks(workspaceId)
-      const next = stored.includes(key) ? stored.filter((id) => id !== key) : [...stored, key]
+      const others = stored.filter((id) => id !== key)
+      const next = (isSaved ?? !stored.includes(key)) ? [...others, key] : others
       try {
         localStorage.setItem(workspaceKey(KEY, workspaceId), JSON.stringify(next))
         setIds(next)

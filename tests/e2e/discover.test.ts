@@ -83,12 +83,12 @@ test('whoever saved more than a thousand slideshows finds the oldest of them, to
   await expect.poll(() => cards(page).count()).toBe(1)
 })
 
-test('a slideshow that was taken off the saved ones by mistake comes back with one press', async () => {
+test('a double click saves a slideshow or takes it off, and one that was taken off by mistake comes back', async () => {
   const { page } = await openPage(`${service.url}/#discover`)
-  await cards(page).first().getByRole('button', { name: 'Bookmark' }).click()
+  await cards(page).first().getByRole('button', { name: 'Bookmark' }).dblclick()
   await page.getByRole('tab', { name: /^Saved/ }).click()
   await expect.poll(() => cards(page).count()).toBe(1)
-  await cards(page).getByRole('button', { name: 'Remove bookmark' }).click()
+  await cards(page).getByRole('button', { name: 'Remove bookmark' }).dblclick()
   await expect.poll(() => cards(page).count()).toBe(0)
   await page.getByRole('button', { name: 'Undo' }).click()
   await expect.poll(() => cards(page).count()).toBe(1)

@@ -6,6 +6,7 @@ import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { iconPicture } from '../../kit/icon-picture.ts'
 import { StatusChip } from '../../kit/status/StatusChip.tsx'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import type { TextValues } from '../../locales/translate.ts'
 import { textForm } from '../../models/core/text.ts'
 import { conceptLabel, isConcept } from '../../models/discover/concept-types.ts'
@@ -91,7 +92,7 @@ export function DiscoverCard(props: DiscoverCardProps): JSX.Element {
             iconSize={16}
             label={t(saved ? 'Aus Merkliste entfernen' : 'Merken')}
             aria-pressed={saved}
-            onClick={props.onToggleSave}
+            onClick={unlessDoubled(props.onToggleSave)}
           />
         </span>
       </div>

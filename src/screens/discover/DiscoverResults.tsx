@@ -223,7 +223,7 @@ function Cards(props: ResultsProps & { answer: DiscoveryAnswer }): JSX.Element {
     bookmarks.toggle(key)
     // Among the saved ones, the card goes with its bookmark.
     if (state.scope !== 'saved') return
-    const action = { label: 'Rückgängig', onClick: () => bookmarks.toggle(key) }
+    const action = { label: 'Rückgängig', onClick: () => bookmarks.toggle(key, true) }
     showToast({ message: 'Aus der Merkliste entfernt.', action })
   }
   const list = useRef<HTMLUListElement>(null)

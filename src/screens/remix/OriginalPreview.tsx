@@ -10,6 +10,7 @@ import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { getFormattingLocale } from '../../locales/translate.ts'
 import { compactNumber } from '../../models/core/display-values.ts'
 import { recordOf } from '../../models/core/json.ts'
@@ -72,7 +73,7 @@ export function OriginalPreview({
               {t('Auf TikTok öffnen')}
             </a>
           )}
-          <Button icon={Bookmark} aria-pressed={isSaved} onClick={() => bookmarks.toggle(key)}>
+          <Button icon={Bookmark} aria-pressed={isSaved} onClick={unlessDoubled(() => bookmarks.toggle(key))}>
             {t(isSaved ? 'Gemerkt' : 'Merken')}
           </Button>
           <Button look="primary" disabled={remixDisabled} onClick={onRemix}>
