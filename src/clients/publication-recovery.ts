@@ -238,6 +238,8 @@ interface RepublishDispatch {
   requestId: string
   /** What its person chose by. */
   knownUntil?: number | undefined
+  /** When they pressed: a phone may have slept since, while it looked at the accounts. */
+  askedAt?: number
   workspaceId: string
   instagramMediaType?: InstagramMediaType
   accountTargets?: AccountTargets | null
@@ -257,6 +259,7 @@ export async function dispatchRepublish({
   channels,
   requestId,
   knownUntil,
+  askedAt,
   workspaceId,
   instagramMediaType = 'carousel',
   accountTargets,
@@ -288,6 +291,7 @@ export async function dispatchRepublish({
     const accepted = await publishNative.prepareAndPublishPublication({
       republish: { sourceId: source.id, input },
       workspaceId,
+      askedAt,
     })
     assertScope()
     return accepted as ListedPublication

@@ -124,18 +124,25 @@ test.each([
   },
 )
 
+interface PhoneRequest {
+  republish: { input: Pick<ListedPublication, 'accountTargets'> }
+  askedAt: number
+}
+
 test.each([
   { own: 'is still there', handle: 'first.shop', named: undefined },
   { own: 'has left the brand', handle: 'gone.shop', named: 'tt-first' },
 ])(
-  'from a phone, too, a post whose account $own is sent again to the right one',
+  'from a phone, too, a post whose account $own is sent again to the right one, or not at all once the phone slept',
   async ({ handle, named }) => {
     const profile = { id: 'tt-first', platform: 'tiktok', workspaceId: 'main', expectedHandle: 'first.shop' }
     const asked = vi.fn()
+    /** A phone may sleep until its computer has answered. */
+    let awakeAt = 0
     const publishPublication = Object.assign(vi.fn(), {
       __mobileAccessShim: true,
-      async prepareAndPublishPublication({ republish }: { republish: { input: JsonRecord } }) {
-        asked((republish.input.accountTargets as typeof job.accountTargets)?.tiktok?.profileId)
+      async prepareAndPublishPublication({ republish, askedAt }: PhoneRequest) {
+        asked(republish.input.accountTargets?.tiktok?.profileId, askedAt < awakeAt)
         throw new AppError('Später.')
       },
     })
@@ -143,7 +150,11 @@ test.each([
       vazuvedDesktop: {
         __mobileAccessShim: true,
         publishPublication,
-        listAccountProfiles: async () => ({ profiles: [profile] }),
+        async listAccountProfiles() {
+          await new Promise((resolve) => setTimeout(resolve, 20))
+          awakeAt = Date.now()
+          return { profiles: [profile] }
+        },
         inspectAccountProfile: async () => ({
           status: 'connected',
           profileId: profile.id,
@@ -159,7 +170,7 @@ test.each([
     }
     await render(<RepublishAction job={sent} channels={['tiktok']} blocked={false} onResult={vi.fn()} />)
     await page.getByRole('button').click()
-    await expect.poll(() => asked.mock.calls).toEqual([[named]])
+    await expect.poll(() => asked.mock.calls).toEqual([[named, true]])
   },
 )
 

@@ -137,6 +137,7 @@ export function RepublishAction({
   }, [])
 
   async function republish(): Promise<void> {
+    const askedAt = Date.now()
     const isCurrent = () => activeWorkspaceId() === workspaceId && current.current === key
     setRunning(true)
     setError({ of: key, text: '', lacksAccount: false })
@@ -154,6 +155,7 @@ export function RepublishAction({
         channels,
         requestId: wish.id,
         knownUntil: wish.knownUntil,
+        askedAt,
         workspaceId,
         instagramMediaType: wish.format,
         accountTargets,
