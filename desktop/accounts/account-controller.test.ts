@@ -143,6 +143,14 @@ for (const { treatment, error } of troubles) {
   })
 }
 
+test('a line that is down says nothing of an account, which is looked at again', async () => {
+  await signedIn('loma')
+  platforms.treatments.set('loma', 'broken')
+  expect((await checkInBackground()).found).toEqual([])
+  platforms.treatments.delete('loma')
+  expect((await checkInBackground()).found).toMatchObject([{ status: 'connected' }])
+})
+
 test('an explicit check that could not see anything is not remembered', async () => {
   const { id: profileId } = await signedIn('loma')
   platforms.treatments.set('loma', 'building')

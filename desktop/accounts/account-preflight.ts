@@ -86,7 +86,9 @@ export function createPreflight(options: PreflightOptions, results: CheckResults
         : { status: 'login-required', error: NO_SESSION }
       const latest = await step(() => registry.get(profile.id))
       if (identityOf(latest) === identityOf(profile)) remember(found)
-    } catch {
+    } catch (error) {
+      // The page never came, as without the internet: that says nothing of the account, and it is asked for again.
+      if (String((error as { code?: unknown } | null)?.code).startsWith('ERR_')) return
       const timedOut = check.stoppedBy() === TIMED_OUT && check.isTrusted()
       if (timedOut || check.isAllowed()) {
         remember({ status: 'verification-required', error: timedOut ? TIMED_OUT : FAILED })

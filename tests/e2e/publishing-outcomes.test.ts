@@ -787,7 +787,13 @@ test('further channels are part of what “Send now” means, and none of them i
   await page.getByText('LinkedIn: Published').waitFor()
   await page.goto(`${service.url}/#published-library`)
   await page.reload()
-  await page.getByRole('heading', { name: 'More channels 1' }).waitFor()
+  const others = page.getByRole('heading', { name: 'More channels 1' })
+  await others.waitFor()
+  await button(/^Needs you/).click()
+  await others.waitFor({ state: 'hidden' })
+  await button(/^Live/).click()
+  await others.waitFor()
+  await button(/^All /).click()
 })
 
 test('another try for a further channel leads to that one alone, whatever is planned elsewhere', async () => {

@@ -17,6 +17,7 @@ import { messageOf } from '../../models/core/app-error.ts'
 import { displayDate } from '../../models/drafts/draft-presentation.ts'
 import { CHANNEL_CAPABILITIES } from '../../models/publishing/channel-capabilities.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
+import type { HistoryGroup } from '../../models/publishing/publication-history.ts'
 import { channelPostStatus } from '../../models/status/publication-status.ts'
 
 /** Nothing of it went out, and a later try of the same slideshow tells how the channel stands. */
@@ -39,6 +40,13 @@ export function useOtherChannelPosts(workspaceId: string) {
   useEffect(() => void read(), [workspaceId])
   useChangesOf(['channel-post'], () => void read())
   return { posts, read }
+}
+
+/** Under which filter of the page a post is found. */
+export function channelPostGroup({ status, deletionReport }: ChannelPostRecord): HistoryGroup {
+  if (deletionReport || status === 'blocked') return 'history'
+  if (status === 'sending') return 'progress'
+  return status === 'published' ? 'published' : 'review'
 }
 
 /** Where the page shows a post. */

@@ -21,6 +21,7 @@ import { ListEnd } from '../../kit/ListEnd.tsx'
 import { SearchField } from '../../kit/SearchField.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
 import { statusIcons } from '../../kit/status/StatusChip.tsx'
+import { foldText } from '../../models/core/text.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
@@ -32,7 +33,12 @@ import {
   publicationGroupMatchesQuery,
 } from '../../models/publishing/publication-groups.ts'
 import { type HistoryGroup, publicationChannels } from '../../models/publishing/publication-history.ts'
-import { channelPostPlace, OtherChannelPosts, useOtherChannelPosts } from './OtherChannelPosts.tsx'
+import {
+  channelPostGroup,
+  channelPostPlace,
+  OtherChannelPosts,
+  useOtherChannelPosts,
+} from './OtherChannelPosts.tsx'
 import { PublicationGroupRow } from './PublicationGroupRow.tsx'
 import { isActiveAttempt, useLibraryTrash } from './use-library-trash.ts'
 
@@ -105,8 +111,19 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
   const shown = found.filter((group) =>
     publicationGroupMatchesFilter(group, view === 'trash' ? 'all' : filter),
   )
+  const nameOfDraft = (id: string) => {
+    const draft = drafts.find((each) => each.id === id)
+    return draft ? draftDisplayTitle({ ...draft }) : ''
+  }
+  const needle = foldText(view === 'trash' ? '' : query.trim())
+  const othersFor = (id: Filter) =>
+    others.posts.filter((post) => {
+      const words = [post.title || nameOfDraft(post.draftId ?? ''), platformName(post.channel)].join(' ')
+      return (id === 'all' || channelPostGroup(post) === id) && foldText(words).includes(needle)
+    })
   const countFor = (id: Filter) =>
-    (view === 'trash' ? active : found).filter((group) => publicationGroupMatchesFilter(group, id)).length
+    (view === 'trash' ? active : found).filter((group) => publicationGroupMatchesFilter(group, id)).length +
+    othersFor(id).length
   const show = (nextView: typeof view, nextFilter: Filter) => {
     setView(nextView)
     setFilter(nextFilter)
@@ -124,12 +141,13 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
             groups: filter === 'all' ? shown.filter(({ latestState }) => latestState.group === id) : shown,
           }))
   const total = shownSections.reduce((sum, { groups }) => sum + groups.length, 0)
-  const showsOthers = others.posts.length > 0 && view === 'active' && filter === 'all' && !search.trim()
+  const shownOthers = view === 'active' ? othersFor(filter) : []
+  const hasAny = inView.length > 0 || (view === 'active' && others.posts.length > 0)
   const isFiltered = search.trim() !== '' || filter !== 'all'
 
   usePageWish('published-library', ({ channelPost }) => {
     if (!others.posts.some(({ id }) => id === channelPost)) return false
-    if (showsOthers) {
+    if (shownOthers.some(({ id }) => id === channelPost)) {
       document.getElementById(channelPostPlace(channelPost))?.scrollIntoView({ block: 'center' })
       return true
     }
@@ -233,13 +251,10 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
         {drawnRows < total && (
           <ListEnd key={drawnRows} onNear={() => setDrawn({ of: list, count: drawnRows + ROWS_AT_ONCE })} />
         )}
-        {showsOthers && (
+        {shownOthers.length > 0 && (
           <OtherChannelPosts
-            posts={others.posts}
-            titleOf={(id) => {
-              const draft = drafts.find((each) => each.id === id)
-              return draft ? draftDisplayTitle({ ...draft }) : ''
-            }}
+            posts={shownOthers}
+            titleOf={nameOfDraft}
             toDraft={(id) => {
               const draft = draftsById.get(id)
               return draft && (() => void onDraft(draft, { publish: mayAsk('channel-posts') }))
@@ -248,17 +263,17 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           />
         )}
       </div>
-      {shown.length === 0 && history.ready && !showsOthers && (
+      {shown.length === 0 && history.ready && shownOthers.length === 0 && (
         <EmptyState
           title={
-            inView.length > 0
+            hasAny
               ? t('Keine passenden Veröffentlichungen')
               : view === 'trash'
                 ? t('Dein Papierkorb ist leer')
                 : t('Noch keine Veröffentlichungen')
           }
           text={
-            inView.length > 0
+            hasAny
               ? t('Ändere deine Suche oder den Filter.')
               : view === 'trash'
                 ? t('Lokal entfernte Veröffentlichungen kannst du hier wiederherstellen.')
