@@ -152,9 +152,10 @@ export function createTextCommands(app: AppController): TextCommands {
       }
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)
-      const [plan] = wishesLeftAlone<PlanWish>('storyboards')
-      if (plan) await commands.takeUpPlan(plan)
-      if (plan && page === 'studio') return
+      const plans = wishesLeftAlone<PlanWish>('storyboards')
+      // The last one shows; the others go on behind it.
+      for (const plan of plans) await commands.takeUpPlan(plan)
+      if (plans.length > 0 && page === 'studio') return
       const { editor, topic, slides, step } = draft
       if (step === 'brief') {
         const left = wishesLeftAlone('templates/apply').find((wish) => wish.topic === topic.trim())
