@@ -248,3 +248,39 @@ test('whoever discards a storyboard is led to the earlier one that waits behind 
   await page.getByRole('button', { name: 'Verwerfen' }).click()
   await page.getByText(/„Fünf Übungen für den Nacken“ wartet/).waitFor()
 })
+
+test('an idea that is planned in two languages at a time gets both storyboards, also after a reload', async () => {
+  service = await startService()
+  const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const paid = new Set<string | undefined>()
+  await page.route('**/api/storyboards', async (route) => {
+    paid.add(route.request().headers()['x-radarez-request'])
+    await written
+    await route.continue().catch(() => {})
+  })
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Drei Fehler beim Kaffeekochen, die ich gemacht habe')
+  await page.keyboard.press('Enter')
+  const plan = page.getByRole('button', { name: 'Storyboard planen' })
+  const facts = page.getByText('Passend · 6 Slides · Englisch')
+  await plan.click()
+  await page.getByText('Das Storyboard wird gerade geschrieben.').waitFor()
+  await page.getByRole('button', { name: 'Zurück' }).click()
+  await page.getByRole('button', { name: /^Sprache für diesen Beitrag/ }).click()
+  await page.getByRole('option', { name: 'English' }).click()
+  await plan.click()
+  await facts.waitFor()
+  await expect.poll(() => paid.size).toBe(2)
+  await page.reload()
+  await facts.waitFor()
+  write()
+  await page.getByRole('textbox', { name: 'Text auf Slide 2' }).waitFor()
+  await page.getByRole('button', { name: 'Zurück' }).click()
+  for (const _ of ['en', 'de']) {
+    await page.getByText(/wartet auf deine Freigabe/).waitFor()
+    await page.getByRole('button', { name: 'Verwerfen' }).click()
+  }
+  expect(paid.size).toBe(2)
+})

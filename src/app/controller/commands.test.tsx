@@ -517,6 +517,19 @@ test('a slideshow with a template goes on when its brief is left, and ends where
   expect(stopped?.aborted).toBe(true)
 })
 
+test('whoever chooses a template while their idea is written gets another slideshow with it', async () => {
+  service['studio/generate'] = () => new Promise(() => {})
+  await app.commands.createPost('Ruhige Abende')
+  void app.commands.generate({ ai: false })
+  expect(app.get().draft.studioBusy).toBe(true)
+  await app.commands.useTemplate({ kind: 'starter', id: 'mindset-late' })
+  expect(app.get().draft).toMatchObject({
+    topic: 'Ruhige Abende',
+    template: { id: 'mindset-late' },
+    studioBusy: false,
+  })
+})
+
 test('a slideshow that is being written anew is paid for once, also by whoever opens it again meanwhile', async () => {
   const texts = Promise.withResolvers<unknown>()
   service['studio/generate'] = () => texts.promise

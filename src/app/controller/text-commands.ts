@@ -12,7 +12,7 @@ import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
-import { changeDraft, draftPayload, isSameBrief } from '../open-draft/open-draft.ts'
+import { changeDraft, draftPayload, isBriefStarted, isSameBrief } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
@@ -152,9 +152,10 @@ export function createTextCommands(app: AppController): TextCommands {
       }
       const creations = wishesLeftAlone('public-adapt')
       if (creations.length > 0) return commands.takeUpCreations(creations)
-      const [plan] = wishesLeftAlone<PlanWish>('storyboards')
-      if (plan) await commands.takeUpPlan(plan)
-      if (plan && page === 'studio') return
+      const plans = wishesLeftAlone<PlanWish>('storyboards')
+      // The last one shows; the others go on behind it.
+      for (const plan of plans) await commands.takeUpPlan(plan)
+      if (plans.length > 0 && page === 'studio') return
       const { editor, topic, slides, step } = draft
       if (step === 'brief') {
         const left = wishesLeftAlone('templates/apply').find((wish) => wish.topic === topic.trim())
@@ -185,7 +186,10 @@ export function createTextCommands(app: AppController): TextCommands {
         wishFor('plan', { show: 'automations', template })
         return commands.changePage('plan')
       }
-      await commands.createPost()
+      const { draft } = app.get()
+      // What is being written has its look already: this becomes another one.
+      const isWritten = isBriefStarted(draft) && draft.editor.rewrite
+      await commands.createPost(isWritten ? draft.topic : undefined)
       changeDraft(app, app.get().draft.editor, { template, briefTouched: true })
     },
   }
