@@ -489,7 +489,7 @@ test('a frame that was measured before its font was there is fitted again, in th
   await expect.poll(height).toBe(before)
 })
 
-test('a word that an input method still composes is kept by whoever clicks elsewhere, and its keys close nothing', async () => {
+test('what an input method composes is typed as it reads, kept by a click elsewhere, and its keys close nothing', async () => {
   const title = 'Composed'
   const { page } = await openShow(title)
   const keyboard = await page.context().newCDPSession(page)
@@ -497,17 +497,31 @@ test('a word that an input method still composes is kept by whoever clicks elsew
     keyboard.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', key: name, windowsVirtualKeyCode: 229 })
   const compose = (text: string) =>
     keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const confirm = (text: string) => keyboard.send('Input.insertText', { text })
   await onSlide(page, 'title').dblclick()
   await page.keyboard.press('Control+a')
   await compose('に')
   await key('Escape')
   await compose('')
-  await compose('ㅎ')
+  // In Korean, the key that ends a syllable begins the next one, or a new line.
   await compose('한')
+  await Promise.all([confirm('한'), compose('ㄱ')])
+  await compose('글')
+  await Promise.all([confirm('글'), page.keyboard.press('Enter')])
+  await compose('차')
   await page.locator('.film-thumb').nth(1).click()
-  await stored(title, (slides) => slides.map((slide) => slide.title)).toEqual(['한', 'Coffee second'])
+  await stored(title, (slides) => slides.map((slide) => slide.title)).toEqual(['한글\n차', 'Coffee second'])
   await page.keyboard.press('Control+z')
-  await stored(title, ([slide]) => slide?.title).toBe('Water first')
+  await stored(title, ([slide]) => slide?.title).toBe('한글\n')
+
+  // There is no more room than for other typing.
+  await page.locator('.film-thumb').first().click()
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText('x'.repeat(149))
+  await compose('日本')
+  await confirm('日本')
+  await expect.poll(() => onSlide(page, 'title').innerText()).toMatch(/x日$/)
 })
 
 test('hands meet what they aim at', async () => {

@@ -11,7 +11,8 @@ interface Films {
 
 /** Whether somebody would see or hear the same. */
 export function isSameFilm(one: VideoProject, other: VideoProject): boolean {
-  return deepEqual({ ...one, revision: 0 }, { ...other, revision: 0 })
+  const shown = { revision: 0, gone: undefined }
+  return deepEqual({ ...one, ...shown }, { ...other, ...shown })
 }
 
 /**
@@ -27,7 +28,9 @@ export function joinFilms({ base, mine, theirs }: Films): VideoProject | null {
   const audio = joinParts(baseAudio, { ...myAudio, beats: baseAudio.beats }, theirAudio)
   if (!parts || !audio) return null
   const { track, ...others } = parts
-  const joined = { ...theirs, ...others, ...track, audio }
+  // What can come back with a slide is no reason to give up either film.
+  const { gone } = deepEqual(mine.gone, base.gone) ? theirs : mine
+  const joined = { ...theirs, ...others, ...track, audio, ...(gone ? { gone } : {}) }
   return isSameFilm(joined, theirs) ? theirs : joined
 }
 

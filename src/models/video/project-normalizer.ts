@@ -1,4 +1,4 @@
-import { isRecord, type JsonRecord, listOf, recordOf } from '../core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { textForm } from '../core/text.ts'
 import { projectFromSlides, reconcileWithSlides } from './project-reconcile.ts'
@@ -17,9 +17,11 @@ import {
   emptyProject,
   endingWithCut,
   FADE_MAX_MS,
+  type GoneSlide,
   type KnownSlide,
   MAX_SHOTS,
   MOST_CAPTIONS,
+  MOST_GONE_SLIDES,
   makeId,
   PROJECT_MAX_MS,
   SHOT_MAX_MS,
@@ -53,6 +55,7 @@ export function normalizeProject(input: unknown, slides?: readonly object[] | nu
     revision: whole(input.revision, 0, 1_000_000_000),
     shots: endingWithCut(listOf(input.shots).slice(0, MAX_SHOTS).flatMap(normalizeShot)),
     ...(Array.isArray(input.slides) ? { slides: input.slides.slice(0, MAX_SHOTS).map(normalizeKnown) } : {}),
+    ...(Array.isArray(input.gone) ? { gone: input.gone.slice(-MOST_GONE_SLIDES).map(normalizeGone) } : {}),
     captions: normalizeCaptions(input.captions),
     textAnimations: normalizeAnimations(input.textAnimations),
     styles: { caption: normalizeProjectStyles(recordOf(input.styles).caption) },
@@ -106,6 +109,24 @@ function normalizeKnown(value: unknown): KnownSlide {
   }
 }
 
+function normalizeGone(value: unknown): GoneSlide {
+  const { slide, shots, captions } = recordOf(value)
+  return {
+    slide: normalizeKnown(slide),
+    shots: recordsOf(shots)
+      .slice(0, MAX_SHOTS)
+      .flatMap(({ at, shot }) =>
+        normalizeShot(shot).map((own) => ({ at: whole(at, 0, MAX_SHOTS), shot: own })),
+      ),
+    captions: normalizeItems(captions),
+  }
+}
+
+const normalizeItems = (value: unknown): CaptionItem[] =>
+  listOf(value)
+    .slice(0, MOST_CAPTIONS)
+    .flatMap((item) => normalizeCaption(item) ?? [])
+
 function normalizeCaptions(value: unknown): CaptionSettings {
   const captions = recordOf(value)
   const animation = recordOf(captions.animation)
@@ -121,9 +142,7 @@ function normalizeCaptions(value: unknown): CaptionSettings {
       preset: oneOf(animationIds, animation.preset) ?? 'fade',
       durationMs: whole(animation.durationMs ?? 250, 100, 800),
     },
-    items: listOf(captions.items)
-      .slice(0, MOST_CAPTIONS)
-      .flatMap((item) => normalizeCaption(item) ?? []),
+    items: normalizeItems(captions.items),
   }
 }
 

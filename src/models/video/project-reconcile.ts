@@ -1,6 +1,7 @@
 import { recordOf } from '../core/json.ts'
 import { clamp } from '../core/numbers.ts'
 import { followSlideTexts, withNewCaptions } from './captions/followed-captions.ts'
+import { rememberGone, withReturned } from './gone-slides.ts'
 import {
   appearanceOf,
   areReworded,
@@ -83,13 +84,14 @@ export function legacyDurationMs(slide: unknown, index: number): number {
  * wrote on say what their slide says. The film keeps its own order, and what was taken out of it stays out.
  */
 export function reconcileWithSlides(
-  project: VideoProject,
+  stored: VideoProject,
   slides: readonly unknown[] | null | undefined,
 ): VideoProject {
   if (!Array.isArray(slides) || slides.length === 0) {
-    return project.shots.length === 0 ? project : { ...project, shots: [] }
+    return stored.shots.length === 0 ? stored : { ...stored, shots: [] }
   }
-  if (isUnchanged(project.slides, slides)) return project
+  if (isUnchanged(stored.slides, slides)) return stored
+  const project = withReturned(stored, slides)
   const known = project.slides ?? rememberedFrom(project.shots)
   const found = findSlides(known, slides)
   const keys = keysFor(
@@ -119,14 +121,24 @@ export function reconcileWithSlides(
   const items = project.captions.items.filter(
     (caption) => caption.anchor === 'audio' || shotIds.has(caption.shotId),
   )
+  const lost = project.slides ? [...known.keys()].filter((place) => !found.includes(place)) : []
+  const gone = rememberGone(project, project.slides ?? [], lost)
+  const { gone: _, ...film } = project
   const joined = {
-    ...project,
+    ...film,
+    ...(gone.length > 0 ? { gone } : {}),
     shots,
     slides: knownSlides(slides, keys),
     textAnimations: withCopiedAnimations(project.textAnimations, known, found, keys),
     captions: { ...project.captions, items },
   }
-  return followSlideTexts(withNewCaptions(joined, slides, kept), slides)
+  // What comes back without captions, though the others have some by now, gets them as a new one does.
+  const captioned = new Set([
+    ...stored.shots.map(({ id }) => id),
+    ...items.map((item) => (item.anchor === 'shot' ? item.shotId : '')),
+  ])
+  const before = kept.filter(({ id }) => captioned.has(id))
+  return followSlideTexts(withNewCaptions(joined, slides, before), slides)
 }
 
 /** Slides got their time from the film. A copy has it from the slide that it was made of. */

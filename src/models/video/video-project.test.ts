@@ -283,6 +283,33 @@ describe('a shot belongs to its slide', () => {
     test(why, () => expect(film(before, now, leftOut)).toEqual(gives))
   }
 
+  test('a slide whose deletion is taken back has its scene and captions again, though the film was edited meanwhile', () => {
+    const made = projectFromSlides(texts)
+    const [one, two, three] = made.shots.map((shot, index) => ({
+      ...shot,
+      durationMs: 1000 * (index + 1),
+    }))
+    const line = (id: string, shotId: string) => ({ id, text: id, anchor: 'shot', shotId })
+    const film = normalizeProject({
+      ...made,
+      // In an order of its own, the third slide twice and the last one left out.
+      shots: [three, one, two, { ...three, id: 'again' }],
+      captions: { enabled: true, source: 'slides', items: [line('by hand', two!.id), line('also', 'again')] },
+    })
+    const edited = (project: VideoProject, slides: object[]) => {
+      const shown = normalizeProject(project, slides)
+      return normalizeProject(
+        JSON.parse(JSON.stringify(commit(shown, { fades: { ...shown.fades, videoInMs: 500 } }))),
+      )
+    }
+    const shorter = edited(film, [first, third, last])
+    expect(played(shorter)).toEqual([1, 0, 1])
+    const { shots, captions, gone } = normalizeProject(edited(shorter, [first, third]), texts)
+    expect(shots).toEqual(film.shots)
+    expect(captions.items.map(({ text }) => text).sort()).toEqual(['also', 'by hand'])
+    expect(gone).toBeUndefined()
+  })
+
   test('projects of earlier versions keep their gaps, and take in what is new', () => {
     const { slides: _, ...earlier } = without(projectFromSlides(texts), 1)
     expect(played(normalizeProject(earlier, texts))).toEqual([0, 2, 3])

@@ -16,6 +16,7 @@ export const PROJECT_MAX_MS = 180_000
 export const VOICE_OVER_MAX_BYTES = 80_000_000
 export const MOST_CAPTIONS = 2000
 export const MAX_SHOTS = 70
+export const MOST_GONE_SLIDES = 35
 export const FADE_MAX_MS = 3000
 export const DEFAULT_SLIDE_MS = 3000
 
@@ -112,6 +113,14 @@ export interface KnownSlide {
   look: string
 }
 
+/** A slide that was deleted, with what the film had of it. */
+export interface GoneSlide {
+  slide: KnownSlide
+  /** And their places in the film. */
+  shots: { at: number; shot: Shot }[]
+  captions: CaptionItem[]
+}
+
 /** By the key of a slide, then by layer: `title`, `body` or the id of a text layer. */
 export type TextAnimations = Record<string, Record<string, AnimationSlots>>
 
@@ -156,6 +165,8 @@ export interface VideoProject {
   shots: Shot[]
   /** In the order of the slideshow. Projects of earlier versions have none. */
   slides?: KnownSlide[]
+  /** The last one at the end. */
+  gone?: GoneSlide[]
   captions: CaptionSettings
   textAnimations: TextAnimations
   styles: { caption: Record<string, CaptionStylePatch> }

@@ -5,6 +5,7 @@ import { type CaptionItem, type CaptionWord, makeId, textKey, type VideoProject 
 import { chunkWords, joinWords, slideCaptionText, splitWords, spread, timeWords } from './caption-text.ts'
 import { polishWords } from './polish-words.ts'
 import { captionSpans, shotRuns } from './shot-runs.ts'
+import { spokenPhrases } from './spaceless-phrases.ts'
 
 /** What the slides say, spread over the time that each is shown. */
 export function captionsFromSlides(
@@ -72,7 +73,7 @@ export function captionsFromTranscript(
       )
       .filter(({ text, startMs }) => text && Number.isFinite(startMs))
     const words = segment.words?.length ? heard : timeWords(splitWords(segment.text), start, end)
-    return chunkWords(polishWords(words, { language }), wordsPerLine).map((line) => ({
+    return chunkWords(spokenPhrases(polishWords(words, { language })), wordsPerLine).map((line) => ({
       ...spokenLine(line),
       endMs: Math.max(line.at(-1)!.endMs, line[0]!.startMs + MIN_SPOKEN_MS),
     }))

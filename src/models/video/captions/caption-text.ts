@@ -1,6 +1,7 @@
 import type { Slide } from '../../slide/slide-types.ts'
 import { plainText } from '../../slide/text-spans.ts'
 import type { CaptionWord } from '../video-project.ts'
+import { isSpaceless, phrasesOf } from './spaceless-phrases.ts'
 
 export const READING_WPM = 180
 export const MIN_CAPTION_MS = 600
@@ -13,7 +14,7 @@ const textOf = (word: Word): string => (typeof word === 'string' ? word : word.t
 
 export const joinWords = (words: readonly Word[]): string => words.map(textOf).join(' ')
 
-/** What can be read aloud: without colours, markup and web addresses. */
+/** What can be read aloud: without colours, markup and web addresses, and with spaces between Japanese phrases. */
 export function captionText(value: unknown): string {
   return plainText(value)
     .replace(/```[\s\S]*?```/g, ' ')
@@ -22,8 +23,10 @@ export function captionText(value: unknown): string {
     .replace(/<[^>]*>/g, ' ')
     .replace(/[*_~`#>]/g, ' ')
     .replace(/https?:\/\/\S+/g, ' ')
-    .replace(/\s+/g, ' ')
     .trim()
+    .split(/\s+/)
+    .flatMap(phrasesOf)
+    .join(' ')
 }
 
 export const splitWords = (value: unknown): string[] => captionText(value).split(' ').filter(Boolean)
@@ -42,6 +45,7 @@ export function slideCaptionText(slide: Partial<Slide> | null | undefined): stri
 /** The word that a line is about: the longest number, else the longest word; -1 without one. */
 export function keywordIndex(words: readonly Word[]): number {
   const scores = words.map((word) => {
+    if (isSpaceless(textOf(word))) return 0
     const letters = textOf(word).replace(/[^\p{L}\p{N}%€$]/gu, '')
     if (/[0-9]/.test(letters)) return 100 + letters.length
     return letters.length >= 6 ? letters.length : 0
@@ -87,7 +91,7 @@ const SENTENCE_END = /[.!?…]["»“”']?$/
 /** "3. Sleep" is one sentence: its number is no line to read by itself. */
 const NUMBERING = /^[0-9]{1,2}\.$/
 
-/** Cuts words into lines. A line ends with its sentence, and no last word stands alone. */
+/** Cuts words into lines. A line ends with its sentence or a Japanese phrase, and no last word stands alone. */
 export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: number): W[][] {
   const size = Math.max(1, Math.floor(Number(wordsPerLine) || 0))
   const lines: W[][] = []
@@ -105,7 +109,7 @@ export function chunkWords<W extends Word>(words: readonly W[], wordsPerLine: nu
   for (const word of words) {
     sentence.push(word)
     const isNumbering = sentence.length === 1 && NUMBERING.test(textOf(word))
-    if (SENTENCE_END.test(textOf(word)) && !isNumbering) close()
+    if (isSpaceless(textOf(word)) || (SENTENCE_END.test(textOf(word)) && !isNumbering)) close()
   }
   close()
   return lines

@@ -168,6 +168,35 @@ describe('after a slide was corrected', () => {
   })
 })
 
+test('Japanese, which has no spaces, is read phrase by phrase, from slides and from a voice', () => {
+  const slides = [
+    aSlide({
+      title: '朝の習慣',
+      body: '毎朝コップ一杯の水を飲むと、頭もすっきりして、一日を気持ちよく始められます。',
+    }),
+    aSlide({ title: '水' }),
+  ]
+  const made = projectFromSlides(slides)
+  const items = captionsFromSlides(made, slides)
+  const phrases = ['毎朝コップ一杯の水を', '飲むと、頭もすっきりして、', '一日を気持ちよく始められます。']
+  expect(lines(items)).toEqual(['朝の習慣', ...phrases, '水'])
+  // Nobody has written on them: they follow their slide.
+  const film = { ...made, captions: { ...made.captions, enabled: true, source: 'slides' as const, items } }
+  const corrected = [aSlide({ title: '夜の習慣', body: '早く寝る' }), aSlide({ title: '水' })]
+  expect(lines(reconcileWithSlides(film, corrected).captions.items)).toEqual(['夜の習慣', '早く寝る', '水'])
+
+  const heard = ['毎朝', 'コップ', '一杯', 'の', '水', 'を', '飲む', 'と', '、', '頭', 'も']
+  const words = heard.map((text, index) => ({ text, start: index * 200, end: index * 200 + 200 }))
+  const voice = captionsFromTranscript([{ start: 0, end: 2200, text: heard.join(''), words }], {
+    language: 'ja',
+  })
+  expect(lines(voice)).toEqual(['毎朝コップ一杯の水を', '飲むと、頭も'])
+  expect(times(voice)).toEqual([
+    [0, 1200],
+    [1200, 2200],
+  ])
+})
+
 test('a transcript counts on the clock of the video', () => {
   const words = [
     { text: 'Hallo', start: 0.5, end: 0.9 },

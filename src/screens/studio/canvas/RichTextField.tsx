@@ -190,6 +190,11 @@ export function RichTextField({
 
   /** Answers whether there was a step. */
   function travel(from: 'undo' | 'redo', to: 'undo' | 'redo'): boolean {
+    // The word that an input method still holds is the newest step, once the field has it.
+    if (field.composing) {
+      element.current?.blur()
+      element.current?.focus({ preventScroll: true })
+    }
     const step = field[from].at(-1)
     if (!step || readOnly) return false
     const end = field.model.text.length
@@ -218,14 +223,31 @@ export function RichTextField({
 
   const readBack = useEffectEvent(() => {
     const root = element.current
-    if (root) commit(readField(root), readSelection(root), 'edit')
+    if (!root) return
+    const found = readField(root)
+    const { length } = found.text
+    const selection = readSelection(root) ?? { start: length, end: length }
+    if (length <= maxLength) return commit(found, selection, 'edit')
+    // What was composed last has no room.
+    const cut = Math.max(0, selection.end - (length - maxLength))
+    const start = graphemesOf(found.text).containing(cut)?.index ?? cut
+    commit(deleteRange(found, start, selection.end), { start, end: start }, 'edit')
+    draw()
+  })
+
+  const composed = useEffectEvent(() => {
+    field.composing = false
+    readBack()
   })
 
   const inputWished = useEffectEvent((event: InputEvent) => {
     const root = element.current
-    if (!root || event.isComposing || field.composing) return
+    if (!root || event.isComposing) return
     const { inputType } = event
-    const [target] = event.getTargetRanges()
+    // The key that ends a word may be a space or a new line at once.
+    const isWordDone = field.composing
+    if (isWordDone) composed()
+    const [target] = isWordDone ? [] : event.getTargetRanges()
     const end = field.model.text.length
     const range: TextSelection = target
       ? {
@@ -280,10 +302,6 @@ export function RichTextField({
     const snippet = markup && plainText(markup) === text ? modelFromMarkup(markup) : undefined
     if (text) insert(selection, snippet ? snippet.text : plainText(text), 'edit', snippet)
   })
-  const composed = useEffectEvent(() => {
-    field.composing = false
-    readBack()
-  })
   // The browser would go on at the beginning. Whoever clicks still goes where they click.
   const returned = useEffectEvent(() => {
     if (element.current && field.left) select(element.current, field.left)
@@ -291,11 +309,16 @@ export function RichTextField({
 
   useEffect(() => {
     const root = element.current!
+    let ending: ReturnType<typeof setTimeout> | undefined
+    // Whoever writes Korean begins the next syllable with the key that ends the last one.
     const begin = () => {
+      clearTimeout(ending)
       field.composing = true
     }
     // The browser has not written the result yet.
-    const end = () => setTimeout(composed)
+    const end = () => {
+      ending = setTimeout(composed)
+    }
     const left = () => {
       field.left = readSelection(root)
       if (field.composing) composed()

@@ -1,0 +1,74 @@
+import { appearanceOf } from './known-slides.ts'
+import {
+  freeId,
+  type GoneSlide,
+  type KnownSlide,
+  MOST_GONE_SLIDES,
+  type Shot,
+  type VideoProject,
+} from './video-project.ts'
+
+// A film remembers the slides that were deleted, so that whoever takes that back has their scenes and captions again.
+
+/** Takes one after the other out of the film. Whoever puts them back begins with the last. */
+export function rememberGone(
+  { shots, captions, gone = [] }: VideoProject,
+  known: readonly KnownSlide[],
+  places: readonly number[],
+): GoneSlide[] {
+  let left: readonly Shot[] = shots
+  const added = places.map((place): GoneSlide => {
+    const own = left.flatMap((shot, at) => (shot.slideIndex === place ? [{ at, shot }] : []))
+    left = left.filter(({ slideIndex }) => slideIndex !== place)
+    const items = captions.items.filter(
+      (item) => item.anchor === 'shot' && own.some(({ shot }) => shot.id === item.shotId),
+    )
+    return { slide: known[place]!, shots: own, captions: items }
+  })
+  return [...gone, ...added].slice(-MOST_GONE_SLIDES)
+}
+
+/** The film with all slides that are there again, as if they had never been gone. */
+export function withReturned(project: VideoProject, slides: readonly unknown[]): VideoProject {
+  const looks = slides.map((slide) => appearanceOf(slide).look)
+  return (project.gone ?? []).reduceRight((film, gone) => {
+    const known = film.slides?.map(({ look }) => look) ?? []
+    const { look } = gone.slide
+    const countIn = (all: readonly string[]) => all.filter((other) => other === look).length
+    // A copy of it may have stayed.
+    return countIn(looks) > countIn(known) ? putBack(film, gone, placeFor(look, looks, known)) : film
+  }, project)
+}
+
+/** Behind the nearest slide before it that the film knows. */
+function placeFor(look: string, looks: readonly string[], known: readonly string[]): number {
+  const before = looks.slice(0, looks.lastIndexOf(look)).findLast((other) => known.includes(other))
+  return before === undefined ? 0 : known.lastIndexOf(before) + 1
+}
+
+function putBack(film: VideoProject, gone: GoneSlide, place: number): VideoProject {
+  const { captions } = film
+  const shots = film.shots.map((shot) =>
+    shot.slideIndex < place ? shot : { ...shot, slideIndex: shot.slideIndex + 1 },
+  )
+  const shotIds = new Set(shots.map(({ id }) => id))
+  const captionIds = new Set(captions.items.map(({ id }) => id))
+  const names = new Map(gone.shots.map(({ shot }) => [shot.id, freeId(shot.id, shotIds)]))
+  for (const { at, shot } of gone.shots) {
+    shots.splice(at, 0, { ...shot, id: names.get(shot.id)!, slideIndex: place })
+  }
+  // By now the captions may say what is spoken, or have been taken away.
+  const own = captions.source === 'slides' ? gone.captions : []
+  const items = own.map((item) => ({
+    ...item,
+    id: freeId(item.id, captionIds),
+    ...(item.anchor === 'shot' ? { shotId: names.get(item.shotId) ?? item.shotId } : {}),
+  }))
+  return {
+    ...film,
+    shots,
+    slides: film.slides?.toSpliced(place, 0, gone.slide),
+    gone: film.gone?.filter((other) => other !== gone),
+    captions: { ...captions, items: [...captions.items, ...items] },
+  }
+}
