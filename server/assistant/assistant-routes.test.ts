@@ -219,12 +219,12 @@ test.each([
   },
 )
 
-test('what a model wants for several slides at once is done for each of them', async () => {
+test('slides that a model names at once go one after the other, the last first, which moves none of them', async () => {
   const args = [{ slides: [2, 4] }, { slide: 'Slide 2 und 4' }]
   for (const each of args) {
     model = () => ({ actions: [{ type: 'editor.removeSlide', label: 'Weg', args: JSON.stringify(each) }] })
     expect((await say('Nimm 2 und 4 raus')).body).toMatchObject({
-      actions: [{ args: { slide: 2 } }, { args: { slide: 4 } }],
+      actions: [{ args: { slide: 4 } }, { args: { slide: 2 } }],
     })
   }
 })

@@ -58,7 +58,7 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   const named = isRecord(wished) ? [wished] : listOf(wished)
   const actions = named.filter((action, index) => !isNamedAgain(action, named.slice(0, index)))
   const read = actions.map(readAction)
-  const done = read.flat().slice(0, MAX_ACTIONS)
+  const done = lastSlideFirst(read.flat().slice(0, MAX_ACTIONS))
   const undone = actions.flatMap((action, index) => {
     const label = clip(recordOf(action).label, 140)
     return label && !read[index]?.some((each) => done.includes(each)) ? [label] : []
@@ -157,6 +157,15 @@ function shownValue({ type, options, value }: AssistantField): string {
 }
 
 const knownType = (type: unknown) => AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
+
+/** Its person is asked before each slide goes, by the number that they named. Earlier ones would move it. */
+function lastSlideFirst(actions: AssistantAction[]): AssistantAction[] {
+  if (actions.some(({ type }) => type === 'editor.addSlide')) return actions
+  const removals = actions
+    .filter(({ type }) => type === 'editor.removeSlide')
+    .sort((a, b) => Number(a.args.slide) - Number(b.args.slide))
+  return actions.map((action) => (action.type === 'editor.removeSlide' ? removals.pop()! : action))
+}
 
 /** What it names for several slides at once is done for each of them. */
 function readAction(value: unknown): AssistantAction[] {
