@@ -199,6 +199,12 @@ test.each([
     { changes: { slide: '1', title: 'Rosen' } },
     { changes: [{ slide: 1, title: 'Rosen' }] },
   ],
+  [
+    'editor.setTexts',
+    { changes: [{ slide: '2 und 3', text: 'Neu' }] },
+    { changes: [2, 3].map((slide) => ({ slide, body: 'Neu' })) },
+  ],
+  ['editor.addSlide', { text: 'Frisches Wasser' }, { body: 'Frisches Wasser' }],
   ['editor.goToSlide', { slideshow: 'Rosen', slide: 2 }, { draftId: 'Rosen', slide: 2 }],
   ['publish.open', { title: 'Rosen' }, { draftId: 'Rosen' }],
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
@@ -212,6 +218,16 @@ test.each([
     expect((await say('Ändere das')).body.actions).toEqual([{ type, label: 'Ändern', args: read }])
   },
 )
+
+test('slides that a model names at once go one after the other, the last first, which moves none of them', async () => {
+  const args = [{ slides: [2, 4] }, { slide: 'Slide 2 und 4' }]
+  for (const each of args) {
+    model = () => ({ actions: [{ type: 'editor.removeSlide', label: 'Weg', args: JSON.stringify(each) }] })
+    expect((await say('Nimm 2 und 4 raus')).body).toMatchObject({
+      actions: [{ args: { slide: 4 } }, { args: { slide: 2 } }],
+    })
+  }
+})
 
 test('a long slideshow on screen is shortened, and texts from outside are marked as material', async () => {
   model = () => ({ reply: 'Ja.' })

@@ -11,7 +11,7 @@ import {
 } from '../../src/models/assistant/assistant-actions.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { deepEqual } from '../../src/models/core/deep-values.ts'
-import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf, recordsOf } from '../../src/models/core/json.ts'
 import { foldText, textForm } from '../../src/models/core/text.ts'
 import { contentLanguageFromName } from '../../src/models/language/content-language.ts'
 import { AUTOMATION_CHANNELS } from '../../src/models/planning/automation.ts'
@@ -58,10 +58,10 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   const named = isRecord(wished) ? [wished] : listOf(wished)
   const actions = named.filter((action, index) => !isNamedAgain(action, named.slice(0, index)))
   const read = actions.map(readAction)
-  const done = read.filter((action) => action !== null).slice(0, MAX_ACTIONS)
+  const done = lastSlideFirst(read.flat().slice(0, MAX_ACTIONS))
   const undone = actions.flatMap((action, index) => {
     const label = clip(recordOf(action).label, 140)
-    return label && !done.some((each) => each === read[index]) ? [label] : []
+    return label && !read[index]?.some((each) => done.includes(each)) ? [label] : []
   })
   // Whoever asked the model has read its answer before, and kept only what can be done.
   undone.push(...listOf(leftOut).map((label) => clip(label, 140)))
@@ -158,16 +158,30 @@ function shownValue({ type, options, value }: AssistantField): string {
 
 const knownType = (type: unknown) => AGENT_ACTIONS.find((each): each is AssistantActionType => each === type)
 
-function readAction(value: unknown): AssistantAction | null {
+/** Its person is asked before each slide goes, by the number that they named. Earlier ones would move it. */
+function lastSlideFirst(actions: AssistantAction[]): AssistantAction[] {
+  if (actions.some(({ type }) => type === 'editor.addSlide')) return actions
+  const removals = actions
+    .filter(({ type }) => type === 'editor.removeSlide')
+    .sort((a, b) => Number(a.args.slide) - Number(b.args.slide))
+  return actions.map((action) => (action.type === 'editor.removeSlide' ? removals.pop()! : action))
+}
+
+/** What it names for several slides at once is done for each of them. */
+function readAction(value: unknown): AssistantAction[] {
   const { type, label, args } = recordOf(value)
   const known = knownType(type)
   const read = known && parseArgs(args)
   if (read) giveOwnNames(read, known)
   if (read && known === 'brand.update') readBrandWish(read)
   const isEmpty = read && known === 'automation.update' && !readAutomationWish(read)
-  if (!read || (isEmpty && read.paused !== false)) return null
-  return { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140), args: read }
+  if (!read || (isEmpty && read.paused !== false)) return []
+  const action = { type: isEmpty ? 'automation.resume' : known, label: clip(label, 140) }
+  return forEachSlide(read).map((args) => ({ ...action, args }))
 }
+
+const forEachSlide = (wish: JsonRecord): JsonRecord[] =>
+  Array.isArray(wish.slide) ? wish.slide.map((slide) => ({ ...wish, slide })) : [wish]
 
 // Models name some fields as CONTEXT or another action does, and many fill every one.
 
@@ -177,11 +191,14 @@ const OTHER_NAMES: Readonly<Record<string, Readonly<Record<string, string>>>> = 
   'automation.create': { brand: 'workspaceId' },
   'automation.': { automationId: 'id' },
   'editor.': { id: 'draftId', slideshow: 'draftId' },
+  'editor.addSlide': { text: 'body' },
+  'editor.removeSlide': { slides: 'slide' },
+  'editor.replaceImage': { slides: 'slide' },
   'publish.open': { id: 'draftId', slideshow: 'draftId', name: 'draftId', title: 'draftId' },
 }
 
 function giveOwnNames(wish: JsonRecord, type: AssistantActionType): void {
-  const names = OTHER_NAMES[type] ?? OTHER_NAMES[type.replace(/\w+$/, '')] ?? {}
+  const names = { ...OTHER_NAMES[type.replace(/\w+$/, '')], ...OTHER_NAMES[type] }
   for (const [other, own] of Object.entries(names)) {
     if (wish[other] === undefined) continue
     wish[own] ??= wish[other]
@@ -245,9 +262,18 @@ function readArg(name: string, value: unknown): unknown {
   if (value === null) return undefined
   if (SWITCHES.includes(name)) return switchOf(value) ?? value
   if (LANGUAGES.includes(name)) return contentLanguageFromName(value) ?? value
-  if (name === 'slide' || name === 'slideCount') return numbersIn(value)[0]
+  if (name === 'slideCount') return numbersIn(value)[0]
+  if (name === 'slide') {
+    const named = [value].flat().flatMap(numbersIn)
+    return named.length > 1 ? named : named[0]
+  }
   if (typeof value === 'string' && TEXTS.includes(name)) return withoutBold(value)
-  if (name === 'changes') return isRecord(value) ? [value] : value
+  if (name === 'changes') {
+    const changes = isRecord(value) ? [value] : recordsOf(value)
+    return changes
+      .map(({ text, ...change }) => (text === undefined ? change : { body: text, ...change }))
+      .flatMap(forEachSlide)
+  }
   if (!LISTS.includes(name)) return CHANNELS.includes(name) ? channelOf(value) : value
   // Of a single value, nothing would be read.
   const list = (Array.isArray(value) ? value : partsOf(value, /\s*,\s*/)).flatMap((each) =>

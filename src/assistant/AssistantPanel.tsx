@@ -86,6 +86,8 @@ interface ToggleProps {
 function Toggle({ chat, open, slot, toggle, onClick }: ToggleProps): JSX.Element {
   const { t } = useLocale()
   const isQuietlyBusy = !open && chat.busy !== null
+  const isAsking =
+    isQuietlyBusy && chat.messages.some((message) => message.role === 'consent' && message.answer === null)
   const button = (
     <button
       ref={toggle}
@@ -94,11 +96,13 @@ function Toggle({ chat, open, slot, toggle, onClick }: ToggleProps): JSX.Element
       aria-expanded={open}
       aria-label={t(open ? 'Assistent schließen' : 'Assistent öffnen')}
       aria-busy={chat.busy !== null || undefined}
+      aria-description={isAsking ? chat.status : undefined}
       title={isQuietlyBusy ? chat.status : undefined}
       data-no-auto-busy=""
       onClick={onClick}
     >
       <Mascot mood={chat.mood} size={slot ? 20 : 52} />
+      {slot && isAsking && <span className="assistant-asks">1</span>}
       {slot && <span className="assistant-toggle-name">{t('Assistent')}</span>}
     </button>
   )

@@ -504,6 +504,15 @@ test('after a switch of brand that failed, nothing reaches the brand that stayed
   expect(sent).toEqual([])
 })
 
+test('an automation is made a second time only after a yes, though its model names it once more', async () => {
+  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', name: 'Tipps' }] })
+  const consent = vi.fn(() => false)
+  await run([['automation.create', { name: 'tipps', autopilot: true }]], consent)
+  const title = 'Noch eine Automation „{name}“ anlegen?'
+  expect(consent).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ title, name: 'tipps' }))
+  expect(bodies).toEqual([])
+})
+
 test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
   answers['/api/automations'] = () => ({ automations: [{ id: 'a1', name: 'Tipps', delivery: 'autopilot' }] })
   const consent = vi.fn(() => true)

@@ -1,9 +1,10 @@
 import { agentSurface } from '../clients/agent-surfaces.ts'
+import { readAutomations } from '../clients/automations-client.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
-import { textForm } from '../models/core/text.ts'
+import { foldText, textForm } from '../models/core/text.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
 import type { ActionContext } from './action-executor.ts'
@@ -116,12 +117,17 @@ export function createAsksFirst(
       if (changes.length === 0) return null
       return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
-    'automation.create'(args) {
+    async 'automation.create'(args) {
       const named = context.workspaces.find((brand) => brand.id === args.workspaceId)
       const id = named?.id ?? activeWorkspaceId()
+      const changes = changesIn(args)
+      // Some models do once more what they did before, even where their person only says thanks.
+      const own = textForm(args.name).trim()
+      const listed = id === home && own ? (await readAutomations()).automations : []
+      if (listed.some(({ name }) => foldText(name) === foldText(own)))
+        return { kind: 'change', title: 'Noch eine Automation „{name}“ anlegen?', name: own, changes }
       if (id === home && args.images !== 'ai') return null
-      const name = brandName(id)
-      return { kind: 'change', title: 'Neue Automation für „{name}“?', name, changes: changesIn(args) }
+      return { kind: 'change', title: 'Neue Automation für „{name}“?', name: brandName(id), changes }
     },
     async 'automation.update'(args) {
       const automation = await automationNamed(args.id)

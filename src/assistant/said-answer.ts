@@ -22,9 +22,10 @@ const ACCEPTS =
 const THANKS = /^(?:danke?|thanks?|super|perfekt|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
-/** Whoever agrees to all that is asked agrees to this one. */
 const BESIDE =
-  /^(?:bitte|please|mal?|los|go|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do|alle|beide|al|both)$/
+  /^(?:bitte|please|mal?|los|go|ruhig|doch|sehr|so|dan|ist|gut|das|es|sie|die|wir|jetzt|sofort|it|that|you|do)$/
+/** Whoever agrees to all that is asked agrees to this one. After a no, it may ask for more. */
+const ALL = /^(?:alle|beide|al|both)$/
 
 /** Their last letter once: "Jaaa", "nee" and "stopp" are "ja", "ne" and "stop". */
 const wordsOf = (text: string) =>
@@ -50,7 +51,8 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   const does = question?.does
   const isDone = words.some((word) => does?.test(word) && !STOPS.test(word))
   const agrees = has(AGREES) || isDone || (has(ACCEPTS) && !has(THANKS))
-  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, question?.beside, does], question?.asks)) return 'yes'
+  if (agrees && isAll([AGREES, ACCEPTS, THANKS, BESIDE, ALL, question?.beside, does], question?.asks))
+    return 'yes'
   if (has(REFUSES) && isAll([REFUSES, THANKS, BESIDE], `lieber one ${question?.refuses}`)) return 'no'
   // Where something would end, "stop" may mean that or the assistant.
   if (has(STOPS) && isAll([STOPS, BESIDE])) return has(does) ? null : 'stop'
