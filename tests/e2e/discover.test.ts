@@ -94,6 +94,26 @@ test('a double click saves a slideshow or takes it off, and one that was taken o
   await expect.poll(() => cards(page).count()).toBe(1)
 })
 
+test('a link is read once, and Enter that is held too long searches for no earlier topic', async () => {
+  const { page } = await openPage(`${service.url}/#discover`)
+  const field = page.getByRole('textbox', { name: 'Niche, topic or TikTok link' })
+  await field.fill('rainy evening')
+  await page.keyboard.press('Enter')
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
+  await page.getByText('Search stopped').waitFor()
+
+  const asked: string[] = []
+  page.on('request', (request) => request.method() === 'POST' && asked.push(new URL(request.url()).pathname))
+  await field.fill('https://www.tiktok.com/@slowdesk/photo/7301234567890123477')
+  await page.keyboard.down('Enter')
+  await expect.poll(() => field.inputValue()).toBe('rainy evening')
+  await page.keyboard.down('Enter')
+  await page.keyboard.up('Enter')
+  await page.getByText('Reading link from @slowdesk').waitFor()
+  expect(asked).toEqual(['/api/research/link'])
+  await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
+})
+
 test('a link on the start page is read, and Discover shows its post', async () => {
   const { page } = await openPage(service.url)
   const id = '7301234567890123999'

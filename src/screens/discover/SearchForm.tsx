@@ -3,6 +3,7 @@ import type { JSX } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button, type ButtonProps } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
+import { pressCount } from '../../kit/stray-presses.ts'
 import { looksLikeLink } from '../../models/discover/post-link.ts'
 import type { DiscoverPage } from './use-discover-view.ts'
 import type { Research } from './use-research.ts'
@@ -34,6 +35,10 @@ export function SearchForm({ page, research }: { page: DiscoverPage; research: R
           placeholder={t(
             isSaved ? 'Gemerkte Slideshows durchsuchen …' : 'Nische, Thema oder TikTok-Link einfügen',
           )}
+          // By a second Enter, the topic of before has taken the link's place.
+          onKeyDown={(event) => {
+            if (event.key === 'Enter' && (event.repeat || pressCount(event) > 1)) event.preventDefault()
+          }}
           onFocus={research.enterField}
           onBlur={research.leaveField}
           onChange={({ target }) =>
