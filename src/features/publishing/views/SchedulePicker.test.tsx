@@ -1,7 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { slotTime } from '../../../models/planning/slot-time.ts'
 import { SchedulePicker } from './SchedulePicker.tsx'
+
+afterEach(() => vi.restoreAllMocks())
 
 const inDays = (days: number) => new Date(Date.now() + days * 86_400_000)
 
@@ -33,4 +36,23 @@ test('a date is typed without a pause between year and hour; one beyond 30 days 
   const slotAt = await type(3)
   await confirm.click()
   expect(onConfirm).toHaveBeenCalledExactlyOnceWith(slotAt)
+})
+
+test('a device that slept past the time on offer shows the next one when it wakes', async () => {
+  const [evening, tomorrow] = [inDays(0.2).toISOString(), inDays(1).toISOString()]
+  vi.spyOn(window, 'fetch').mockImplementation(async () =>
+    Response.json({ slotAt: Date.now() < Date.parse(evening) ? evening : tomorrow }),
+  )
+  const onConfirm = vi.fn()
+  const post = { channels: ['tiktok'], busy: false, held: false, lacks: '', initialSlotAt: null }
+  await render(<SchedulePicker {...post} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
+  const confirm = page.getByRole('button', { name: 'Schedule' })
+  await expect.element(confirm).toBeEnabled()
+
+  const morning = inDays(0.5).getTime()
+  vi.spyOn(Date, 'now').mockReturnValue(morning)
+  document.dispatchEvent(new Event('visibilitychange'))
+  await expect.element(page.getByText(slotTime(tomorrow, 'long'))).toBeVisible()
+  await confirm.click()
+  expect(onConfirm).toHaveBeenCalledExactlyOnceWith(tomorrow)
 })

@@ -75,21 +75,26 @@ export function SchedulePicker({
   // Whoever comes back to a dialog that stayed open over night finds a time that is still to come.
   useEffect(() => {
     if (!next) return
-    const leftMs = Date.parse(next) - Date.now() - MINUTE_MS
-    const clock = setTimeout(
-      () => setRound((last) => last + 1),
-      Math.min(Math.max(leftMs, MINUTE_MS), DAY_MS),
-    )
-    return () => clearTimeout(clock)
+    const look = () => {
+      if (!isAhead(next)) setRound((last) => last + 1)
+    }
+    // A device that sleeps counts no time: one long wait would end hours late.
+    const clock = setInterval(look, MINUTE_MS)
+    document.addEventListener('visibilitychange', look)
+    return () => {
+      clearInterval(clock)
+      document.removeEventListener('visibilitychange', look)
+    }
   }, [next])
 
   useEffect(() => {
     let current = true
     nextFreeSlot({ channels: asked ? asked.split(',') : [] })
       .then(({ slotAt }) => (typeof slotAt === 'string' ? slotAt : null))
-      .catch(() => null)
+      // A phone that has just woken finds its network a moment later.
+      .catch(() => (round > 0 ? undefined : null))
       .then((slotAt) => {
-        if (!current) return
+        if (!current || slotAt === undefined) return
         setNext(slotAt)
         if (given || round > 0) return
         if (slotAt) setCustom(localValue(new Date(slotAt)))
