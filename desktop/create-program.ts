@@ -51,7 +51,7 @@ export function createProgram(options: ProgramOptions): Program {
 /** Below this, a browser's storage takes nothing any more, and says nothing of it. */
 const LEAST_ROOM = 1_000_000
 
-function isDiskFull(folder: string): boolean {
+export function isDiskFull(folder: string): boolean {
   try {
     const { bavail, bsize } = statfsSync(folder)
     return bavail * bsize < LEAST_ROOM
