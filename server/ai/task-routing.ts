@@ -71,7 +71,7 @@ export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen:
 
 /**
  * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
- * plan did goes back to it, since a key bills each call, and what another key did goes back to that one.
+ * plan did goes back to it, since a key bills each call, and what one key did for another goes back to that one.
  */
 export function movedTasks(
   preferences: AiPreferences,
@@ -92,15 +92,16 @@ export function movedTasks(
     const current = preferences[`${kind}Provider`]
     const wasPlans = planTasks.includes(kind)
     const isPlanBack = wasPlans && canAnswer(PROVIDER_CATALOG[PLAN])
+    if (planIsLost && current === PLAN) continue
     const own = keyTasks[kind]
-    if (own && canAnswer(findProvider(own.provider))) {
+    const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
+    if (own && !isOnPlan && canAnswer(findProvider(own.provider))) {
       changes[`${kind}Provider`] = own.provider
       changes[`${kind}Model`] = own.model
       delete keyTasks[kind]
       returned.push(kind)
       continue
     }
-    if (planIsLost && current === PLAN) continue
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)

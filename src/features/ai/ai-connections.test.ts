@@ -217,4 +217,10 @@ test('a brand’s tasks return to its own key, where keys come one after another
     await saveKey('anthropic')
     expect(await texts()).toEqual(chosenMeanwhile ?? own)
   }
+  // A key bills each call: what the plan has taken over stays there.
+  await choose(own)
+  await signIn()
+  await removeKey('anthropic')
+  await saveKey('anthropic')
+  expect((await texts())[0]).toBe('chatgpt')
 })
