@@ -53,8 +53,9 @@ const LEAST_ROOM = 1_000_000
 
 export function isDiskFull(folder: string): boolean {
   try {
-    const { bavail, bsize } = statfsSync(folder)
-    return bavail * bsize < LEAST_ROOM
+    const { bavail, blocks, bsize } = statfsSync(folder)
+    // Some disks elsewhere in the network don't say how large they are.
+    return blocks > 0 && bavail * bsize < LEAST_ROOM
   } catch {
     return false
   }
