@@ -51,10 +51,11 @@ export function createProgram(options: ProgramOptions): Program {
 /** Below this, a browser's storage takes nothing any more, and says nothing of it. */
 const LEAST_ROOM = 1_000_000
 
-function isDiskFull(folder: string): boolean {
+export function isDiskFull(folder: string): boolean {
   try {
-    const { bavail, bsize } = statfsSync(folder)
-    return bavail * bsize < LEAST_ROOM
+    const { bavail, blocks, bsize } = statfsSync(folder)
+    // Some disks elsewhere in the network don't say how large they are.
+    return blocks > 0 && bavail * bsize < LEAST_ROOM
   } catch {
     return false
   }

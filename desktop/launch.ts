@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { app } from 'electron'
+import { isDiskFull } from './create-program.ts'
 import type { LaunchSettings } from './launch-settings.ts'
 import { startProgram } from './start-up.ts'
 import { tellFailedStart } from './startup-tests.ts'
@@ -23,8 +24,14 @@ export function launch(settings: LaunchSettings): void {
       app.quit()
       return
     }
+    // A browser that starts without room empties its storage for good: bookmarks, typed ideas, unsaved films.
+    if (isDiskFull(dataDir)) throw new Error('There is no room to start.')
   } catch (cause) {
-    const text = t('Radarez kann in seinem Ordner nichts speichern: {path}', { path: dataDir })
+    const text = isDiskFull(dataDir)
+      ? t(
+          'Auf diesem Computer ist kein Speicherplatz mehr frei. Schaffe Platz und öffne Radarez dann wieder.',
+        )
+      : t('Radarez kann in seinem Ordner nichts speichern: {path}', { path: dataDir })
     app.whenReady().then(() => {
       tellFailedStart(settings, new Error(text, { cause }))
       app.exit(1)

@@ -88,6 +88,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
   'Start fehlgeschlagen': 'Couldn’t start',
   'Radarez kann in seinem Ordner nichts speichern: {path}':
     'Radarez can’t save anything in its folder: {path}',
+  'Auf diesem Computer ist kein Speicherplatz mehr frei. Schaffe Platz und öffne Radarez dann wieder.':
+    'This computer has no free space left. Make some room, then open Radarez again.',
   'Der Datenordner von Radarez ist nicht mehr an seinem Platz: {path}':
     'The data folder of Radarez is no longer in its place: {path}',
   'Ein anderes Programm benutzt den Port {port}, den Radarez braucht.':

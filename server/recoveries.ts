@@ -77,10 +77,11 @@ export function interruptedWork({ creation, planning, postCopy, stickers }: Doma
 }
 
 /** What goes on beside everything else. */
-export function recoveriesAfterListening({ mobile, youtube }: Domains): Recovery[] {
+export function recoveriesAfterListening({ mobile, publishing, youtube }: Domains): Recovery[] {
   return [
     { failure: 'Mobile access startup failed:', run: mobile.resume },
     { failure: 'YouTube workflow recovery failed:', run: youtube.recover },
+    { failure: 'Sign-ins of channels not looked for:', run: publishing.findLostSignIns },
   ]
 }
 

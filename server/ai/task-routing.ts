@@ -1,4 +1,5 @@
-import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { textForm } from '../../src/models/core/text.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import type { AiPreferences, ReadAiPreferences } from './ai-preferences.ts'
@@ -27,14 +28,28 @@ interface Moves {
   movedFrom: string | null
   /** Tasks that the ChatGPT plan did until its sign-in ended. */
   planTasks: readonly TaskKind[]
+  /** Tasks whose own key went, and with whom they were: another key may be another client's. */
+  keyTasks: KeyTasks
 }
 
-export const NO_MOVES: Moves = { movedFrom: null, planTasks: [] }
+type KeyTasks = Partial<Record<TaskKind, { provider: string; model: string }>>
+
+export const NO_MOVES: Moves = { movedFrom: null, planTasks: [], keyTasks: {} }
 
 const PLAN: ProviderId = 'chatgpt'
 
 const storedPlanTasks = (stored: JsonRecord | null): TaskKind[] =>
   tasks.map(({ kind }) => kind).filter((kind) => listOf(stored?.planTasks).includes(kind))
+
+function storedKeyTasks(stored: JsonRecord | null): KeyTasks {
+  const known = recordOf(stored?.keyTasks)
+  return Object.fromEntries(
+    tasks.flatMap(({ kind }) => {
+      const { provider, model } = recordOf(known[kind])
+      return provider ? [[kind, { provider: textForm(provider), model: textForm(model) }]] : []
+    }),
+  )
+}
 
 /** The tasks that leave with the plan's sign-in. */
 export const planTasksOf = (preferences: JsonRecord | AiPreferences): TaskKind[] =>
@@ -42,26 +57,31 @@ export const planTasksOf = (preferences: JsonRecord | AiPreferences): TaskKind[]
 
 /**
  * Whoever chooses a provider or model has settled where that task goes. The page sends the others along, which still go
- * back to the plan.
+ * back to where they were.
  */
 export function unsettledMoves(moves: JsonRecord, before: AiPreferences, chosen: AiPreferences): Moves {
   const fieldsOf = (kind: TaskKind) => [`${kind}Provider`, `${kind}Model`] as const
-  const planTasks = storedPlanTasks(moves).filter((kind) =>
-    fieldsOf(kind).every((field) => before[field] === chosen[field]),
-  )
-  return planTasks.length > 0 ? { ...NO_MOVES, ...moves, planTasks } : NO_MOVES
+  const isUnsettled = (kind: TaskKind) => fieldsOf(kind).every((field) => before[field] === chosen[field])
+  const planTasks = storedPlanTasks(moves).filter(isUnsettled)
+  const keyTasks = storedKeyTasks(moves)
+  for (const { kind } of tasks) if (!isUnsettled(kind)) delete keyTasks[kind]
+  const isNone = planTasks.length + Object.keys(keyTasks).length === 0
+  return isNone ? NO_MOVES : { ...NO_MOVES, ...moves, planTasks, keyTasks }
 }
 
 /**
  * The changes that bring every task to a provider that can do it; null where none is needed or none helps. What the
- * plan did goes back to it, since a key bills each call.
+ * plan did goes back to it, since a key bills each call, and what one key did for another goes back to that one.
  */
 export function movedTasks(
   preferences: AiPreferences,
   { providers, planDraws, planIsLost }: Connected,
-  planTasks: readonly TaskKind[] = [],
+  stored: JsonRecord | null,
 ): (Partial<AiPreferences> & Moves) | null {
+  const planTasks = storedPlanTasks(stored)
+  const keyTasks = storedKeyTasks(stored)
   const changes: Partial<AiPreferences> = {}
+  const returned: TaskKind[] = []
   let movedFrom = ''
   for (const { kind, able } of tasks) {
     const canAnswer = (provider: AiProvider | undefined) =>
@@ -73,10 +93,22 @@ export function movedTasks(
     const wasPlans = planTasks.includes(kind)
     const isPlanBack = wasPlans && canAnswer(PROVIDER_CATALOG[PLAN])
     if (planIsLost && current === PLAN) continue
+    const own = keyTasks[kind]
+    const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
+    if (own && !isOnPlan && canAnswer(findProvider(own.provider))) {
+      changes[`${kind}Provider`] = own.provider
+      changes[`${kind}Model`] = own.model
+      delete keyTasks[kind]
+      returned.push(kind)
+      continue
+    }
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)
     if (!next) continue
+    if (!own && !wasPlans && current !== PLAN) {
+      keyTasks[kind] = { provider: current, model: preferences[`${kind}Model`] }
+    }
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
     if (!providers.has(current)) movedFrom ||= wasPlans ? PLAN : current
@@ -84,9 +116,9 @@ export function movedTasks(
   if (Object.keys(changes).length === 0) return null
   const planTasksNow = planTasksOf({ ...preferences, ...changes })
   const left = [...new Set([...planTasks, ...planTasksOf(preferences)])].filter(
-    (kind) => !planTasksNow.includes(kind),
+    (kind) => !planTasksNow.includes(kind) && !returned.includes(kind),
   )
-  return { ...changes, movedFrom: movedFrom || null, planTasks: left }
+  return { ...changes, movedFrom: movedFrom || null, planTasks: left, keyTasks }
 }
 
 interface TaskRoutingOptions {
@@ -118,8 +150,8 @@ export function createTaskRouting({
     const own = isFirst ? null : store.get('workspace-ai', workspaceId)
     // A brand without a choice of its own follows the first one.
     const chosen = own?.textProvider || own?.imageProvider ? own : store.get('settings', 'main')
-    const { movedFrom = NO_MOVES.movedFrom, planTasks = NO_MOVES.planTasks } = chosen ?? {}
-    return { movedFrom, planTasks }
+    const { movedFrom, planTasks, keyTasks } = { ...NO_MOVES, ...chosen }
+    return { movedFrom, planTasks, keyTasks }
   }
 
   return {
@@ -130,7 +162,7 @@ export function createTaskRouting({
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
         const settings = store.get('settings', 'main')
-        const main = movedTasks(preferencesOf(), able, storedPlanTasks(settings))
+        const main = movedTasks(preferencesOf(), able, settings)
         if (main) {
           const { textProvider: aiProvider, textModel: aiModel } = { ...preferencesOf(), ...main }
           store.put('settings', {
@@ -142,7 +174,7 @@ export function createTaskRouting({
           })
         }
         for (const own of store.list<JsonRecord & { id: string }>('workspace-ai')) {
-          const moved = movedTasks(preferencesOf(own.id), able, storedPlanTasks(own))
+          const moved = movedTasks(preferencesOf(own.id), able, own)
           if (moved) store.put('workspace-ai', { ...own, ...moved })
         }
       })

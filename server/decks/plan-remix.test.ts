@@ -53,7 +53,7 @@ function setUp(services: object = {}) {
     whyUnread: () => addresses.whyUnread,
     remix,
     generate: async () => ({}),
-    workspaceFor: () => ({ id: 'main', brand: 'Marke' }) as Workspace,
+    workspaceFor: (id) => ({ id, brand: 'Marke' }) as Workspace,
     aiRoute: () => ({ model: 'fast', effort: 'low' }),
     log: (line) => lines.push(line),
   })
@@ -101,6 +101,14 @@ test("a version in the template's language reads the wishes in that language", a
   expect(remix.interpretRemixInstructions).toHaveBeenCalledExactlyOnceWith(
     expect.objectContaining({ language: 'fr', slideCount: 3 }),
   )
+})
+
+test('a template that another brand captured first is read by the AI of the brand that plans', async () => {
+  const analyze = vi.fn(async () => ({ blueprint: { slides: [french] } }))
+  const { store, plan } = setUp({ analyze })
+  store.put('post', { ...store.get('post', postId), id: postId, workspaceIds: ['main', 'kiln'] })
+  await plan({}, 'kiln')
+  expect(analyze).toHaveBeenCalledExactlyOnceWith(postId, expect.objectContaining({ workspaceId: 'kiln' }))
 })
 
 test('a faithful version does not wait for a breakdown, and no version fails without one', async () => {

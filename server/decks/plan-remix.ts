@@ -39,7 +39,7 @@ export interface RemixServices {
   /** Reads the saved originals of a captured post. */
   analyze(
     postId: string,
-    options: { signal?: AbortSignal; onBatch: (batch: JsonRecord) => void },
+    options: { workspaceId: string; signal?: AbortSignal; onBatch: (batch: JsonRecord) => void },
   ): Promise<{ blueprint?: unknown }>
   readBreakdown(post: JsonRecord): { breakdown: Breakdown | null; fresh: boolean }
   ensureBreakdown(
@@ -177,10 +177,10 @@ export function createRemixPlanner(options: RemixPlannerOptions): StoryboardPlan
     run: PlanRun,
     post: JsonRecord,
   ): Promise<{ source: JsonRecord; blueprint: Template }> {
-    const { sourceId, signal, record } = run
+    const { sourceId, workspace, signal, record } = run
     const labels = labelsFor(run, 'read', 'vision')
     const onBatch = (batch: JsonRecord) => record({ ...labels, ...batch, phase: 'analysis-batch' })
-    const work = () => remix.analyze(sourceId, { signal, onBatch })
+    const work = () => remix.analyze(sourceId, { workspaceId: workspace.id, signal, onBatch })
     const analysis = await timed(record, 'analysis', work, labels)
     const source = store.get('post', sourceId) ?? post
     const blueprint = [analysis.blueprint, source.blueprint].find(isRecord)

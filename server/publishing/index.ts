@@ -43,6 +43,8 @@ export function createPublishing({
     /** Puts right what an earlier run of the service left in the middle of a send. */
     recover: publisher.recover,
     recoverChannelPosts: apiChannels.posts.recover,
+    // A demonstration keeps no secrets from one start to the next.
+    findLostSignIns: () => (apiChannels.stub ? undefined : apiChannels.connections.findLost()),
     /** Whose posts are on their way to Bluesky, Pinterest or LinkedIn. */
     sendingBrands: apiChannels.posts.sendingBrands,
     /** Shows an upload image only while it is the approved one. */

@@ -68,6 +68,19 @@ async function signIn() {
   expect(await ended(flow.id)).toMatchObject({ status: 'connected', error: null })
 }
 
+test('on another computer, whose keychain lacks the sign-in, the channel asks for it before somebody posts', async () => {
+  await signIn()
+  const onceFound = async (get: () => Promise<string>) => {
+    const elsewhere = createApiChannelConnections({ store, keychain: () => ({ get }) as Keychain })
+    await elsewhere.findLost()
+    return pinterest()
+  }
+  expect(await onceFound(() => Promise.reject(new Error('locked')))).toMatchObject({ status: 'connected' })
+  expect(await onceFound(async () => '')).toMatchObject({ status: 'reauth' })
+  await signIn()
+  expect(pinterest()).toMatchObject({ status: 'connected' })
+})
+
 test('an own Pinterest app is connected, keeps its board and needs no typing the next time', async () => {
   await signIn()
   connections.setBoard({ workspaceId: 'main', boardId: '5', boardName: 'Herbst' })

@@ -53,7 +53,7 @@ export interface SendAccess {
 }
 
 interface ConnectionsOptions {
-  store: Pick<DocumentStore, 'get' | 'put'>
+  store: Pick<DocumentStore, 'get' | 'list' | 'put'>
   keychain?: (account: string) => Keychain
   fetchImpl?: FetchImpl
   /** In milliseconds since 1970. */
@@ -300,6 +300,19 @@ export function createApiChannelConnections({
     store.put(CONNECTION_KIND, { ...connection, status })
   }
 
+  /** Whoever moves to another computer takes the accounts along, but not what its keychain holds. */
+  async function findLost(): Promise<void> {
+    for (const connection of store.list<Connection>(CONNECTION_KIND)) {
+      const { credentialId, status } = connection
+      if (status !== 'connected' || !credentialId) continue
+      // One that can't be reached doesn't say what it holds.
+      const secret = await keychain(credentialId)
+        .get()
+        .catch(() => null)
+      if (secret === '') noteSignIn(connection, credentialId, false)
+    }
+  }
+
   const hasEnded = ({ expires_at: end }: JsonRecord) =>
     Boolean(end) && Number(end) <= now() + RENEWAL_MARGIN_MS
 
@@ -421,6 +434,7 @@ export function createApiChannelConnections({
     cancel: flows.cancel,
     access,
     noteSignIn,
+    findLost,
     boards,
     setBoard,
     disconnect,
