@@ -240,3 +240,43 @@ test('texts for one idea become a slideshow, though another idea follows them an
   await page.getByText('Was ein Rad im Winter wirklich braucht').first().waitFor()
   await page.close()
 })
+
+test('one idea in two languages becomes two slideshows, though the page is loaded anew while both are written', async () => {
+  const { page } = await openPage(service.url, { locale: 'de' })
+  const idea = 'Weshalb Brot am zweiten Tag besser schmeckt'
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const paid = new Set<string | undefined>()
+  await page.route('**/api/studio/generate', async (route) => {
+    paid.add(route.request().headers()['x-radarez-request'])
+    await written
+    await route.continue().catch(() => {})
+  })
+  const begin = async () => {
+    await page.getByRole('button', { name: 'Start', exact: true }).click()
+    await page.getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' }).fill(idea)
+    await page.keyboard.press('Enter')
+    await page.getByRole('textbox', { name: /^Worum geht es/ }).waitFor()
+  }
+  const create = page.getByRole('button', { name: 'Slideshow erstellen' })
+  await begin()
+  await page.getByRole('button', { name: /^Anpassen/ }).click()
+  await page.getByText('Nur Text', { exact: true }).click()
+  await create.click()
+  await expect.poll(() => paid.size).toBe(1)
+  await begin()
+  await page.getByRole('button', { name: /^Sprache für diesen Beitrag/ }).click()
+  await page.getByRole('option', { name: 'English' }).click()
+  await create.click()
+  await expect.poll(() => paid.size).toBe(2)
+  await page.reload()
+  await page.getByRole('button', { name: 'Stoppen' }).waitFor()
+  write()
+  const languages = async () =>
+    (await service.request('/api/state')).body.drafts
+      .filter((draft: { idea?: string }) => draft.idea === idea)
+      .map(({ language }: { language: string }) => language)
+      .sort()
+  await expect.poll(languages).toEqual(['de', 'en'])
+  expect(paid.size).toBe(2)
+  await page.close()
+})

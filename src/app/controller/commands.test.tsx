@@ -930,6 +930,21 @@ test('whoever turns to something else while their approval is stored has it buil
   expect(app.get().draft.topic).toBe('')
 })
 
+test('an idea that is built after another one was begun is no longer offered for the next slideshow', async () => {
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
+  await app.commands.createPost('Bird calls')
+  await app.commands.createPost('Three soups for cold days')
+  const brief = { topic: 'Bird calls', language: 'de' }
+  const board = { id: 's1', kind: 'create', status: 'approved', brief, slides: [{}, {}], options: {} }
+  await app.commands.resumeStoryboard(board as unknown as PublicStoryboard)
+  await app.commands.buildStoryboard(board as unknown as PublicStoryboard)
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('Three soups for cold days')
+  app.commands.resetEditor()
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
+})
+
 test('an idea that was built after its brand was left is not begun there any more', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
   await app.commands.createPost('Bird calls')

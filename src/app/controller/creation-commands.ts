@@ -48,6 +48,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (answer?.job) {
       // From here on the service has the idea; until then the brief leads back from a refusal.
       changeDraft(app, app.get().creation.editor, { briefTouched: false })
+      // It waited for the next slideshow, where another idea was begun since.
+      dropKeptIdea(textForm(first.idea), app.workspace.id)
       // Not only when the page goes: what is written then can come too late for a reload.
       rememberView(app)
       keepOpenIdea(app)

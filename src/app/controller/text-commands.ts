@@ -106,11 +106,15 @@ export function createTextCommands(app: AppController): TextCommands {
     return textWriter(app, state)
   }
 
+  /** What texts were asked for with before the page was loaded anew. */
+  function briefOf(left: JsonRecord): OpenDraft {
+    const isOwn = left.language === draftBrand(app.get()).brandLanguage
+    return emptyDraft({ brief: { ...left, runLanguage: isOwn ? null : left.language } })
+  }
+
   /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */
   async function finishLeft(left: JsonRecord): Promise<void> {
-    const isOwn = left.language === draftBrand(app.get()).brandLanguage
-    const brief = { ...left, runLanguage: isOwn ? null : left.language }
-    const draft = emptyDraft({ brief })
+    const draft = briefOf(left)
     const { handle, end } = begin(draft)
     try {
       const { textWriter } = await textWriters()
@@ -146,27 +150,28 @@ export function createTextCommands(app: AppController): TextCommands {
       const { page, draft } = app.get()
       const writing = draft.slides.length === 0 && begunBefore()
       if (writing) return void (await waitFor(writing))
-      for (const left of wishesLeftAlone('studio/generate')) {
-        const isOther = textForm(left.topic).trim() !== draft.topic.trim()
-        if (!left.currentSlides && !left.sourceId && isOther) void finishLeft(left)
-      }
+      const { editor, topic, slides, step } = draft
+      const isOfIdea = (wish: JsonRecord) =>
+        !wish.currentSlides && textForm(wish.topic).trim() === topic.trim()
       const creations = wishesLeftAlone('public-adapt')
-      if (creations.length > 0) return commands.takeUpCreations(creations)
       const plans = wishesLeftAlone<PlanWish>('storyboards')
+      const template = step === 'brief' && wishesLeftAlone('templates/apply').find(isOfIdea)
+      const texts = wishesLeftAlone('studio/generate')
+      const isPlanShown = plans.length > 0 && page === 'studio'
+      const isFree = slides.length === 0 && creations.length === 0 && !isPlanShown && !template
+      // Of one idea, several may be written. The brief waits for its own; the others become slideshows by themselves.
+      const ofIdea = isFree ? texts.filter(isOfIdea) : []
+      const own = ofIdea.find((left) => isSameBrief(draft, briefOf(left))) ?? ofIdea.at(-1)
+      for (const left of texts) {
+        if (!left.currentSlides && !left.sourceId && left !== own) void finishLeft(left)
+      }
+      if (creations.length > 0) return commands.takeUpCreations(creations)
       // The last one shows; the others go on behind it.
       for (const plan of plans) await commands.takeUpPlan(plan)
-      if (plans.length > 0 && page === 'studio') return
-      const { editor, topic, slides, step } = draft
-      if (step === 'brief') {
-        const left = wishesLeftAlone('templates/apply').find((wish) => wish.topic === topic.trim())
-        if (left) return void (await applyTemplate(left))
-      }
-      const texts = slides.map(({ title, body }) => ({ title, body }))
-      const left = wishesLeftAlone('studio/generate').find(({ currentSlides, ...wish }) =>
-        slides.length > 0
-          ? deepEqual(currentSlides, texts)
-          : !currentSlides && textForm(wish.topic).trim() === topic.trim(),
-      )
+      if (isPlanShown) return
+      if (template) return void (await applyTemplate(template))
+      const shown = slides.map(({ title, body }) => ({ title, body }))
+      const left = own ?? texts.find(({ currentSlides }) => deepEqual(currentSlides, shown))
       if (!left) return
       // There it shows, and can be stopped.
       changeDraft(app, editor, { step: 'brief' })
