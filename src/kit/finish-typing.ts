@@ -1,8 +1,12 @@
-/** Some fields hand over what was typed once they are left, and one that goes with its page is never left. */
+const FIELD = 'input, textarea, [contenteditable="true"]'
+
+/**
+ * Some fields hand over what was typed, or the word that an input method still holds, once they are left, and one that
+ * goes with its page is never left.
+ */
 export function finishTyping(): void {
   const { activeElement } = document
-  const isField = activeElement instanceof HTMLInputElement || activeElement instanceof HTMLTextAreaElement
-  if (isField) activeElement.blur()
+  if (activeElement instanceof HTMLElement && activeElement.matches(FIELD)) activeElement.blur()
 }
 
 /** Enter is done with a field. Whoever then presses Backspace means what they typed there, not what it belongs to. */

@@ -522,6 +522,11 @@ test('what an input method composes is typed as it reads, kept by a click elsewh
   await compose('日本')
   await confirm('日本')
   await expect.poll(() => onSlide(page, 'title').innerText()).toMatch(/x日$/)
+
+  await page.keyboard.press('Control+a')
+  await compose('물')
+  await page.reload()
+  await stored(title, ([slide]) => slide?.title).toBe('물')
 })
 
 test('hands meet what they aim at', async () => {

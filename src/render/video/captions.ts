@@ -36,6 +36,9 @@ export interface CaptionLine {
   words: { index: number; x: number; width: number }[]
 }
 
+/** The first letter tells where a line begins. */
+const RIGHT_TO_LEFT = /^\P{L}*[\p{Script=Hebrew}\p{Script=Arabic}]/u
+
 /** At most two centred lines. They hold all words, so that none moves when another appears. */
 export function layoutCaption(ctx: SlideContext, words: readonly string[], maxWidth: number): CaptionLine[] {
   const space = ctx.measureText(' ').width
@@ -50,8 +53,12 @@ export function layoutCaption(ctx: SlideContext, words: readonly string[], maxWi
     line.words.push({ index, x: line.width + space, width })
     line.width += space + width
   }
+  const isFromRight = RIGHT_TO_LEFT.test(words.join(' '))
   for (const line of lines) {
-    for (const word of line.words) word.x -= line.width / 2
+    for (const word of line.words) {
+      word.x -= line.width / 2
+      if (isFromRight) word.x = -word.x - word.width
+    }
   }
   return lines
 }
@@ -164,11 +171,11 @@ function drawBoxes({
   }
   for (const line of lines) {
     const shown = line.words.filter(({ index }) => index < state.visibleCount)
-    const [first, last] = [shown[0], shown.at(-1)]
-    if (!first || !last) continue
+    if (shown.length === 0) continue
     const y = top + line.row * lineHeight
-    const left = centerX + first.x
-    const width = last.x + last.width - first.x
+    const start = Math.min(...shown.map(({ x }) => x))
+    const left = centerX + start
+    const width = Math.max(...shown.map(({ x, width }) => x + width)) - start
     if (style.box === 'pill') {
       fillRound(ctx, [left - 0.45 * size, y, width + 0.9 * size, lineHeight], 0.32 * lineHeight)
     } else if (style.box === 'line') {

@@ -4,7 +4,7 @@ import { applyCombo, IDENTITY } from '../../models/video/text-animation.ts'
 import { textStyle } from '../../models/video/text-styles.ts'
 import { animatedLayers, frameAt } from '../../models/video/video-frame.ts'
 import { type SlideContext, sizedContext } from '../canvas.ts'
-import { drawCaptionBlock } from './captions.ts'
+import { drawCaptionBlock, layoutCaption } from './captions.ts'
 import { prepareSlideAssets } from './slide-assets.ts'
 import { drawSpriteState, extractSprite } from './text-sprites.ts'
 import { drawPreviewFrame } from './video-renderer.ts'
@@ -73,6 +73,13 @@ test('a caption that appears word by word has a box only around those', () => {
   expect(widths[0]).toBe(0)
   expect(widths).toEqual(widths.toSorted((a, b) => a - b))
   expect(new Set(widths).size).toBe(4)
+})
+
+test('Hebrew words follow each other from the right', () => {
+  const ctx = sizedContext(new OffscreenCanvas(1, 1), 1080, 400)
+  const lefts = (...words: string[]) => layoutCaption(ctx, words, 800)[0]!.words.map(({ x }) => x)
+  const [first, second] = lefts('שלום', 'עולם')
+  expect(first).toBeGreaterThan(second!)
 })
 
 test('a preview frame holds the slide, its moving text and the fade', async () => {

@@ -232,12 +232,12 @@ export function RichTextField({
     const cut = Math.max(0, selection.end - (length - maxLength))
     const start = graphemesOf(found.text).containing(cut)?.index ?? cut
     commit(deleteRange(found, start, selection.end), { start, end: start }, 'edit')
-    draw()
   })
 
   const composed = useEffectEvent(() => {
     field.composing = false
     readBack()
+    if (!field.drawn) draw()
   })
 
   const inputWished = useEffectEvent((event: InputEvent) => {
@@ -314,6 +314,8 @@ export function RichTextField({
     const begin = () => {
       clearTimeout(ending)
       field.composing = true
+      field.drawn = false
+      root.removeAttribute('data-empty')
     }
     // The browser has not written the result yet.
     const end = () => {

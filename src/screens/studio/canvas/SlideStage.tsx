@@ -16,6 +16,7 @@ import {
 import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { useAnotherTry } from '../../../clients/use-another-try.ts'
+import { finishTyping } from '../../../kit/finish-typing.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
@@ -39,7 +40,6 @@ import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { isNewText } from '../deck-operations.ts'
-import { SLIDE_TEXT } from '../editor-shortcuts.ts'
 import type { Editor } from '../editor-state.ts'
 import { fitElementFrame, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
@@ -253,9 +253,7 @@ function ElementFrame({
       const { target } = event
       if (!(target instanceof Element) || frame.current?.contains(target)) return
       if (target.closest(`[${KEEPS_SELECTION}], .selection-toolbar, .ds3-popover`)) return
-      // The field first takes the word that an input method still holds.
-      const field = frame.current?.querySelector<HTMLElement>(SLIDE_TEXT)
-      field?.blur()
+      finishTyping()
       commands.stopEditing()
     }
     document.addEventListener('pointerdown', pressedElsewhere, true)
