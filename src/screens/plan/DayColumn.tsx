@@ -80,7 +80,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       card: <ApprovalCard key={approval.runId} {...shared} approval={approval} />,
     })),
     ...jobs.map((job) => ({ at: job.slotAt, card: <JobCard key={job.id} {...shared} job={job} /> })),
-    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.time} {...shared} free={time} /> })),
+    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.at} {...shared} free={time} /> })),
   ].sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
 
   const dropped = (event: DragEvent) => {

@@ -1,7 +1,7 @@
 import { userTimeZone } from '../../clients/user-time-zone.ts'
 import { calendarDays } from '../../models/core/calendar-days.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
-import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import { type PostingRhythm, rhythmSlots } from '../../models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { dayKey, localToEpoch } from '../../models/planning/time-zones.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
@@ -44,7 +44,6 @@ export function proposedTime(day: Date, now = new Date()): string {
 
 /** A posting time at which nothing is planned yet. */
 export interface FreeTime {
-  time: string
   at: string
   channels: AutomationChannel[]
 }
@@ -94,20 +93,21 @@ export function weekColumns({
   })
 }
 
+/** Posting times hold in the zone that they were set in, also while their owner travels. */
 function freeTimes(day: Date, rhythms: readonly PostingRhythm[], now: Date): FreeTime[] {
-  const byTime = new Map<string, FreeTime>()
-  for (const { enabled, weekdays, times, channel } of rhythms) {
-    if (enabled === false || !weekdays.includes(day.getDay())) continue
-    for (const time of times) {
-      const at = atTime(day, time)
-      const aheadMs = at.getTime() - now.getTime()
-      if (aheadMs <= MINUTE_MS || aheadMs > LONGEST_AHEAD_MS) continue
-      const known = byTime.get(time)
-      if (known) known.channels.push(channel)
-      else byTime.set(time, { time, at: at.toISOString(), channels: [channel] })
+  const byTime = new Map<number, FreeTime>()
+  const end = addDays(day, 1).getTime()
+  for (const rhythm of rhythms) {
+    if (rhythm.enabled === false) continue
+    for (const slot of rhythmSlots(rhythm, day.getTime() - 1, 3)) {
+      const aheadMs = slot - now.getTime()
+      if (slot >= end || aheadMs <= MINUTE_MS || aheadMs > LONGEST_AHEAD_MS) continue
+      const known = byTime.get(slot)
+      if (known) known.channels.push(rhythm.channel)
+      else byTime.set(slot, { at: new Date(slot).toISOString(), channels: [rhythm.channel] })
     }
   }
-  return [...byTime.values()].sort((a, b) => (a.time < b.time ? -1 : 1))
+  return [...byTime.values()].sort((a, b) => (a.at < b.at ? -1 : 1))
 }
 
 /** Reviewed posts that have no time yet. */
