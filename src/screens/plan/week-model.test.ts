@@ -62,6 +62,15 @@ for (const [night, slotAt] of [
   })
 }
 
+test('a missed post stands where it was missed, until its owner sends it', () => {
+  const missed = job({ state: 'missed', slotAt: '2026-12-21T08:00:00.000Z' })
+  const sent = job({ ...missed, state: 'sent', confirmedAt: '2026-12-23T09:00:00.000Z' })
+  const daysOf = (one: ScheduleJob) =>
+    weekColumns({ start: at('2026-12-21T00:00'), jobs: [one] }).map(({ jobs }) => jobs.length)
+  expect(daysOf(missed)).toEqual([1, 0, 0, 0, 0, 0, 0])
+  expect(daysOf(sent)).toEqual([0, 0, 1, 0, 0, 0, 0])
+})
+
 test('whoever travels is offered the posting times where they are, and none that a post has', () => {
   const home = rhythm({ times: ['09:00', '21:00'], weekdays: [1], timezone: 'America/New_York' })
   const jobs = [job({ slotAt: '2026-12-21T14:00:00.000Z' })]

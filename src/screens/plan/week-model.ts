@@ -6,6 +6,7 @@ import { ACTIVE_STATES, LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/
 import { dayKey, localToEpoch } from '../../models/planning/time-zones.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOvertaken, postState } from '../../models/publishing/post-steps.ts'
+import { hasOpenTime } from './plan-states.ts'
 
 // The calendar of planned posts, in the local time of the device.
 
@@ -66,7 +67,10 @@ interface WeekFacts {
   now?: Date
 }
 
-const bySlot = (a: ScheduleJob, b: ScheduleJob) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0)
+/** Where a post stands in the calendar: what was missed and sent after all, when its owner sent it. */
+export const shownAt = (job: ScheduleJob): string => (!hasOpenTime(job) && job.confirmedAt) || job.slotAt
+
+const byTime = (a: ScheduleJob, b: ScheduleJob) => Date.parse(shownAt(a)) - Date.parse(shownAt(b))
 
 export function weekColumns({
   start,
@@ -78,11 +82,11 @@ export function weekColumns({
   const automaticTimes = new Set(automatic.map((at) => Date.parse(at)))
   const byDay = Map.groupBy(
     jobs.filter(({ state }) => state !== 'cancelled'),
-    ({ slotAt }) => new Date(slotAt).toDateString(),
+    (job) => new Date(shownAt(job)).toDateString(),
   )
   return Array.from({ length: 7 }, (_, index) => {
     const day = addDays(start, index)
-    const own = (byDay.get(day.toDateString()) ?? []).toSorted(bySlot)
+    const own = (byDay.get(day.toDateString()) ?? []).toSorted(byTime)
     const taken = own
       .filter(({ state }) => ACTIVE_STATES.includes(state))
       .map(({ slotAt }) => localTime(new Date(slotAt)))
@@ -95,19 +99,19 @@ export function weekColumns({
 
 /** Posting times hold in the zone that they were set in, also while their owner travels. */
 function freeTimes(day: Date, rhythms: readonly PostingRhythm[], now: Date): FreeTime[] {
-  const byTime = new Map<number, FreeTime>()
+  const byInstant = new Map<number, FreeTime>()
   const end = addDays(day, 1).getTime()
   for (const rhythm of rhythms) {
     if (rhythm.enabled === false) continue
     for (const slot of rhythmSlots(rhythm, day.getTime() - 1, 3)) {
       const aheadMs = slot - now.getTime()
       if (slot >= end || aheadMs <= MINUTE_MS || aheadMs > LONGEST_AHEAD_MS) continue
-      const known = byTime.get(slot)
+      const known = byInstant.get(slot)
       if (known) known.channels.push(rhythm.channel)
-      else byTime.set(slot, { at: new Date(slot).toISOString(), channels: [rhythm.channel] })
+      else byInstant.set(slot, { at: new Date(slot).toISOString(), channels: [rhythm.channel] })
     }
   }
-  return [...byTime.values()].sort((a, b) => (a.at < b.at ? -1 : 1))
+  return [...byInstant.values()].sort((a, b) => (a.at < b.at ? -1 : 1))
 }
 
 /** Reviewed posts that have no time yet. */
@@ -136,7 +140,7 @@ export function nextJob(jobs: readonly ScheduleJob[] = [], now = new Date()): Sc
     ({ state, slotAt, confirmedAt }) =>
       state === 'scheduled' && Date.parse(confirmedAt ?? slotAt) >= now.getTime() - GRACE_MS,
   )
-  return coming.toSorted(bySlot)[0] ?? null
+  return coming.toSorted(byTime)[0] ?? null
 }
 
 /** How far ahead a time lies, as a German source text with its number. */
