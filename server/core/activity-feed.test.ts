@@ -137,6 +137,10 @@ test('an automation whose topics are used up says so once, and nothing of it is 
   expect(items({})).toMatchObject([
     { id: 'automation-run:r1', unified: { state: 'needs-you', detail: 'Alle Themen verwendet' } },
   ])
+  // Whoever pauses it needs none, unless they ask for a draft all the same.
+  expect(shown({ status: 'paused' })).toEqual([])
+  const asked = { ...run, id: 'r0', trigger: 'manual', updatedAt: minutesAgo(5) }
+  expect(shown({ status: 'paused' }, [asked])).toEqual(['automation-run:r0'])
   // Somebody has written new ones.
   expect(shown({}, [{ ...run, id: 'r0', state: 'ready', updatedAt: minutesAgo(5) }])).toEqual([
     'automation-run:r0',

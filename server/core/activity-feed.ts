@@ -191,17 +191,22 @@ export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   const automations = new Map(list('automation').map((automation) => [automation.id, automation]))
   /** Planning changes a run that has long been ready. */
   const endOf = (run: JsonRecord) => String(recordsOf(run.events).at(-1)?.at ?? stampOf(run))
-  /** Nobody can do anything about it any more, or a later run says the same, or has a topic again. */
-  const isOver = (run: JsonRecord) =>
-    run.state === 'failed' &&
-    (Boolean(automations.get(run.automationId)?.deletedAt) ||
-      (recordOf(run.error).code === 'topics-exhausted' &&
-        list('automation-run').some(
-          (later) =>
-            later.automationId === run.automationId &&
-            runStates.includes(String(later.state)) &&
-            endOf(later) > endOf(run),
-        )))
+  /** Nobody can do anything about it any more, or has to, or a later run says the same, or has a topic again. */
+  const isOver = (run: JsonRecord) => {
+    const automation = automations.get(run.automationId)
+    return (
+      run.state === 'failed' &&
+      (Boolean(automation?.deletedAt) ||
+        (recordOf(run.error).code === 'topics-exhausted' &&
+          ((automation?.status === 'paused' && run.trigger !== 'manual') ||
+            list('automation-run').some(
+              (later) =>
+                later.automationId === run.automationId &&
+                runStates.includes(String(later.state)) &&
+                endOf(later) > endOf(run),
+            ))))
+    )
+  }
   const isShown = (run: JsonRecord) =>
     runStates.includes(String(run.state)) && !isOver(run) && (!isTold(run) || readers.heldUp(run) !== null)
   const runs = recent('automation-run', isShown).map((run) =>

@@ -4,6 +4,7 @@ import { brandContentLanguageSetting, resolveContentLanguage } from '../models/l
 import {
   AUTOMATION_CHANNELS,
   type Automation,
+  type AutomationChannel,
   type AutomationFields,
   type AutomationRun,
   type AutopilotAccounts,
@@ -48,6 +49,9 @@ export const readAutomations = () =>
 /** Drafts that wait for their review, with their times. */
 export const readApprovals = () =>
   ask<{ approvals: ApprovalItem[]; autopilotScheduled: AutopilotScheduled[] }>('automations/approvals')
+/** Those of the automation that made a draft, unless that is planned or published already. */
+export const readChannelsOf = (draftId: string) =>
+  ask<{ channels: AutomationChannel[] | null }>(`automations/channels?draft=${encodeURIComponent(draftId)}`)
 
 /** Whoever may have to ask again keeps the key, and gets one automation. */
 export function createAutomation(

@@ -279,7 +279,9 @@ test('whoever presses twice sends one missed post, not the next in its place, to
   await taken.locator('.plan-title').click()
   await service.request('/api/publications/trash', { body: { ids: [id], trashed: true } })
   await taken.waitFor({ state: 'hidden' })
-  await page.locator('.plan-free:enabled').first().click()
+  // Late in the day, this week may have none left.
+  await button('Next week').click()
+  await freeTime(1).click()
   await page.getByText('This preview is no longer ready to send.').waitFor()
 })
 

@@ -1,7 +1,10 @@
 import { clipText } from '../../../src/models/core/clip-text.ts'
+import { recordOf } from '../../../src/models/core/json.ts'
+import { textForm } from '../../../src/models/core/text.ts'
 import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import {
   type Automation,
+  type AutomationChannel,
   type AutomationRun,
   type AutopilotRecord,
   autopilotActive,
@@ -210,6 +213,16 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
   }
 
   return {
+    /**
+     * Where a draft goes that an automation made for this brand: also long after its time, and once the automation is
+     * deleted. Null when it is planned or published already.
+     */
+    channelsOf(draftId: string, workspaceId: string): readonly AutomationChannel[] | null {
+      const maker = recordOf(readableDocument<Draft>(store, 'draft', draftId)?.automation).id
+      const automation = store.get<Automation>('automation', textForm(maker))
+      if (automation?.workspaceId !== workspaceId || isHandled(draftId, workspaceId)) return null
+      return automation.channels
+    },
     draftOf,
     isAutopilot,
     goesOutByItself,

@@ -65,6 +65,8 @@ export function createAutomationRoutes({
           autopilotScheduled: approvals.autopilotScheduled(brand),
         }
       }
+      case '/channels':
+        return { channels: approvals.channelsOf(query.get('draft') ?? '', workspaceId()) }
       // For every brand: whoever prepares the drafts doesn't ask for one.
       case '/autopilot':
         return {

@@ -187,6 +187,20 @@ test('every slot of a day gets one draft, each about something else', async () =
   expect((await ask('GET', '/approvals')).body.approvals).toHaveLength(1)
 })
 
+test('a draft goes where its automation posts, also days later and once that is deleted, until it is planned', async () => {
+  saveAutomation({ channels: ['instagram'] })
+  server.schedulePass()
+  await server.processPass()
+  const draftId = runsOf()[0]?.draftId
+  const goesTo = async () => (await ask('GET', `/channels?draft=${draftId}`)).body.channels
+  clock += 5 * 24 * hour
+  expect(await goesTo()).toEqual(['instagram'])
+  await ask('POST', '/au-1/delete', {})
+  expect(await goesTo()).toEqual(['instagram'])
+  store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
+  expect(await goesTo()).toBeNull()
+})
+
 test('nothing is made up for when the program was closed, but for the one post that may be', () => {
   server = start(0)
   saveAutomation({ catchUp: 'latest' })

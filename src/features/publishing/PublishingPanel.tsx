@@ -1,5 +1,5 @@
 import { type JSX, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { readApprovals } from '../../clients/automations-client.ts'
+import { readChannelsOf } from '../../clients/automations-client.ts'
 import { idOfAgreed } from '../../clients/autopilot-accounts.ts'
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
@@ -18,7 +18,6 @@ import { Modal } from '../../kit/Modal.tsx'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
-import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOutdated, isReplaced, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
@@ -229,22 +228,23 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   }
 
   /** An automation's draft goes where its automation posts, from whichever page it was opened. */
-  const beginAsAutomated = useEffectEvent((approvals: ApprovalItem[], before: readonly string[]) => {
-    const approval = approvals.find((item) => item.draftId === draftId)
-    if (!approval || panel.areChannelsWished || approval.runId === begunWith.current) return
-    begunWith.current = approval.runId
-    // Whoever has chosen meanwhile keeps that.
-    if (panel.selectedChannels === before) panel.onSelectedChannelsChange(approval.channels, true)
-  })
-  const askAutomations = useEffectEvent(() => {
+  const beginAsAutomated = useEffectEvent(
+    (draft: string, channels: readonly string[] | null, before: readonly string[]) => {
+      if (!channels || draft !== draftId || panel.areChannelsWished || draft === begunWith.current) return
+      begunWith.current = draft
+      // Whoever has chosen meanwhile keeps that.
+      if (panel.selectedChannels === before) panel.onSelectedChannelsChange(channels, true)
+    },
+  )
+  const askAutomations = useEffectEvent((draft: string) => {
     const before = panel.selectedChannels
-    readApprovals().then(
-      ({ approvals }) => beginAsAutomated(approvals, before),
+    readChannelsOf(draft).then(
+      ({ channels }) => beginAsAutomated(draft, channels, before),
       () => undefined,
     )
   })
   useEffect(() => {
-    if (open && abilities.native && draftId) askAutomations()
+    if (open && abilities.native && draftId) askAutomations(draftId)
   }, [open, abilities.native, draftId])
 
   // The list knows best how an attempt stands; which one is shown changes only at the user's wish.

@@ -17,7 +17,8 @@ const reads = `
   /api/youtube-music /api/youtube-music/:track/audio /api/youtube-publications /api/youtube-accounts
   /api/studio/social-copy /api/studio/ideas /api/waiting-ideas
   /api/results /api/results/breakouts /api/results/thumbnail
-  /api/automations /api/automations/approvals /api/schedule /api/schedule/next-slot /api/formats /api/collections
+  /api/automations /api/automations/approvals /api/automations/channels /api/schedule /api/schedule/next-slot
+  /api/formats /api/collections
   /api/publish-preferences /api/channels /api/api-channels /api/channel-posts /api/channel-posts/metrics
 `
 

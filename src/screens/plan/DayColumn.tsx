@@ -19,7 +19,7 @@ import { PostChannels } from './PostChannels.tsx'
 import { clockTime, shortWeekday } from './plan-dates.ts'
 import { approvalProgress, hasOpenTime, jobPlanState } from './plan-states.ts'
 import { beginDrag, type CarriedPost, carriesPost, droppedPost } from './post-drag.ts'
-import { atTime, type DayColumn as Day, type FreeTime, proposedTime } from './week-model.ts'
+import { atTime, type DayColumn as Day, type FreeTime, proposedTime, shownAt } from './week-model.ts'
 
 /** What every day of the calendar needs. */
 export interface DayPlan extends Pick<PlanViewProps, 'onResult' | 'onReviewApproval'> {
@@ -79,8 +79,8 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       at: approval.slotAt,
       card: <ApprovalCard key={approval.runId} {...shared} approval={approval} />,
     })),
-    ...jobs.map((job) => ({ at: job.slotAt, card: <JobCard key={job.id} {...shared} job={job} /> })),
-    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.time} {...shared} free={time} /> })),
+    ...jobs.map((job) => ({ at: shownAt(job), card: <JobCard key={job.id} {...shared} job={job} /> })),
+    ...free.map((time) => ({ at: time.at, card: <FreeSlot key={time.at} {...shared} free={time} /> })),
   ].sort((a, b) => (a.at < b.at ? -1 : a.at > b.at ? 1 : 0))
 
   const dropped = (event: DragEvent) => {
@@ -286,7 +286,7 @@ const JobCard = memo(function JobCard({
       onDragEnd={() => setIsDragged(false)}
     >
       <p className="plan-card-head">
-        {clockTime(slotAt)} <PostChannels channels={channels} />
+        {clockTime(shownAt(job))} <PostChannels channels={channels} />
       </p>
       {!isDense && <PlanThumb src={publication?.images?.[0]} />}
       {canMove && (

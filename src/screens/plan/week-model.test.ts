@@ -40,7 +40,7 @@ test('a day offers the posting times at which nothing waits, once for all their 
       rhythm({ channel: 'youtube', times: ['12:00'], enabled: false }),
     ],
   })
-  const evening = { time: '18:00', channels: ['tiktok', 'instagram'] }
+  const evening = { channels: ['tiktok', 'instagram'] }
   expect(monday).toMatchObject({ today: true, jobs: [] })
   expect(monday?.free).toEqual([{ ...evening, at: '2026-12-21T17:00:00.000Z' }])
   expect(tuesday?.jobs.map(({ id }) => id)).toEqual(['late', 'missed'])
@@ -61,6 +61,27 @@ for (const [night, slotAt] of [
     expect(freeWith([job({ slotAt })])).toEqual([])
   })
 }
+
+test('a missed post stands where it was missed, until its owner sends it', () => {
+  const missed = job({ state: 'missed', slotAt: '2026-12-21T08:00:00.000Z' })
+  const sent = job({ ...missed, state: 'sent', confirmedAt: '2026-12-23T09:00:00.000Z' })
+  const daysOf = (one: ScheduleJob) =>
+    weekColumns({ start: at('2026-12-21T00:00'), jobs: [one] }).map(({ jobs }) => jobs.length)
+  expect(daysOf(missed)).toEqual([1, 0, 0, 0, 0, 0, 0])
+  expect(daysOf(sent)).toEqual([0, 0, 1, 0, 0, 0, 0])
+})
+
+test('whoever travels is offered the posting times where they are, and none that a post has', () => {
+  const home = rhythm({ times: ['09:00', '21:00'], weekdays: [1], timezone: 'America/New_York' })
+  const jobs = [job({ slotAt: '2026-12-21T14:00:00.000Z' })]
+  const start = at('2026-12-21T00:00')
+  const days = weekColumns({ start, now: start, rhythms: [home], jobs })
+  expect(days.map(({ free }) => free.map((time) => time.at))).toEqual([
+    [],
+    ['2026-12-22T02:00:00.000Z'],
+    ...Array.from({ length: 5 }, () => []),
+  ])
+})
 
 test('no time is offered for which the service would refuse a post', () => {
   const start = at('2027-01-18T00:00')

@@ -1,11 +1,12 @@
 import { userTimeZone } from '../../clients/user-time-zone.ts'
 import { calendarDays } from '../../models/core/calendar-days.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
-import type { PostingRhythm } from '../../models/planning/posting-rhythm.ts'
+import { type PostingRhythm, rhythmSlots } from '../../models/planning/posting-rhythm.ts'
 import { ACTIVE_STATES, LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { dayKey, localToEpoch } from '../../models/planning/time-zones.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { isOvertaken, postState } from '../../models/publishing/post-steps.ts'
+import { hasOpenTime } from './plan-states.ts'
 
 // The calendar of planned posts, in the local time of the device.
 
@@ -44,7 +45,6 @@ export function proposedTime(day: Date, now = new Date()): string {
 
 /** A posting time at which nothing is planned yet. */
 export interface FreeTime {
-  time: string
   at: string
   channels: AutomationChannel[]
 }
@@ -67,7 +67,10 @@ interface WeekFacts {
   now?: Date
 }
 
-const bySlot = (a: ScheduleJob, b: ScheduleJob) => (a.slotAt < b.slotAt ? -1 : a.slotAt > b.slotAt ? 1 : 0)
+/** Where a post stands in the calendar: what was missed and sent after all, when its owner sent it. */
+export const shownAt = (job: ScheduleJob): string => (!hasOpenTime(job) && job.confirmedAt) || job.slotAt
+
+const byTime = (a: ScheduleJob, b: ScheduleJob) => Date.parse(shownAt(a)) - Date.parse(shownAt(b))
 
 export function weekColumns({
   start,
@@ -79,11 +82,11 @@ export function weekColumns({
   const automaticTimes = new Set(automatic.map((at) => Date.parse(at)))
   const byDay = Map.groupBy(
     jobs.filter(({ state }) => state !== 'cancelled'),
-    ({ slotAt }) => new Date(slotAt).toDateString(),
+    (job) => new Date(shownAt(job)).toDateString(),
   )
   return Array.from({ length: 7 }, (_, index) => {
     const day = addDays(start, index)
-    const own = (byDay.get(day.toDateString()) ?? []).toSorted(bySlot)
+    const own = (byDay.get(day.toDateString()) ?? []).toSorted(byTime)
     const taken = own
       .filter(({ state }) => ACTIVE_STATES.includes(state))
       .map(({ slotAt }) => localTime(new Date(slotAt)))
@@ -94,20 +97,21 @@ export function weekColumns({
   })
 }
 
+/** Posting times hold in the zone that they were set in, also while their owner travels. */
 function freeTimes(day: Date, rhythms: readonly PostingRhythm[], now: Date): FreeTime[] {
-  const byTime = new Map<string, FreeTime>()
-  for (const { enabled, weekdays, times, channel } of rhythms) {
-    if (enabled === false || !weekdays.includes(day.getDay())) continue
-    for (const time of times) {
-      const at = atTime(day, time)
-      const aheadMs = at.getTime() - now.getTime()
-      if (aheadMs <= MINUTE_MS || aheadMs > LONGEST_AHEAD_MS) continue
-      const known = byTime.get(time)
-      if (known) known.channels.push(channel)
-      else byTime.set(time, { time, at: at.toISOString(), channels: [channel] })
+  const byInstant = new Map<number, FreeTime>()
+  const end = addDays(day, 1).getTime()
+  for (const rhythm of rhythms) {
+    if (rhythm.enabled === false) continue
+    for (const slot of rhythmSlots(rhythm, day.getTime() - 1, 3)) {
+      const aheadMs = slot - now.getTime()
+      if (slot >= end || aheadMs <= MINUTE_MS || aheadMs > LONGEST_AHEAD_MS) continue
+      const known = byInstant.get(slot)
+      if (known) known.channels.push(rhythm.channel)
+      else byInstant.set(slot, { at: new Date(slot).toISOString(), channels: [rhythm.channel] })
     }
   }
-  return [...byTime.values()].sort((a, b) => (a.time < b.time ? -1 : 1))
+  return [...byInstant.values()].sort((a, b) => (a.at < b.at ? -1 : 1))
 }
 
 /** Reviewed posts that have no time yet. */
@@ -136,7 +140,7 @@ export function nextJob(jobs: readonly ScheduleJob[] = [], now = new Date()): Sc
     ({ state, slotAt, confirmedAt }) =>
       state === 'scheduled' && Date.parse(confirmedAt ?? slotAt) >= now.getTime() - GRACE_MS,
   )
-  return coming.toSorted(bySlot)[0] ?? null
+  return coming.toSorted(byTime)[0] ?? null
 }
 
 /** How far ahead a time lies, as a German source text with its number. */

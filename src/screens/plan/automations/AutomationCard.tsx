@@ -21,7 +21,7 @@ import {
   autopilotRemedy,
 } from '../../../models/planning/autopilot-state.ts'
 import { PostChannels } from '../PostChannels.tsx'
-import { weekdayAndTime } from '../plan-dates.ts'
+import { placeOfTimes, weekdayAndTime } from '../plan-dates.ts'
 import { showAccounts } from '../show-accounts.ts'
 import { AutopilotConsentDialog } from './AutopilotConsentDialog.tsx'
 import { autopilotCardLine, lastFailureLine, NOTICE_TEXT, timeLabel } from './automation-flow.ts'
@@ -56,7 +56,8 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
   const { name, status, channels, schedule, slots, recentDrafts, nextRunAt, nextTopic } = automation
   const isActive = status === 'active'
   const isAutomatic = automation.delivery === 'autopilot'
-  const times = (list: readonly string[]) => list.map(timeLabel).join(', ') || '—'
+  const times = (list: readonly string[]) =>
+    [list.map(timeLabel).join(', ') || '—', placeOfTimes(slots.timezone)].filter(Boolean).join(' · ')
   /** Its time comes, and brings nothing. */
   const isOutOfTopics = isActive && automation.topicsLeft === 0 && !nextTopic
   const canPostAlone = autopilotAvailable() && canPostByItself(channels)
