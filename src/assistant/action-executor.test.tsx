@@ -513,6 +513,16 @@ test('an automation is made a second time only after a yes, though its model nam
   expect(bodies).toEqual([])
 })
 
+test('a slideshow that was just written is written again only after a yes', async () => {
+  const createSlideshow = vi.fn(async () => ({ draftId: 'a' }))
+  leave.push(registerAgentSurface('app', { createSlideshow } as unknown as AppSurface))
+  const consent = vi.fn(() => false)
+  const make = (templateId: string) => run([['slideshow.create', { idea: 'Rosen', templateId }]], consent)
+  for (const template of ['one', 'other', 'other']) await make(template)
+  expect(createSlideshow).toHaveBeenCalledTimes(2)
+  expect(consent).toHaveBeenCalledOnce()
+})
+
 test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
   answers['/api/automations'] = () => ({ automations: [{ id: 'a1', name: 'Tipps', delivery: 'autopilot' }] })
   const consent = vi.fn(() => true)

@@ -47,7 +47,13 @@ import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
-import { automationSettings, createAsksFirst, knownBrand, shownValues } from './asks-first.ts'
+import {
+  automationSettings,
+  createAsksFirst,
+  knownBrand,
+  rememberWritten,
+  shownValues,
+} from './asks-first.ts'
 import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
@@ -285,6 +291,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const created = await appSurface().createSlideshow(args)
+      if (!('opened' in created)) rememberWritten(args)
       if ('savedId' in created) {
         const text = t('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
         return { text, slideshow: created.savedId }
