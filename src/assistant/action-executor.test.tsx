@@ -513,6 +513,16 @@ test('an automation is made a second time only after a yes, though its model nam
   expect(bodies).toEqual([])
 })
 
+test('a slideshow that was just written is written again only after a yes', async () => {
+  const createSlideshow = vi.fn(async () => ({ draftId: 'a' }))
+  leave.push(registerAgentSurface('app', { createSlideshow } as unknown as AppSurface))
+  const consent = vi.fn(() => false)
+  const make = (templateId: string) => run([['slideshow.create', { idea: 'Rosen', templateId }]], consent)
+  for (const template of ['one', 'other', 'other']) await make(template)
+  expect(createSlideshow).toHaveBeenCalledTimes(2)
+  expect(consent).toHaveBeenCalledOnce()
+})
+
 test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
   answers['/api/automations'] = () => ({ automations: [{ id: 'a1', name: 'Tipps', delivery: 'autopilot' }] })
   const consent = vi.fn(() => true)
@@ -557,7 +567,9 @@ test('a change to an automation keeps everything that was not asked for', async 
     catchUp: 'latest',
   }
   answers['/api/automations'] = () => ({ automations: [{ id: 'a1', ...stored }] })
-  await run([['automation.update', { id: 'a1', topics: ['Linsen'], slideCount: 4 }]], () => true)
+  // Some models fill in what stays, too.
+  const wish = { id: 'a1', topics: ['Linsen'], slideCount: 4, images: 'ai' }
+  await run([['automation.update', wish]], () => true)
   expect(bodies).toMatchObject([
     { ...stored, slideCount: 4, topics: { mode: 'list', list: ['Linsen'], theme: 'Suppen' } },
   ])
@@ -566,6 +578,8 @@ test('a change to an automation keeps everything that was not asked for', async 
   stored.topics = { mode: 'list', list: ['Linsen', 'Bohnen', 'Erbsen'], theme: 'Suppen' }
   const slots = { times: ['09:00'], weekdays: [1] }
   answers['/api/automations'] = () => ({ automations: [{ id: 'a1', ...stored, slots }] })
+  await run([['automation.update', { id: 'a1', slideCount: 5, ...slots }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ schedule: stored.schedule, slideCount: 5 })
   const t = vi.fn((text: string) => text)
   await run(
     [['automation.update', { id: 'a1', topics: ['Linsen', 'Kohl'], times: ['18:00'] }]],

@@ -43,10 +43,17 @@ import {
   MAX_PER_DAY,
   MAX_TOPICS,
 } from '../models/planning/automation.ts'
+import type { ListedAutomation } from '../models/planning/automation-views.ts'
 import { DEFAULT_TIMES } from '../models/planning/posting-rhythm.ts'
 import type { ActionDone, ActionUi } from './action-ui.ts'
 import { cursorToPage, moveAgentCursor } from './agent-cursor.ts'
-import { automationSettings, createAsksFirst, knownBrand, shownValues } from './asks-first.ts'
+import {
+  automationSettings,
+  createAsksFirst,
+  knownBrand,
+  rememberWritten,
+  shownValues,
+} from './asks-first.ts'
 import { assistantAutomationInput, namedTemplates } from './assistant-automation.ts'
 import type { CardTexts, StoryboardChange, TriedAction } from './chat-messages.ts'
 import { isForGoneSlides, withAddedSlide, withPresentNumbers } from './meant-slides.ts'
@@ -284,6 +291,7 @@ async function runAgentAction(run: Run): Promise<ActionDone> {
     case 'slideshow.create': {
       report(t('Schreibe die Slides …'))
       const created = await appSurface().createSlideshow(args)
+      if (!('opened' in created)) rememberWritten(args)
       if ('savedId' in created) {
         const text = t('Deine neue Version ist fertig und unter Entwürfe gespeichert.')
         return { text, slideshow: created.savedId }
@@ -556,8 +564,21 @@ async function continueAutomation({ args, ui, postingAgreed }: Run): Promise<Act
   return done()
 }
 
-async function changeAutomation({ args, ui, context, postingAgreed }: Run): Promise<ActionDone> {
-  const automation = await findAutomation(args.id)
+/**
+ * Many models also name what stays, as they read it. To an automation that follows its brand's times, these would become
+ * times of its own, at which it would stand still once the brand posts at others.
+ */
+function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord {
+  // Topics that are named are there to be used, though the list stays.
+  const { topics: _topics, topicsMode: _mode, ...present } = automationSettings({ ...automation })
+  const inOrder = (value: unknown) => (Array.isArray(value) ? value.toSorted() : value)
+  const isChange = ([field, value]: [string, unknown]) => !deepEqual(inOrder(value), inOrder(present[field]))
+  return Object.fromEntries(Object.entries(wish).filter(isChange))
+}
+
+async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run): Promise<ActionDone> {
+  const automation = await findAutomation(wish.id)
+  const args = onlyChanges(wish, automation)
   const isOtherTemplate = args.templateIds !== undefined || args.templateId !== undefined
   // Another one that looks fitting was not asked for.
   if (isOtherTemplate && namedTemplates(args).length === 0) throw new AppError('Diese Vorlage gibt es nicht.')

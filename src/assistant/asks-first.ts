@@ -4,6 +4,7 @@ import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
+import { sortedJson } from '../models/core/sorted-json.ts'
 import { foldText, textForm } from '../models/core/text.ts'
 import { isResultPlatform, PLATFORM_NAMES } from '../models/results/result-types.ts'
 import { starterCatalog } from '../models/starter/starter-gallery.ts'
@@ -81,6 +82,13 @@ export function automationSettings({ topics, cta, schedule, slots, ...settings }
   return { ...about, times, weekdays, channels, images, slideCount, language }
 }
 
+/** The last slideshow that was written, as its model had named it. */
+let written = ''
+const namedAs = (args: JsonRecord) => sortedJson([activeWorkspaceId(), args])
+export function rememberWritten(args: JsonRecord): void {
+  written = namedAs(args)
+}
+
 type Questions = Partial<
   Record<AssistantActionType, (args: JsonRecord) => ChangeQuestion | null | Promise<ChangeQuestion | null>>
 >
@@ -117,6 +125,15 @@ export function createAsksFirst(
       if (changes.length === 0) return null
       return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
+    'slideshow.create': (args) =>
+      namedAs(args) === written
+        ? {
+            kind: 'change',
+            title: 'Noch eine Slideshow „{name}“ anlegen?',
+            name: textForm(args.idea),
+            changes: [],
+          }
+        : null,
     async 'automation.create'(args) {
       const named = context.workspaces.find((brand) => brand.id === args.workspaceId)
       const id = named?.id ?? activeWorkspaceId()

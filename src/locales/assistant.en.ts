@@ -28,6 +28,7 @@ export default {
   'Nichts geändert.': 'Nothing was changed.',
   'Marke „{name}“ ändern?': 'Change the brand “{name}”?',
   'Neue Automation für „{name}“?': 'A new automation for “{name}”?',
+  'Noch eine Slideshow „{name}“ anlegen?': 'Make another slideshow “{name}”?',
   'Noch eine Automation „{name}“ anlegen?': 'Make another automation “{name}”?',
   'Automation „{name}“ ändern?': 'Change the automation “{name}”?',
   'Automation „{name}“ pausieren?': 'Pause the automation “{name}”?',
