@@ -380,6 +380,11 @@ test('a post that suddenly does well is told once, and none that already did', a
   await sync('tiktok')
   await sync('tiktok')
   expect(await told()).toEqual(['Post 1'])
+  // It was sent from here, which is known only now.
+  const url = `https://www.tiktok.com/@loma/photo/${room.platforms.posts[1]!.id}`
+  publish({ channels: { tiktok: { status: 'published', confirmation: 'verified-post', url } } })
+  await sync('tiktok')
+  expect(await told()).toEqual(['Post 1'])
   room.connect('instagram')
   room.platforms.posts.push(...old('instagram'))
   await sync('instagram')
