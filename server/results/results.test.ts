@@ -415,6 +415,26 @@ test('numbers from the statistics page count as the account, and only for its ow
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
 })
 
+test('whoever has TikTok’s numbers from its statistics page alone hears of a post that suddenly does well', async () => {
+  const read = async (views: number) => {
+    const rows = [0, 1, 2, 3, 4, 5, 6].map((index) => ({
+      platformId: `730000000000000000${index}`,
+      url: `https://www.tiktok.com/@loma/photo/730000000000000000${index}`,
+      caption: `Post ${index}`,
+      publishedAt: '2026-10-20T12:00:00.000Z',
+      views: index === 1 ? views : 1000,
+    }))
+    await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
+    await room.results.backgroundSnapshot(['main'])
+    // The program reads it again before a day is over.
+    room.clock.now += 21 * 3_600_000
+  }
+  for (const views of [1000, 1100, 4000]) await read(views)
+  await expect
+    .poll(async () => (await room.ask('/api/results/breakouts')).body.breakouts)
+    .toMatchObject([{ title: 'Post 1' }])
+})
+
 const picture = (bytes: number, type = 'image/jpeg') =>
   new Response(new Uint8Array(bytes), { headers: { 'content-type': type } })
 const covers: { name: string; url?: string; answer?: () => Response; status: number }[] = [
