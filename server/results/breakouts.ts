@@ -31,6 +31,10 @@ function breakoutOf(post: ResultPost & { accountId?: string }, at: string): Brea
 const accountOf = ({ channel, external, accountKey }: ResultPost): string =>
   external ? `${channel}:${accountKey}` : channel
 
+/** A post changes its key once it turns out to be sent from here, and when its record is cleared away. */
+const namesOf = ({ stableKey, channel, platformId }: ResultPost): string[] =>
+  platformId ? [stableKey, `${channel}:${platformId}`] : [stableKey]
+
 /** Notes posts that reach twice the account's usual views, each of them once. The first look at an account announces nothing. */
 export function createBreakoutCheck({ results, state, now }: BreakoutOptions) {
   return async (workspaceId: string): Promise<Breakout[]> => {
@@ -45,12 +49,16 @@ export function createBreakoutCheck({ results, state, now }: BreakoutOptions) {
     const accounts = measured.flatMap((post) => [post.channel, accountOf(post)])
     let found: Breakout[] = []
     results.updateRefresh(workspaceId, ({ breakouts }) => {
-      const fresh = strong.filter(({ stableKey }) => !breakouts?.seen[stableKey])
+      const isNew = (name: string) => !breakouts?.seen[name]
+      const fresh = strong.filter((post) => namesOf(post).every(isNew))
       const known = new Set(breakouts?.accounts ?? (breakouts ? accounts : []))
       found = fresh.filter((post) => known.has(accountOf(post))).map((post) => breakoutOf(post, at))
       const seen = [
         ...Object.entries(breakouts?.seen ?? {}),
-        ...fresh.map(({ stableKey }) => [stableKey, at] as const),
+        ...strong
+          .flatMap(namesOf)
+          .filter(isNew)
+          .map((name) => [name, at] as const),
       ]
       const kept = seen.sort(([, a], [, b]) => (a < b ? -1 : a > b ? 1 : 0)).slice(-MAX_SEEN)
       return {

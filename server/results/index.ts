@@ -102,7 +102,7 @@ export function createResults({
     createResultsRoutes({
       state,
       sync,
-      importStudio: createStudioImport({ store, results, publications, now }),
+      importStudio: createStudioImport({ store, results, publications, detectBreakouts, now }),
       recentBreakouts,
       thumbnail: createPostThumbnails({ store, now, fetchImpl }),
       workspaceFor,

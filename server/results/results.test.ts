@@ -380,6 +380,11 @@ test('a post that suddenly does well is told once, and none that already did', a
   await sync('tiktok')
   await sync('tiktok')
   expect(await told()).toEqual(['Post 1'])
+  // It was sent from here, which is known only now.
+  const url = `https://www.tiktok.com/@loma/photo/${room.platforms.posts[1]!.id}`
+  publish({ channels: { tiktok: { status: 'published', confirmation: 'verified-post', url } } })
+  await sync('tiktok')
+  expect(await told()).toEqual(['Post 1'])
   room.connect('instagram')
   room.platforms.posts.push(...old('instagram'))
   await sync('instagram')
@@ -408,6 +413,26 @@ test('numbers from the statistics page count as the account, and only for its ow
   expect(refused).toMatchObject({ status: 400, body: { code: 'invalid-handle' } })
   const tooMany = { handle: 'loma', rows: Array.from({ length: 301 }, () => row(ids.tiktok, 'loma')) }
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
+})
+
+test('whoever has TikTok’s numbers from its statistics page alone hears of a post that suddenly does well', async () => {
+  const read = async (views: number) => {
+    const rows = [0, 1, 2, 3, 4, 5, 6].map((index) => ({
+      platformId: `730000000000000000${index}`,
+      url: `https://www.tiktok.com/@loma/photo/730000000000000000${index}`,
+      caption: `Post ${index}`,
+      publishedAt: '2026-10-20T12:00:00.000Z',
+      views: index === 1 ? views : 1000,
+    }))
+    await room.ask('/api/results/tiktok-studio', { handle: 'loma', profileId: 'p', rows })
+    await room.results.backgroundSnapshot(['main'])
+    // The program reads it again before a day is over.
+    room.clock.now += 21 * 3_600_000
+  }
+  for (const views of [1000, 1100, 4000]) await read(views)
+  await expect
+    .poll(async () => (await room.ask('/api/results/breakouts')).body.breakouts)
+    .toMatchObject([{ title: 'Post 1' }])
 })
 
 const picture = (bytes: number, type = 'image/jpeg') =>

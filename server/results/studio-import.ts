@@ -22,6 +22,8 @@ interface StudioImportOptions {
   store: DocumentStore
   results: ResultStore
   publications: () => readonly ListedPublication[]
+  /** Looks for posts that just began to do unusually well. */
+  detectBreakouts: (workspaceId: string) => Promise<unknown>
   now: () => number
 }
 
@@ -58,7 +60,13 @@ function rowsOf(rows: readonly unknown[], handle: string): Map<string, StudioRow
 }
 
 /** Takes the numbers that the desktop program read on TikTok's statistics page. */
-export function createStudioImport({ store, results, publications, now }: StudioImportOptions) {
+export function createStudioImport({
+  store,
+  results,
+  publications,
+  detectBreakouts,
+  now,
+}: StudioImportOptions) {
   return ({ workspaceId, handle: given, profileId, rows }: StudioRequest) => {
     const handle = plainHandle(textForm(given))
     if (!/^[a-z0-9_.]{1,50}$/.test(handle)) {
@@ -135,6 +143,8 @@ export function createStudioImport({ store, results, publications, now }: Studio
       },
       { durable: true },
     )
+    // The service's own daily sync, which looks too, never falls due beside these readings.
+    detectBreakouts(workspaceId).catch(() => {})
     return { status: 'ok', saved: kept.size, matched: receipts.length, accountId, at }
   }
 }
