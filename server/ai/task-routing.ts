@@ -32,7 +32,14 @@ interface Moves {
   keyTasks: KeyTasks
 }
 
-type KeyTasks = Partial<Record<TaskKind, { provider: string; model: string }>>
+interface KeyTask {
+  provider: string
+  model: string
+  /** The key itself did it for the plan. */
+  isPlans: boolean
+}
+
+type KeyTasks = Partial<Record<TaskKind, KeyTask>>
 
 export const NO_MOVES: Moves = { movedFrom: null, planTasks: [], keyTasks: {} }
 
@@ -45,8 +52,9 @@ function storedKeyTasks(stored: JsonRecord | null): KeyTasks {
   const known = recordOf(stored?.keyTasks)
   return Object.fromEntries(
     tasks.flatMap(({ kind }) => {
-      const { provider, model } = recordOf(known[kind])
-      return provider ? [[kind, { provider: textForm(provider), model: textForm(model) }]] : []
+      const { provider, model, isPlans } = recordOf(known[kind])
+      if (!provider) return []
+      return [[kind, { provider: textForm(provider), model: textForm(model), isPlans: isPlans === true }]]
     }),
   )
 }
@@ -77,6 +85,7 @@ export function movedTasks(
   preferences: AiPreferences,
   { providers, planDraws, planIsLost }: Connected,
   stored: JsonRecord | null,
+  connectedBefore: readonly unknown[],
 ): (Partial<AiPreferences> & Moves) | null {
   const planTasks = storedPlanTasks(stored)
   const keyTasks = storedKeyTasks(stored)
@@ -95,19 +104,22 @@ export function movedTasks(
     if (planIsLost && current === PLAN) continue
     const own = keyTasks[kind]
     const isOnPlan = current === PLAN && canAnswer(PROVIDER_CATALOG[PLAN])
-    if (own && !isOnPlan && canAnswer(findProvider(own.provider))) {
+    if (own && !isOnPlan && !isPlanBack && canAnswer(findProvider(own.provider))) {
       changes[`${kind}Provider`] = own.provider
       changes[`${kind}Model`] = own.model
       delete keyTasks[kind]
-      returned.push(kind)
+      if (!own.isPlans) returned.push(kind)
       continue
     }
     if (canAnswer(findProvider(current)) && !isPlanBack) continue
     // In the order in which they are shown.
     const next = Object.values(PROVIDER_CATALOG).find(canAnswer)
     if (!next) continue
-    if (!own && !wasPlans && current !== PLAN) {
-      keyTasks[kind] = { provider: current, model: preferences[`${kind}Model`] }
+    if (isPlanBack && own?.isPlans) delete keyTasks[kind]
+    // After a sign-out, tasks may wait for a provider that never had a key.
+    const hadKey = !wasPlans || connectedBefore.includes(current)
+    if (!own && !isPlanBack && current !== PLAN && hadKey) {
+      keyTasks[kind] = { provider: current, model: preferences[`${kind}Model`], isPlans: wasPlans }
     }
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
@@ -158,11 +170,12 @@ export function createTaskRouting({
     movesOf,
     async settle() {
       const able = await connected()
+      const before = listOf(store.get('ai-connection', 'providers')?.connected)
       // Every open window hears that something came or went.
       store.put('ai-connection', { id: 'providers', connected: [...able.providers] })
       store.transaction(() => {
         const settings = store.get('settings', 'main')
-        const main = movedTasks(preferencesOf(), able, settings)
+        const main = movedTasks(preferencesOf(), able, settings, before)
         if (main) {
           const { textProvider: aiProvider, textModel: aiModel } = { ...preferencesOf(), ...main }
           store.put('settings', {
@@ -174,7 +187,7 @@ export function createTaskRouting({
           })
         }
         for (const own of store.list<JsonRecord & { id: string }>('workspace-ai')) {
-          const moved = movedTasks(preferencesOf(own.id), able, own)
+          const moved = movedTasks(preferencesOf(own.id), able, own, before)
           if (moved) store.put('workspace-ai', { ...own, ...moved })
         }
       })

@@ -196,27 +196,33 @@ test('what a key did that stayed on the old computer can be taken over by the pl
   expect(substituteFor(onNewComputer)?.provider.id).toBe('chatgpt')
 })
 
-test('a brand’s tasks return to its own key, where keys come one after another as on a new computer', async () => {
+test('each brand’s tasks return to its own key, where keys come one after another as on a new computer', async () => {
   await chatgpt({ action: 'logout' })
   for (const provider of ['openai', 'anthropic']) await saveKey(provider)
   const { body } = await service.request('/api/workspaces', { body: { name: 'Orchard' } })
   const workspace = body.workspace.id
-  const texts = async () => {
-    const { preferences } = (await service.request('/api/ai/providers', { workspace })).body
+  const texts = async (brand = workspace) => {
+    const { preferences } = (await service.request('/api/ai/providers', { workspace: brand })).body
     return [preferences.textProvider, preferences.textModel]
   }
+  const choose = ([textProvider, textModel]: string[], brand = workspace) =>
+    service.request('/api/ai/preferences', { body: { textProvider, textModel }, workspace: brand })
   const own = ['anthropic', 'claude-sonnet-5-5']
-  const choose = ([textProvider, textModel]: string[]) =>
-    service.request('/api/ai/preferences', { body: { textProvider, textModel }, workspace })
   await choose(own)
-  for (const chosenMeanwhile of [null, ['openai', 'gpt-6-astra']]) {
+  await choose(['openai', 'gpt-6-luna'], 'main')
+  for (const first of ['openai', 'anthropic']) {
     for (const provider of ['anthropic', 'openai']) await removeKey(provider)
-    await saveKey('openai')
-    expect((await texts())[0]).toBe('openai')
-    if (chosenMeanwhile) await choose(chosenMeanwhile)
-    await saveKey('anthropic')
-    expect(await texts()).toEqual(chosenMeanwhile ?? own)
+    await saveKey(first)
+    expect([(await texts('main'))[0], (await texts())[0]]).toEqual([first, first])
+    await saveKey(first === 'openai' ? 'anthropic' : 'openai')
+    expect([(await texts('main'))[0], await texts()]).toEqual(['openai', own])
   }
+
+  // Whoever chooses meanwhile has decided.
+  await removeKey('anthropic')
+  await choose(['openai', 'gpt-6-astra'])
+  await saveKey('anthropic')
+  expect(await texts()).toEqual(['openai', 'gpt-6-astra'])
   // A key bills each call: what the plan has taken over stays there.
   await choose(own)
   await signIn()
