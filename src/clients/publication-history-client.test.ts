@@ -134,6 +134,7 @@ test('what changed before the service greets a slow page is read then, not half 
 
 const changes = [
   { kind: 'draft', status: 'scheduled', asksAgain: true },
+  { kind: 'draft', status: 'blocked', asksAgain: true },
   { kind: 'video-project', status: 'ready', asksAgain: true },
   { kind: 'video-project', status: 'published', asksAgain: false },
 ]

@@ -26,6 +26,8 @@ const ACTIVE_STATUSES = [
   'uploaded',
   'processing',
 ]
+/** More of it may still go out. */
+const OPEN_STATUSES = ['ready', 'scheduled', 'blocked', 'uncertain']
 
 export type PublicationHistory = readonly ListedPublication[]
 
@@ -250,8 +252,8 @@ let isReadSoon = false
 /** Whether a post still shows its slideshow and film is part of the list, and changes without the post. */
 function noteEdits(workspaceId: string, kinds: readonly unknown[]): void {
   const isEdited = kinds.includes('draft') || kinds.includes('video-project')
-  const isWaiting = ({ status }: PublicationRecord) => status === 'ready' || status === 'scheduled'
-  if (!isEdited || isReadSoon || !peekPublicationHistory(workspaceId)?.some(isWaiting)) return
+  const isOpen = ({ status = '' }: PublicationRecord) => OPEN_STATUSES.includes(status)
+  if (!isEdited || isReadSoon || !peekPublicationHistory(workspaceId)?.some(isOpen)) return
   isReadSoon = true
   // Whoever edits is saved every second.
   setTimeout(() => {
