@@ -616,6 +616,7 @@ const otherWishes = [
   { what: 'language', wish: { runLanguage: 'fr' } },
   { what: 'structure', wish: { format: 'Story' } },
   { what: 'length', wish: { ideaSlideCount: 9 } },
+  { what: 'way, without AI,', wish: { ai: false } },
 ]
 test.for(otherWishes)(
   'an idea that is begun anew in another $what becomes a second slideshow',
