@@ -616,6 +616,7 @@ const otherWishes = [
   { what: 'language', wish: { runLanguage: 'fr' } },
   { what: 'structure', wish: { format: 'Story' } },
   { what: 'length', wish: { ideaSlideCount: 9 } },
+  { what: 'way, without AI,', wish: { ai: false } },
 ]
 test.for(otherWishes)(
   'an idea that is begun anew in another $what becomes a second slideshow',
@@ -765,6 +766,16 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   await again
   expect(app.get().draft).toMatchObject({ step: 'design', slides: [{ title: 'One' }, {}, {}] })
   expect(Object.keys(stored)).toHaveLength(3)
+
+  // Whoever wants the same idea in French by then goes on with that.
+  open('main')
+  const once = begin()
+  open('main')
+  const french = { topic: 'Bird calls', briefTouched: true, runLanguage: 'fr' } as const
+  changeDraft(app, app.get().draft.editor, french)
+  await once
+  expect(app.get().draft).toMatchObject({ ...french, slides: [] })
+  expect(Object.keys(stored)).toHaveLength(4)
 })
 
 test('whoever comes back to a brand while its texts are written waits for them, and pays for no others', async () => {

@@ -50,7 +50,7 @@ export function createTextCommands(app: AppController): TextCommands {
     changeDraft(app, editor, { studioBusy: true })
     try {
       done = await work(handle.signal)
-      if (done && slides.length === 0) await bringHome(app, handle)
+      if (done && slides.length === 0) await bringHome(app, asked, handle)
       return done
     } catch (error) {
       if (handle.signal.aborted) return false

@@ -5,10 +5,10 @@ import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
-import type { AppController } from '../controller/app-types.ts'
+import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
-import { changeDraft, draftPayload, hasUnsavedEdits, isBriefStarted, receive } from './open-draft.ts'
+import { changeDraft, draftPayload, hasUnsavedEdits, isSameBrief, receive } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
 
@@ -39,22 +39,26 @@ export const isInFront = (app: AppController): boolean => !front || front === ap
 
 /**
  * A slideshow that was begun in a brand and finished after it was left is saved there, and open on the way back.
- * `writing` is what its person may wait for there.
+ * `writing` is what its person may wait for there, and `asked` what they asked for.
  */
-export async function bringHome(app: AppController, writing: AbortController): Promise<void> {
+export async function bringHome(
+  app: AppController,
+  asked: OpenDraft,
+  writing: AbortController,
+): Promise<void> {
   if (!front || isInFront(app)) return
   try {
     if (hasUnsavedEdits(app.get())) await app.commands.saveDraft()
   } finally {
     if (front.workspace.id !== app.workspace.id) rememberView(app)
   }
-  const { stored, topic } = app.get().draft
+  const { stored } = app.get().draft
   if (!stored || front.workspace.id !== app.workspace.id) return
   front.commands.placeDrafts([stored])
   // Its person is back already, before the idea that it was made of.
   const { draft } = front.get()
   const { rewrite } = draft.editor
-  if (!isBriefStarted(draft) || draft.topic !== topic || (rewrite && rewrite !== writing)) return
+  if (!isSameBrief(draft, asked) || (rewrite && rewrite !== writing)) return
   front.commands.loadDraft(stored)
   changeDraft(front, front.get().draft.editor, { step: 'design' })
 }

@@ -60,11 +60,11 @@ export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): bool
   return slides.length === 0 && briefTouched && topic.trim() !== ''
 }
 
-/** In another language, look or length, an idea becomes another slideshow. */
+/** In another language, look or length, or without AI, an idea becomes another slideshow. */
 export function isSameBrief(draft: OpenDraft, asked: OpenDraft): boolean {
-  const wishOf = ({ topic, runLanguage, template, format, creatorOptions, ideaSlideCount }: OpenDraft) => ({
-    asked: [topic.trim(), runLanguage, template, format, ideaSlideCount],
-    creatorOptions: normalizeCreatorOptions(creatorOptions),
+  const wishOf = ({ topic, runLanguage, template, format, ideaSlideCount, ai, ...rest }: OpenDraft) => ({
+    asked: [topic.trim(), runLanguage, template, format, ideaSlideCount, ai],
+    creatorOptions: normalizeCreatorOptions(rest.creatorOptions),
   })
   return isBriefStarted(draft) && isBriefStarted(asked) && areSameChoices(wishOf(draft), wishOf(asked))
 }
