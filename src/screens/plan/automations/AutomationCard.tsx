@@ -217,8 +217,10 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   const failure = lastFailureLine(automation, t)
   if (lastFailure && failure) {
     const isStopped = lastFailure.code === 'cancelled'
-    // Only new ones help, and editing is offered anyway.
-    const lacksTopics = lastFailure.code === 'topics-exhausted' && automation.topicsLeft === 0
+    // Only new ones help, or another template, and editing is offered anyway.
+    const isForEditor =
+      (lastFailure.code === 'topics-exhausted' && automation.topicsLeft === 0) ||
+      (lastFailure.code === 'look-missing' && automation.updatedAt < lastFailure.at)
     return (
       <p
         className="automation-line"
@@ -228,7 +230,7 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
         <Icon icon={isStopped ? CircleSlash : TriangleAlert} size={14} />
         <span>
           {failure}{' '}
-          {!lacksTopics && (
+          {!isForEditor && (
             <LinkButton disabled={isBusy} onClick={() => onRetry(lastFailure.runId)}>
               <Icon icon={RotateCcw} size={12} /> {t('Erneut versuchen')}
             </LinkButton>
