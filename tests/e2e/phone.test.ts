@@ -663,6 +663,46 @@ test('a post whose phone slept before it left is not sent hours later without a 
   expect(store.list<StoredPublication>('publication').filter((post) => post.title === title)).toEqual([])
 })
 
+test('nor is one that waited, while its phone slept, for a plan that its owner had dropped', async () => {
+  const title = 'How to tell good limes'
+  await service.request('/api/drafts', {
+    body: { title, brand: 'Loma', slides: [{ title }, { title: 'Roll them on the table first' }] },
+  })
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await readyToSend(phone)
+  const planned = Promise.withResolvers<void>()
+  const awake = Promise.withResolvers<void>()
+  await phone.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') {
+      planned.resolve()
+      await awake.promise
+    }
+    await route.continue()
+  })
+  await phone.getByRole('button', { name: 'Schedule', exact: true }).click()
+  const times = phone.getByTestId('publish-plan-panel')
+  await times.getByRole('button', { name: 'Schedule' }).click()
+  await planned.promise
+  await phone.goBack()
+  await times.waitFor({ state: 'detached' })
+  await phone.goBack()
+  await phone.getByRole('button', { name: 'Discard' }).click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await sendNow(phone)
+  await phone.getByText('Still preparing').waitFor()
+  await phone.evaluate(() => {
+    const morning = Date.now() + 9 * 3_600_000
+    Date.now = () => morning
+  })
+  awake.resolve()
+  await phone.getByText('expired before your').waitFor()
+  const posts = store.list<StoredPublication>('publication').filter((post) => post.title === title)
+  expect(posts.map(({ status }) => status)).toEqual(['ready'])
+})
+
 test('a post that one tab of the phone prepares counts as unsent once that tab has gone, also after a second press', async () => {
   const title = 'How to tell good salt'
   await service.request('/api/drafts', {

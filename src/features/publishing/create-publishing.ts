@@ -131,8 +131,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
   async function askComputer(
     input: JsonRecord,
     unsent: Unsent & { before: readonly string[] },
-    askedAt: number,
-    { say, stopped }: Operation,
+    { askedAt, say, stopped }: Operation,
   ): Promise<ListedPublication> {
     const { before } = unsent
     const name = requestId()
@@ -203,7 +202,6 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   async function prepareNew(operation: Operation, slotAt?: string): Promise<ListedPublication> {
     const wish = wishNow()
-    const askedAt = Date.now()
     const unsent = {
       draftId: panel.draftId ?? '',
       title: copy.values.title,
@@ -223,7 +221,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const { entry, joined } = trackPrepare(inflightKey(workspaceId, input.draftId as string), wish, () =>
       before
         ? whileUnsent(workspaceId, { ...unsent, before, channels }, () =>
-            askComputer(input, { ...unsent, before }, askedAt, operation),
+            askComputer(input, { ...unsent, before }, operation),
           )
         : whileUnsent(workspaceId, unsent, () => post(input)),
     )
@@ -368,7 +366,10 @@ export function createPublishing(options: PublishingOptions): Publishing {
       )
     }
     say('{v0}: Konten, Formate, Musik und Texte werden geprüft …', { v0: namesOf(publication).join(', ') })
-    const request = sendRequest(publication, publication.workspaceId || workspaceId)
+    const request = {
+      ...sendRequest(publication, publication.workspaceId || workspaceId),
+      ...(onPhone && { askedAt: operation.askedAt }),
+    }
     const clickedOn = currentVisit()
     const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
       const present = await begunElsewhere(publication)

@@ -16,6 +16,8 @@ export const STILL_PREPARING: Message = { text: 'Wird noch vorbereitet …' }
 class Abandoned extends Error {}
 
 export interface Operation {
+  /** When its person pressed: a phone may sleep until its next step. */
+  askedAt: number
   isCurrent(): boolean
   /** Its person has closed the dialog over it. */
   stopped: AbortSignal
@@ -62,6 +64,7 @@ export function useOperations(): Operations {
     try {
       await work({
         isCurrent,
+        askedAt: Date.now(),
         stopped: own.signal,
         async step(waited) {
           const value = await waited
