@@ -514,6 +514,15 @@ test('what an input method composes is typed as it reads, kept by a click elsewh
   await page.keyboard.press('Control+z')
   await stored(title, ([slide]) => slide?.title).toBe('한글\n')
 
+  // The field beside the slide goes with the selection.
+  await page.locator('.film-thumb').nth(1).click()
+  await onSlide(page, 'title').click()
+  await page.getByRole('textbox', { name: 'Heading', exact: true }).click()
+  await page.keyboard.press('Control+a')
+  await compose('물')
+  await page.locator('.editor-canvas').click({ position: { x: 20, y: 200 } })
+  await stored(title, (slides) => slides[1]?.title).toBe('물')
+
   // There is no more room than for other typing.
   await page.locator('.film-thumb').first().click()
   await onSlide(page, 'title').dblclick()

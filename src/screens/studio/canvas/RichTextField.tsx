@@ -188,13 +188,17 @@ export function RichTextField({
     hold(next, selection)
   }
 
+  /** The browser hands over what an input method still holds once the field is left. */
+  function finishWord(): void {
+    if (!field.composing) return
+    element.current?.blur()
+    element.current?.focus({ preventScroll: true })
+  }
+
   /** Answers whether there was a step. */
   function travel(from: 'undo' | 'redo', to: 'undo' | 'redo'): boolean {
-    // The word that an input method still holds is the newest step, once the field has it.
-    if (field.composing) {
-      element.current?.blur()
-      element.current?.focus({ preventScroll: true })
-    }
+    // It is the newest step.
+    finishWord()
     const step = field[from].at(-1)
     if (!step || readOnly) return false
     const end = field.model.text.length
@@ -302,6 +306,10 @@ export function RichTextField({
     const snippet = markup && plainText(markup) === text ? modelFromMarkup(markup) : undefined
     if (text) insert(selection, snippet ? snippet.text : plainText(text), 'edit', snippet)
   })
+  // The field may be gone before it is left.
+  const pressed = useEffectEvent(({ target }: PointerEvent) => {
+    if (!element.current?.contains(target as Node)) finishWord()
+  })
   // The browser would go on at the beginning. Whoever clicks still goes where they click.
   const returned = useEffectEvent(() => {
     if (element.current && field.left) select(element.current, field.left)
@@ -343,7 +351,10 @@ export function RichTextField({
       [document, 'selectionchange', published],
     ]
     for (const [target, type, listener] of listeners) target.addEventListener(type, listener as EventListener)
+    const pressedAnywhere = (event: PointerEvent) => pressed(event)
+    window.addEventListener('pointerdown', pressedAnywhere, true)
     return () => {
+      window.removeEventListener('pointerdown', pressedAnywhere, true)
       for (const [target, type, listener] of listeners) {
         target.removeEventListener(type, listener as EventListener)
       }

@@ -16,7 +16,6 @@ import {
 import { flushSync } from 'react-dom'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { useAnotherTry } from '../../../clients/use-another-try.ts'
-import { finishTyping } from '../../../kit/finish-typing.ts'
 import { Icon } from '../../../kit/Icon.tsx'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import {
@@ -252,9 +251,7 @@ function ElementFrame({
     const pressedElsewhere = (event: Event) => {
       const { target } = event
       if (!(target instanceof Element) || frame.current?.contains(target)) return
-      if (target.closest(`[${KEEPS_SELECTION}], .selection-toolbar, .ds3-popover`)) return
-      finishTyping()
-      commands.stopEditing()
+      if (!target.closest(`[${KEEPS_SELECTION}], .selection-toolbar, .ds3-popover`)) commands.stopEditing()
     }
     document.addEventListener('pointerdown', pressedElsewhere, true)
     return () => document.removeEventListener('pointerdown', pressedElsewhere, true)
