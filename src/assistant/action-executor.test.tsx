@@ -597,7 +597,9 @@ test('a change to an automation keeps everything that was not asked for', async 
     list: Array.from({ length: 60 }, (_, index) => `Suppe ${index}`),
     theme: '',
   }
-  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', slots, ...stored, runs: [{ draftId: 'd1' }] }] })
+  answers['/api/automations'] = () => ({
+    automations: [{ id: 'a1', slots, ...stored, runs: [{ draftId: 'd1' }] }],
+  })
   answers['/api/schedule'] = () => ({ jobs: [{ draftId: 'd1', state: 'scheduled' }], rhythms: [] })
   const [told] = await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
