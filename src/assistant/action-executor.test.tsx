@@ -597,7 +597,9 @@ test('a change to an automation keeps everything that was not asked for', async 
     list: Array.from({ length: 60 }, (_, index) => `Suppe ${index}`),
     theme: '',
   }
-  answers['/api/automations'] = () => ({ automations: [{ id: 'a1', ...stored, runs: [{ draftId: 'd1' }] }] })
+  answers['/api/automations'] = () => ({
+    automations: [{ id: 'a1', slots, ...stored, runs: [{ draftId: 'd1' }] }],
+  })
   answers['/api/schedule'] = () => ({ jobs: [{ draftId: 'd1', state: 'scheduled' }], rhythms: [] })
   const [told] = await run([['automation.update', { id: 'a1', slideCount: 5 }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ topics: stored.topics })
@@ -616,11 +618,11 @@ test('a change to an automation keeps everything that was not asked for', async 
   const [unknown] = await run([['automation.update', { id: 'a1', templateIds: ['my-own'] }]], () => true)
   expect(unknown).toMatchObject({ error: 'Diese Vorlage gibt es nicht.' })
 
-  // The brand has no posting times for that channel, or none on that day.
+  // The brand has no posting times for that channel, or none on that day: those so far stay.
   const rhythm = { channel: 'tiktok', times: ['10:00'], weekdays: [1, 2] }
   answers['/api/schedule'] = () => ({ jobs: [], rhythms: [rhythm] })
   await run([['automation.update', { id: 'a1', channels: ['instagram'] }]], () => true)
-  const own = { source: 'own', times: ['09:00', '18:00'], weekdays: [1] }
+  const own = { source: 'own', times: slots.times, weekdays: [1] }
   expect(bodies.at(-1)).toMatchObject({ schedule: own })
   await run([['automation.update', { id: 'a1', weekdays: [0] }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [0] } })

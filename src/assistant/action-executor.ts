@@ -431,23 +431,24 @@ async function postingTimes(channels: readonly AutomationChannel[], brandId: str
 
 /**
  * At times or on days at which the brand never posts, an automation that follows it would have no post. It then gets its
- * own, on the days that it has so far where no others are named.
+ * own, at the times and on the days that it has so far where no others are known.
  */
 async function scheduleFor(
   { schedule, channels }: AutomationInput,
   brandId: string,
-  daysSoFar: readonly number[] = [],
+  soFar: { times: readonly string[]; weekdays: readonly number[] } = { times: [], weekdays: [] },
 ): Promise<AutomationInput['schedule']> {
   const { source, times, weekdays } = schedule
   if (source !== 'rhythm') return schedule
   const known = await postingTimes(channels, brandId)
   const isKnown = known.times.length > 0 && times.every((time) => known.times.includes(time))
   if (isKnown && weekdays.every((day) => known.weekdays.includes(day))) return schedule
-  const usual = known.times.length > 0 ? known.times.slice(0, MAX_PER_DAY) : [...DEFAULT_TIMES]
+  const usual =
+    [known.times.slice(0, MAX_PER_DAY), soFar.times].find((each) => each.length > 0) ?? DEFAULT_TIMES
   return {
     ...schedule,
-    times: times.length > 0 ? times : usual,
-    weekdays: [weekdays, [...daysSoFar]].find((days) => days.length > 0) ?? [0, 1, 2, 3, 4, 5, 6],
+    times: times.length > 0 ? times : [...usual],
+    weekdays: [weekdays, [...soFar.weekdays]].find((days) => days.length > 0) ?? [0, 1, 2, 3, 4, 5, 6],
     source: 'own',
   }
 }
@@ -615,10 +616,13 @@ async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run)
   const keepsLook = !isOtherTemplate && args.images === undefined
   const { workspaceId, slots } = automation
   const weekdays = args.weekdays === undefined ? [] : kept.weekdays
-  const daysSoFar = slots?.weekdays?.length > 0 ? slots.weekdays : schedule.weekdays
+  const soFar = {
+    times: slots?.times ?? [],
+    weekdays: slots?.weekdays?.length > 0 ? slots.weekdays : schedule.weekdays,
+  }
   const timed = keepsTimes
     ? kept
-    : await scheduleFor({ ...wished, schedule: { ...kept, weekdays } }, workspaceId, daysSoFar)
+    : await scheduleFor({ ...wished, schedule: { ...kept, weekdays } }, workspaceId, soFar)
   const input = {
     ...changed,
     topics: {
