@@ -84,3 +84,17 @@ test('a first sign-in counts also when the accounts are read again meanwhile', a
   await Promise.all([looking, result.current.reload()])
   await expect.poll(() => result.current.statuses.p1?.status).toBe('connected')
 })
+
+test('without internet, accounts that nobody has checked yet say so until it is back', async () => {
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [profile] }),
+    inspectAccountProfile: async () => undefined,
+  })
+  const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const options = { workspaceId, open: true, platforms: ['tiktok'], choice: {} } as const
+  const { result, rerender } = await renderHook(() => useAccountProfiles(options))
+  await expect.poll(() => result.current.error).toContain('Ohne Internet')
+  onLine.mockReturnValue(true)
+  await rerender()
+  expect(result.current.error).toBe('')
+})

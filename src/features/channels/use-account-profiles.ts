@@ -14,6 +14,8 @@ import { accountHandle } from '../../models/publishing/account-handle.ts'
 
 /** A check that could not start, or was stopped, is asked for again after this long. */
 const ASK_AGAIN_MS = 4000
+const OFFLINE =
+  'Ohne Internet lassen sich deine Konten nicht prüfen. Sobald es zurück ist, geht es von selbst weiter.'
 
 interface AccountProfilesOptions {
   workspaceId: string
@@ -242,5 +244,7 @@ export function useAccountProfiles({
     }
   }, [canReturn, shown, check])
 
-  return { profiles, statuses, checking, loading, error, reload, check, openPage, takeOver }
+  // Until then, every check ends without a result.
+  const problem = error || (unknown && !navigator.onLine ? OFFLINE : '')
+  return { profiles, statuses, checking, loading, error: problem, reload, check, openPage, takeOver }
 }
