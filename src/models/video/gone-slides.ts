@@ -18,7 +18,9 @@ export function rememberGone(
 ): GoneSlide[] {
   let left: readonly Shot[] = shots
   const added = places.map((place): GoneSlide => {
-    const own = left.flatMap((shot, at) => (shot.slideIndex === place ? [{ at, shot }] : []))
+    const own = left.flatMap((shot, at) =>
+      shot.slideIndex === place ? [{ at, shot, into: left[at - 1]?.transition ?? 'cut' }] : [],
+    )
     left = left.filter(({ slideIndex }) => slideIndex !== place)
     const items = captions.items.filter(
       (item) => item.anchor === 'shot' && own.some(({ shot }) => shot.id === item.shotId),
@@ -54,7 +56,9 @@ function putBack(film: VideoProject, gone: GoneSlide, place: number): VideoProje
   const shotIds = new Set(shots.map(({ id }) => id))
   const captionIds = new Set(captions.items.map(({ id }) => id))
   const names = new Map(gone.shots.map(({ shot }) => [shot.id, freeId(shot.id, shotIds)]))
-  for (const { at, shot } of gone.shots) {
+  for (const { at, shot, into } of gone.shots) {
+    const before = shots.at(-1)
+    if (before && at >= shots.length) shots.splice(-1, 1, { ...before, transition: into })
     shots.splice(at, 0, { ...shot, id: names.get(shot.id)!, slideIndex: place })
   }
   // By now the captions may say what is spoken, or have been taken away.

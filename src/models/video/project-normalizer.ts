@@ -115,8 +115,12 @@ function normalizeGone(value: unknown): GoneSlide {
     slide: normalizeKnown(slide),
     shots: recordsOf(shots)
       .slice(0, MAX_SHOTS)
-      .flatMap(({ at, shot }) =>
-        normalizeShot(shot).map((own) => ({ at: whole(at, 0, MAX_SHOTS), shot: own })),
+      .flatMap(({ at, shot, into }) =>
+        normalizeShot(shot).map((own) => ({
+          at: whole(at, 0, MAX_SHOTS),
+          shot: own,
+          into: isTransition(into) ? into : 'cut',
+        })),
       ),
     captions: normalizeItems(captions),
   }

@@ -133,11 +133,10 @@ export function reconcileWithSlides(
     captions: { ...project.captions, items },
   }
   // What comes back without captions, though the others have some by now, gets them as a new one does.
-  const captioned = new Set([
-    ...stored.shots.map(({ id }) => id),
-    ...items.map((item) => (item.anchor === 'shot' ? item.shotId : '')),
-  ])
-  const before = kept.filter(({ id }) => captioned.has(id))
+  const stayed = new Set(stored.shots.map(({ id }) => id))
+  const captionedIds = new Set(items.map((item) => (item.anchor === 'shot' ? item.shotId : '')))
+  const captioned = new Set(kept.flatMap(({ id, slideKey }) => (captionedIds.has(id) ? [slideKey] : [])))
+  const before = kept.filter(({ id, slideKey }) => stayed.has(id) || captioned.has(slideKey))
   return followSlideTexts(withNewCaptions(joined, slides, before), slides)
 }
 

@@ -304,7 +304,7 @@ describe('a shot belongs to its slide', () => {
     }
     const shorter = edited(film, [first, third, last])
     expect(played(shorter)).toEqual([1, 0, 1])
-    const { shots, captions, gone } = normalizeProject(edited(shorter, [first, third]), texts)
+    const { shots, captions, gone } = normalizeProject(edited(shorter, [first]), texts)
     expect(shots).toEqual(film.shots)
     expect(captions.items.map(({ text }) => text).sort()).toEqual(['also', 'by hand'])
     expect(gone).toBeUndefined()

@@ -116,8 +116,8 @@ export interface KnownSlide {
 /** A slide that was deleted, with what the film had of it. */
 export interface GoneSlide {
   slide: KnownSlide
-  /** And their places in the film. */
-  shots: { at: number; shot: Shot }[]
+  /** With their places in the film, and the transition into them, which ends with the last one. */
+  shots: { at: number; shot: Shot; into: TransitionId }[]
   captions: CaptionItem[]
 }
 

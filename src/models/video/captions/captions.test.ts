@@ -156,6 +156,13 @@ describe('after a slide was corrected', () => {
     expect(leftOutSlides(shortened, more)).toEqual([1])
     expect(lines(resolveCaptions(takeBackSlide(shortened, more, 1)))).toContain('Licht aus')
   })
+  test('a slide that was deleted before the others were captioned has captions once it is back', () => {
+    const shorter = reconcileWithSlides(made, [slides[1]!])
+    const added = captionsFromSlides(shorter, [slides[1]!])
+    const captions = { ...shorter.captions, source: 'slides' as const, items: added }
+    const { items: all } = reconcileWithSlides({ ...shorter, captions }, slides).captions
+    expect(lines(all).sort()).toEqual(lines(items).sort())
+  })
   test('what somebody wrote stays, until the new text is wanted', () => {
     const written = editCaptionText(video, items[0]!.id, 'Drei Tricks für')
     expect(outdatedCaptionSlides(written, slides)).toEqual([])
