@@ -1,3 +1,6 @@
+import { randomUUID } from 'node:crypto'
+import { copyFile, mkdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Locator } from 'playwright'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
@@ -181,6 +184,22 @@ test('a brand that changes elsewhere keeps what is being typed', async () => {
   await expect
     .poll(async () => (await service.request('/api/workspaces')).body.workspaces[0])
     .toMatchObject({ name: 'Loma Teahouse', benefit: 'Quiet evenings' })
+})
+
+test('a logo that was removed by mistake comes back before the brand is saved, also after a reload', async () => {
+  const logo = `/media/${randomUUID()}.png`
+  await mkdir(join(service.data, 'media'), { recursive: true })
+  await copyFile('public/brand/ribbon/app-icon-128.png', join(service.data, logo))
+  expect((await service.request('/api/settings', { body: { logo } })).status).toBe(200)
+  const { page } = await openPage(`${service.url}/#settings`)
+  await page.getByRole('button', { name: 'Remove logo' }).click()
+  await page.reload()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Loma Soap')
+  await page.keyboard.press('Enter')
+  await page.getByText('Your brand is saved.').waitFor()
+  const { body } = await service.request('/api/workspaces')
+  expect(body.workspaces[0]).toMatchObject({ name: 'Loma Soap', logo })
 })
 
 test('how the AI works is set in two windows, and neither takes back what the other chose', async () => {

@@ -13,6 +13,7 @@ import { BrandAvatar } from '../../kit/brand-marks.tsx'
 import { FieldError } from '../../kit/FieldError.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { TextArea, TextField } from '../../kit/TextField.tsx'
+import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { messageOf } from '../../models/core/app-error.ts'
 import { recordOf } from '../../models/core/json.ts'
 
@@ -129,9 +130,14 @@ export function BrandSettingsForm({
           <strong>{fields.brand || t('Deine Marke')}</strong>
           {sub && <small>{sub}</small>}
         </div>
-        {fields.logo && (
-          <Button look="plain" onClick={() => edit({ logo: null })}>
-            {t('Logo entfernen')}
+        {(fields.logo || stored.logo) && (
+          <Button
+            look="plain"
+            onClick={unlessDoubled(() =>
+              fields.logo ? edit({ logo: null }) : drop((name) => name === 'logo'),
+            )}
+          >
+            {t(fields.logo ? 'Logo entfernen' : 'Rückgängig')}
           </Button>
         )}
       </div>
