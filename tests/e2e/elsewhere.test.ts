@@ -270,6 +270,8 @@ test('one idea in two languages becomes two slideshows, though the page is loade
   await expect.poll(() => paid.size).toBe(2)
   await page.reload()
   await page.getByRole('button', { name: 'Stoppen' }).waitFor()
+  // Another look would not reach what is being written.
+  expect(await page.getByRole('switch', { name: /^3 Varianten/ }).isDisabled()).toBe(true)
   write()
   const languages = async () =>
     (await service.request('/api/state')).body.drafts

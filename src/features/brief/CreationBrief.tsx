@@ -272,38 +272,41 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                 )}
               </div>
             </section>
-            {isFresh && (
-              <StylePresetPicker
-                selected={state.template.isChosen ? null : current.preset}
-                adjusted={current.adjusted}
-                recommendedId={suggestion?.preset.id}
-                reason={suggestion?.reason ?? ''}
-                hook={state.hook}
-                language={state.previewLanguage}
-                templateName={state.template.isChosen ? state.template.name : null}
-                onPick={pickPreset}
-                onTemplates={() => setChoosing(true)}
-              />
-            )}
-            <TemplateNotice state={state} onRemove={() => setTemplate(null)} />
-            {mode === 'source' ? (
-              <section className="brief-source">
-                <h2>
-                  {t('Deine Vorlage')} · @{String(props.source?.handle ?? '')}
-                </h2>
-                {typeof props.source?.caption === 'string' && <p>{props.source.caption}</p>}
-                <button type="button" className="brief-link" onClick={() => props.setSource(null)}>
-                  {t('Vorlage entfernen')}
-                </button>
-              </section>
-            ) : (
-              <BriefAdjustments
-                props={props}
-                state={state}
-                setFormat={setFormat}
-                onWithoutAi={() => void createWithoutAi()}
-              />
-            )}
+            {/* What is being written has its look already. */}
+            <fieldset className="brief-choices" disabled={props.studioBusy}>
+              {isFresh && (
+                <StylePresetPicker
+                  selected={state.template.isChosen ? null : current.preset}
+                  adjusted={current.adjusted}
+                  recommendedId={suggestion?.preset.id}
+                  reason={suggestion?.reason ?? ''}
+                  hook={state.hook}
+                  language={state.previewLanguage}
+                  templateName={state.template.isChosen ? state.template.name : null}
+                  onPick={pickPreset}
+                  onTemplates={() => setChoosing(true)}
+                />
+              )}
+              <TemplateNotice state={state} onRemove={() => setTemplate(null)} />
+              {mode === 'source' ? (
+                <section className="brief-source">
+                  <h2>
+                    {t('Deine Vorlage')} · @{String(props.source?.handle ?? '')}
+                  </h2>
+                  {typeof props.source?.caption === 'string' && <p>{props.source.caption}</p>}
+                  <button type="button" className="brief-link" onClick={() => props.setSource(null)}>
+                    {t('Vorlage entfernen')}
+                  </button>
+                </section>
+              ) : (
+                <BriefAdjustments
+                  props={props}
+                  state={state}
+                  setFormat={setFormat}
+                  onWithoutAi={() => void createWithoutAi()}
+                />
+              )}
+            </fieldset>
           </div>
         </div>
         {mode !== 'source' && (
