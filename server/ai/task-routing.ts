@@ -123,7 +123,10 @@ export function movedTasks(
     }
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
-    if (!providers.has(current)) movedFrom ||= wasPlans ? PLAN : current
+    const from = wasPlans ? PLAN : current
+    // Whoever begins with a key never had the plan that everybody's tasks wait for.
+    const wasThere = [...connectedBefore, stored?.movedFrom].includes(from)
+    if (!providers.has(current) && wasThere) movedFrom ||= from
   }
   if (Object.keys(changes).length === 0) return null
   const planTasksNow = planTasksOf({ ...preferences, ...changes })

@@ -75,6 +75,8 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   }
   const { body: ai } = await service.request('/api/ai/providers')
   expect(ai.preferences).toMatchObject({ textProvider: 'openai', imageProvider: 'openai' })
+  // She never had a plan that could be missed.
+  expect(ai.movedFrom).toBeNull()
 
   for (const name of ['Continue', 'Finish setup', 'Create your first slideshow']) {
     await press(wizard.getByRole('button', { name }))

@@ -76,7 +76,8 @@ test('on another computer, whose keychain lacks the sign-in, the channel asks fo
     return pinterest()
   }
   expect(await onceFound(() => Promise.reject(new Error('locked')))).toMatchObject({ status: 'connected' })
-  expect(await onceFound(async () => '')).toMatchObject({ status: 'reauth' })
+  // Nor does it offer to use the keys of the own app again.
+  expect(await onceFound(async () => '')).toMatchObject({ status: 'reauth', clientIdHint: '' })
   await signIn()
   expect(pinterest()).toMatchObject({ status: 'connected' })
 })

@@ -302,14 +302,16 @@ export function createApiChannelConnections({
 
   /** Whoever moves to another computer takes the accounts along, but not what its keychain holds. */
   async function findLost(): Promise<void> {
-    for (const connection of store.list<Connection>(CONNECTION_KIND)) {
-      const { credentialId, status } = connection
-      if (status !== 'connected' || !credentialId) continue
+    for (const { credentialId, workspaceId, channel, ...known } of store.list<Connection>(CONNECTION_KIND)) {
+      if (!credentialId || (known.status === 'reauth' && !known.clientIdHint)) continue
       // One that can't be reached doesn't say what it holds.
       const secret = await keychain(credentialId)
         .get()
         .catch(() => null)
-      if (secret === '') noteSignIn(connection, credentialId, false)
+      const connection = find(workspaceId, channel)
+      if (secret !== '' || connection?.credentialId !== credentialId) continue
+      // The keys of an own app are gone with it, and have to be typed again.
+      store.put(CONNECTION_KIND, { ...connection, status: 'reauth', clientIdHint: '' })
     }
   }
 
