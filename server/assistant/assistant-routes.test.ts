@@ -205,7 +205,7 @@ test.each([
     { changes: [2, 3].map((slide) => ({ slide, body: 'Neu' })) },
   ],
   ['editor.addSlide', { text: 'Frisches Wasser' }, { body: 'Frisches Wasser' }],
-  ['editor.goToSlide', { slideshow: 'Rosen', slide: 2 }, { draftId: 'Rosen', slide: 2 }],
+  ['editor.goToSlide', { slideshow: 'Rosen', slide: 'Slide 2 of 5' }, { draftId: 'Rosen', slide: 2 }],
   ['publish.open', { title: 'Rosen' }, { draftId: 'Rosen' }],
   ['slideshow.create', { slideCount: '6 Slides' }, { slideCount: 6 }],
   ['editor.addSlide', { title: '**Drei** Suppen' }, { title: 'Drei Suppen' }],
@@ -227,6 +227,13 @@ test('slides that a model names at once go one after the other, the last first, 
       actions: [{ args: { slide: 4 } }, { args: { slide: 2 } }],
     })
   }
+})
+
+test('of what a model names for more slides than one answer may change, the rest is told as not done', async () => {
+  const args = JSON.stringify({ slides: '1-10', prompt: 'Rosen' })
+  model = () => ({ actions: [{ type: 'editor.replaceImage', label: 'Neue Bilder', args }] })
+  const { actions, undone } = (await say('Neue Bilder für alle')).body
+  expect([actions.length, undone]).toEqual([8, ['Neue Bilder']])
 })
 
 test('a long slideshow on screen is shortened, and texts from outside are marked as material', async () => {

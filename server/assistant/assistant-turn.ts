@@ -61,7 +61,8 @@ export function validateAgentTurn(answer: unknown): AssistantTurn {
   const done = lastSlideFirst(read.flat().slice(0, MAX_ACTIONS))
   const undone = actions.flatMap((action, index) => {
     const label = clip(recordOf(action).label, 140)
-    return label && !read[index]?.some((each) => done.includes(each)) ? [label] : []
+    const wished = read[index] ?? []
+    return label && (wished.length === 0 || wished.some((each) => !done.includes(each))) ? [label] : []
   })
   // Whoever asked the model has read its answer before, and kept only what can be done.
   undone.push(...listOf(leftOut).map((label) => clip(label, 140)))
@@ -330,12 +331,13 @@ function weekdaysIn(named: unknown): unknown[] {
   return Array.from({ length: count }, (_, index) => (first + index) % 7)
 }
 
-/** "2-5" are four slides, as "Slide 2 bis 5" are, and "Slide 2 und 4" two. */
+/** "2-5" are four slides, as "Slide 2 bis 5" are, "Slide 2 und 4" two, and "Slide 2 of 5" one. */
 function numbersIn(named: unknown): unknown[] {
-  const [, first, last] = /^\D*(\d{1,2})\s*(?:[-–]|bis|to)\s*(\d{1,2})$/.exec(String(named)) ?? []
+  const said = String(named).replace(/(\d)\s*(?:\/|of|von)\s*\d+$/i, '$1')
+  const [, first, last] = /^\D*(\d{1,2})\s*(?:[-–]|bis|to)\s*(\d{1,2})$/.exec(said) ?? []
   const count = Number(last) - Number(first) + 1
   if (count > 0) return Array.from({ length: count }, (_, index) => Number(first) + index)
-  const numbers = typeof named === 'string' ? named.match(/\d+/g) : null
+  const numbers = typeof named === 'string' ? said.match(/\d+/g) : null
   return numbers?.map(Number) ?? [named]
 }
 

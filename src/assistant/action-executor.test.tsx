@@ -362,17 +362,30 @@ test('the second and the third slide go, and a new one comes before the fourth, 
 })
 
 test('slides that there are not are no reason to rewrite all of them', async () => {
-  const orders = [{ slides: [9] }, { slide: 2 }].map((args): [AssistantAction['type'], JsonRecord] => [
+  const named = [{ slides: [9] }, { slides: ['last'] }, { slide: 2 }, { slides: ['all'] }]
+  const orders = named.map((args): [AssistantAction['type'], JsonRecord] => [
     'editor.rewrite',
     { instruction: 'kürzer', ...args },
   ])
-  expect(await run(orders, () => true)).toMatchObject([{ ok: false }, { ok: true }])
-  expect(bodies).toMatchObject([{ only: [2] }])
+  expect((await run(orders, () => true)).map(({ ok }) => ok)).toEqual([false, false, true, true])
+  expect(bodies).toMatchObject([{ only: [2] }, { only: [] }])
 })
 
 test('what is meant for another brand is not done in the open one', async () => {
-  const wish: [AssistantAction['type'], JsonRecord] = ['automation.run', { id: 'a1', workspaceId: 'other' }]
-  expect(await run([wish], () => true)).toMatchObject([{ error: 'Eine andere Marke ist offen.' }])
+  const error = 'Eine andere Marke ist offen.'
+  const wishes: Parameters<typeof run>[0] = [
+    ['automation.run', { id: 'a1', workspaceId: 'other' }],
+    ['slideshow.create', { idea: 'Rosen', brand: 'Other' }],
+  ]
+  expect(await run(wishes, () => true)).toMatchObject([{ error }, { error }])
+})
+
+test('of two automations with one name, none is taken for the other', async () => {
+  const automations = ['a1', 'a2'].map((id) => ({ id, name: 'Tipps' }))
+  answers['/api/automations'] = () => ({ automations })
+  const [named] = await run([['automation.pause', { id: 'Tipps' }]], () => true)
+  expect(named).toMatchObject({ error: expect.stringContaining('So heißen mehrere') })
+  expect(bodies).toEqual([])
 })
 
 test('a website keeps its place in a brand, however its person names it, and the one before is told', async () => {
@@ -626,6 +639,11 @@ test('a change to an automation keeps everything that was not asked for', async 
   expect(bodies.at(-1)).toMatchObject({ schedule: own })
   await run([['automation.update', { id: 'a1', weekdays: [0] }]], () => true)
   expect(bodies.at(-1)).toMatchObject({ schedule: { ...own, times: ['10:00'], weekdays: [0] } })
+  // Times that are named for another channel hold there, too, though they stay.
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [{ ...rhythm, times: ['09:00', '12:00'] }] })
+  await run([['automation.update', { id: 'a1', channels: ['tiktok', 'instagram'], ...slots }]], () => true)
+  expect(bodies.at(-1)).toMatchObject({ schedule: { ...stored.schedule, ...slots } })
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [rhythm] })
 
   // Another time brings no posts on other days, and a day that is added to the brand's own gets some.
   const everyDay = { ...stored.schedule, weekdays: [0, 1, 2, 3, 4, 5, 6] }

@@ -129,7 +129,7 @@ const withBrandId =
   ({ workspaces }: ActionContext) =>
   (wish: AssistantAction): AssistantAction => {
     const { workspaceId, brand, ...changes } = wish.args
-    const isNamed = workspaceId || (wish.type === 'brand.update' && Object.keys(changes).length > 0)
+    const isNamed = workspaceId || wish.type !== 'brand.update' || Object.keys(changes).length > 0
     const said = isNamed ? foldText(textForm(workspaceId || brand).trim()) : ''
     if (!said || workspaces.some(({ id }) => id === wish.args.workspaceId)) return wish
     const [meant, another] = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
@@ -573,8 +573,11 @@ function onlyChanges(wish: JsonRecord, automation: ListedAutomation): JsonRecord
   // Topics that are named are there to be used, though the list stays.
   const { topics: _topics, topicsMode: _mode, ...present } = automationSettings({ ...automation })
   const inOrder = (value: unknown) => (Array.isArray(value) ? value.toSorted() : value)
-  const isChange = ([field, value]: [string, unknown]) => !deepEqual(inOrder(value), inOrder(present[field]))
-  return Object.fromEntries(Object.entries(wish).filter(isChange))
+  const stays = (field: string) => deepEqual(inOrder(wish[field]), inOrder(present[field]))
+  // To other channels, the brand may post at other times.
+  const isMoved = wish.channels !== undefined && !stays('channels')
+  const isChange = (field: string) => !stays(field) || (isMoved && ['times', 'weekdays'].includes(field))
+  return Object.fromEntries(Object.entries(wish).filter(([field]) => isChange(field)))
 }
 
 async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run): Promise<ActionDone> {
@@ -688,8 +691,10 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   const editor = editorSurface()
   const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
-  const named = [...listOf(args.slides), args.slide].map(Number).filter(Boolean)
-  const meant = named.filter((slide) => slides[slide - 1])
+  const named = [...listOf(args.slides), args.slide]
+    .map(textForm)
+    .filter((slide) => !/^(?:all.*)?$/i.test(slide))
+  const meant = named.map(Number).filter((slide) => slides[slide - 1])
   // With none left, all slides would be meant.
   if (named.length > 0 && meant.length === 0) {
     throw new AppError(ui.t('Slide {n} gibt es nicht.', { n: named.join(', ') }))

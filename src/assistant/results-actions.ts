@@ -201,7 +201,10 @@ export async function automationNamed(wanted: unknown): Promise<ListedAutomation
   const { automations } = await readAutomations()
   const said = foldText(textForm(wanted).trim())
   const [meant, another] = automations.filter(({ name }) => said && foldText(name ?? '') === said)
-  return automations.find(({ id }) => id === wanted) ?? (another ? undefined : meant)
+  const listed = automations.find(({ id }) => id === wanted)
+  if (another && !listed)
+    throw new AppError('So heißen mehrere Automationen. Benenne unter „Planen“ eine um.')
+  return listed ?? meant
 }
 
 export async function findAutomation(wanted: unknown): Promise<ListedAutomation> {

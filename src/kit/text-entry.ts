@@ -7,3 +7,7 @@ export function isTextEntry(element: EventTarget | null): boolean {
   if (element instanceof HTMLTextAreaElement) return !element.readOnly
   return element instanceof HTMLInputElement && !BUTTON_INPUTS.includes(element.type)
 }
+
+/** The assistant stays while pages come and go, and so does whoever writes to it. */
+export const isWritingToAssistant = (): boolean =>
+  isTextEntry(document.activeElement) && Boolean(document.activeElement?.closest('.assistant'))

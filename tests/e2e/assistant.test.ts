@@ -109,6 +109,32 @@ test('the assistant means the slides that it was shown, though another window re
   await page.getByRole('button', { name: 'Finde virale Ideen für meine Nische' }).waitFor()
 })
 
+test('whoever writes on while the assistant opens pages goes on writing to it', async () => {
+  const { page } = await openPage(service.url)
+  const idea = { idea: 'Five bike locks that hold' }
+  const opened = [
+    [{ type: 'navigate', args: { page: 'plan' } }, page.locator('[data-page=plan]')],
+    [{ type: 'slideshow.create', args: idea }, page.getByLabel('What is your slideshow about?')],
+    [
+      { type: 'slideshow.create', args: { ...idea, templateId: 'money-habits' } },
+      page.locator('.editor-head'),
+    ],
+  ] as const
+  await page.getByRole('button', { name: 'Open assistant' }).click()
+  const field = page.getByRole('dialog', { name: 'Assistant' }).getByRole('textbox')
+  for (const [action, shown] of opened) {
+    const actions = [{ label: 'Open', ...action }]
+    await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Sure.', actions } }))
+    await field.fill('Go on')
+    await page.keyboard.press('Enter')
+    await page.keyboard.type('and ')
+    await shown.waitFor()
+    await page.getByRole('button', { name: 'New', exact: true }).waitFor()
+    await page.keyboard.type('more')
+    expect(await field.inputValue()).toBe('and more')
+  }
+})
+
 test('variants that are being written go on after a reload, each written once', async () => {
   const before = await drafts()
   const { page } = await openPage(service.url, { locale: 'de' })

@@ -14,6 +14,7 @@ import { dropWishesBut, wishFor } from '../../clients/page-wishes.ts'
 import { shownStoryboard } from '../../clients/shown-storyboard.ts'
 import { readWorkspaceView, saveWorkspaceView, type WorkspaceView } from '../../clients/workspace-scope.ts'
 import { finishTyping } from '../../kit/finish-typing.ts'
+import { isWritingToAssistant } from '../../kit/text-entry.ts'
 import type { DraftCard } from '../../models/drafts/draft-card.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import { isPageId, type PageId } from '../../models/navigation/app-pages.ts'
@@ -67,7 +68,7 @@ export function createNavigationCommands(app: AppController): NavigationCommands
   ) {
     const { page: from, publicationId: left } = app.get()
     const page = normalizePage(target)
-    if (page !== from) finishTyping()
+    if (page !== from && !isWritingToAssistant()) finishTyping()
     if (target === 'automations') wishFor('plan', { show: 'automations' })
     dropWishesBut(page)
     const { editor } = app.get().draft

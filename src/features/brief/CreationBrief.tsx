@@ -9,6 +9,7 @@ import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
+import { isWritingToAssistant } from '../../kit/text-entry.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
@@ -243,7 +244,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
                 value={topic}
                 maxLength={IDEA_MAX_LENGTH}
                 rows={4}
-                autoFocus={!onPhone && mode === 'fresh'}
+                autoFocus={!onPhone && mode === 'fresh' && !isWritingToAssistant()}
                 onChange={setTopic}
                 onBlur={() => topic.trim() && setTouched(true)}
               />

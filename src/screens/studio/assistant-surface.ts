@@ -1,4 +1,4 @@
-import { isTextEntry } from '../../kit/text-entry.ts'
+import { isTextEntry, isWritingToAssistant } from '../../kit/text-entry.ts'
 import { t } from '../../locales/translate.ts'
 import type { EditorSurface } from '../../models/assistant/assistant-surfaces.ts'
 import { describeSlide, isSameText } from '../../models/assistant/describe-slide.ts'
@@ -38,8 +38,7 @@ function rewritten(slide: Slide, texts: { title?: unknown; body?: unknown }): Sl
 }
 
 /** The assistant's own field is none of the editor's. */
-const isWritingInEditor = () =>
-  isTextEntry(document.activeElement) && !document.activeElement?.closest('.assistant')
+const isWritingInEditor = () => isTextEntry(document.activeElement) && !isWritingToAssistant()
 
 /** What the assistant can do in the open editor. Everything it passes comes from a model's answer. */
 export function createEditorSurface(
