@@ -117,11 +117,12 @@ const change = <Answer = ScheduleJob>(
   action: string,
   body: JsonRecord = {},
   workspaceId?: string,
-) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, fetchImpl: lastingFetch })
+  headers?: JsonRequestOptions['headers'],
+) => ask<Answer>(`schedule/jobs/${jobId}/${action}`, body, { workspaceId, headers, fetchImpl: lastingFetch })
 
 export const rescheduleJob = (jobId: string, slotAt: string, workspaceId = activeWorkspaceId()) =>
-  untilAnsweredSoon(() =>
-    change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId),
+  untilAnsweredSoon((once) =>
+    change<PlannedJob>(jobId, 'reschedule', { slotAt, timezone: userTimeZone() }, workspaceId, once),
   )
 
 /** Whoever gives several posts a time at once would get the same one for all of them. */

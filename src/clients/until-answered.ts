@@ -1,4 +1,5 @@
 import { AppError } from '../models/core/app-error.ts'
+import { randomUuid } from '../models/core/random-uuid.ts'
 
 const RETRY_MS = 2000
 const MOST_TRIES = 4
@@ -27,6 +28,13 @@ export async function untilAnswered<Answer>(
   }
 }
 
-/** For what is wanted now: a phone that wakes hours later would undo, or send, what its owner has settled otherwise since. */
-export const untilAnsweredSoon = <Answer>(ask: () => Promise<Answer>): Promise<Answer> =>
-  untilAnswered(ask, MOST_TRIES, SOON_MS)
+/**
+ * For what is wanted now: a phone that wakes hours later would undo, or send, what its owner has settled otherwise since.
+ * With these headers, the service also does it once where a second time would do so.
+ */
+export function untilAnsweredSoon<Answer>(
+  ask: (once: Readonly<Record<string, string>>) => Promise<Answer>,
+): Promise<Answer> {
+  const once = { 'X-Radarez-Request': randomUuid() }
+  return untilAnswered(() => ask(once), MOST_TRIES, SOON_MS)
+}

@@ -1,8 +1,9 @@
 import { join } from 'node:path'
-import type { Page } from 'playwright'
+import type { Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
@@ -835,6 +836,30 @@ test('another try for a further channel leads to that one alone, whatever is pla
     await button('Close').click()
   }
   await page.unroute('**/api/channel-posts')
+})
+
+test('a time that another device sets while the answer to “Unschedule” gets lost is not taken back', async () => {
+  const title = 'How to tell good pears'
+  const { post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  await page.goto(`${service.url}/#library`)
+  // The plan beside it has a button of that name, too.
+  await page.getByRole('main').getByRole('button', { name: title }).first().click()
+  await button('Publish…').click()
+  const loseAnswer = async (route: Route) => {
+    const reviewed = await (await route.fetch()).json()
+    await planPost(service, reviewed, 4)
+    await route.abort()
+  }
+  await page.route('**/api/publications/*/cancel', loseAnswer, { times: 1 })
+  const again = page.waitForResponse('**/api/publications/*/cancel')
+  await button('Unschedule').click()
+  await again
+  const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
+  const planned = (jobs as ScheduleJob[]).filter((job) => job.title === title && job.state === 'scheduled')
+  expect(planned).toHaveLength(1)
+  await button('Unschedule').waitFor()
+  await button('Close').first().click()
 })
 
 test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {

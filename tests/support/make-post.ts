@@ -58,7 +58,7 @@ export async function planPost(
   days = 1,
 ): Promise<ScheduleJob> {
   const slotAt = new Date(Date.now() + days * 86_400_000).toISOString()
-  const wish = { publicationId: id, reviewToken, slotAt, idempotencyKey: `plan-${id}` }
+  const wish = { publicationId: id, reviewToken, slotAt, idempotencyKey: `plan-${id}-${days}` }
   const { status, body } = await service.request('/api/schedule/jobs', { body: wish })
   if (status !== 201) throw new Error(body.error)
   return body.job

@@ -50,7 +50,9 @@ async function cancel(post: ListedPublication): Promise<void> {
   const isHandedOver = planned?.state === 'sending' && status === 'ready'
   if (isHandedOver || (!planned && status === 'scheduled')) {
     const road = { workspaceId: brandOf(post), fetchImpl: lastingFetch }
-    return void (await untilAnsweredSoon(() => apiRequest(pathOf(post, 'cancel'), {}, road)))
+    const lift = (headers: Readonly<Record<string, string>>) =>
+      apiRequest(pathOf(post, 'cancel'), {}, { ...road, headers })
+    return void (await untilAnsweredSoon(lift))
   }
   if (planned) return void (await cancelJob(planned.id, brandOf(post)))
   for (const [platform, state] of Object.entries(channels ?? {})) {

@@ -454,8 +454,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
     unschedule: (publication) =>
       operations.run(async ({ step }) => {
         const road = roadToBrand()
-        const ask = () =>
-          publicationRequest<ListedPublication>(publicationPath(publication, 'cancel'), {}, road)
+        const path = publicationPath(publication, 'cancel')
+        const ask = (headers: Readonly<Record<string, string>>) =>
+          publicationRequest<ListedPublication>(path, {}, { ...road, headers })
         show(await step(untilAnsweredSoon(ask)))
         // Such as that it is planned.
         operations.setProgress(null)

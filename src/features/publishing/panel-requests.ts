@@ -1,5 +1,5 @@
 import type { askOnce } from '../../clients/ask-once.ts'
-import { apiRequest } from '../../clients/json-request.ts'
+import { apiRequest, type JsonRequestOptions } from '../../clients/json-request.ts'
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -21,7 +21,7 @@ export async function publicationRequest<Answer>(
   path: string,
   body?: object,
   // What was asked for takes effect, whatever brand is open by then.
-  road: Partial<BrandRoad> = body ? roadToBrand() : {},
+  road: Partial<BrandRoad> & Pick<JsonRequestOptions, 'headers'> = body ? roadToBrand() : {},
 ): Promise<Answer> {
   try {
     const answer = await apiRequest<Answer>(path, body, { timeoutMs: timeoutFor(body), ...road })
