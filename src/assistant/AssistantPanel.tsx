@@ -342,7 +342,7 @@ function Composer({ session, typed, busy, field }: ComposerProps): JSX.Element {
     if (session.say(typed)) session.type('')
   }
   const sendOnEnter = (event: React.KeyboardEvent) => {
-    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter' || event.shiftKey) return
     event.preventDefault()
     send()
   }

@@ -119,7 +119,6 @@ export function QuickOpen({
   }
   const choose = (item: QuickOpenItem | undefined) => setChosen(item?.key ?? null)
   const keyPressed = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Escape') {
       event.stopPropagation()

@@ -71,7 +71,7 @@ function notePress({ target, timeStamp: at, clientX: x, clientY: y, pointerType 
 const isComposing = (event: KeyboardEvent) => event.isComposing || event.keyCode === 229
 
 function stopStrayKey(event: KeyboardEvent): void {
-  // Enter sends nothing yet, and Escape closes nothing.
+  // Enter sends nothing yet, and Escape closes nothing: no other place has to ask.
   if (isComposing(event)) {
     event.stopImmediatePropagation()
     return

@@ -523,6 +523,19 @@ test('what an input method composes is typed as it reads, kept by a click elsewh
   await page.locator('.editor-canvas').click({ position: { x: 20, y: 200 } })
   await stored(title, (slides) => slides[1]?.title).toBe('물')
 
+  // A letter with an accent is typed like any other, and is no step of its own.
+  await page.locator('.film-thumb').nth(1).click()
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Caf')
+  await compose('´')
+  await compose('é')
+  await confirm('é')
+  await page.keyboard.type('s')
+  await stored(title, (slides) => slides[1]?.title).toBe('Cafés')
+  await page.keyboard.press('Control+z')
+  await stored(title, (slides) => slides[1]?.title).toBe('물')
+
   // There is no more room than for other typing.
   await page.locator('.film-thumb').first().click()
   await onSlide(page, 'title').dblclick()

@@ -50,7 +50,7 @@ const keys = [
 ]
 for (const { keys: pressed, mac, gives } of keys) {
   test(`${JSON.stringify(pressed)} ${mac === false ? 'elsewhere' : 'on a Mac'} gives ${gives}`, () => {
-    const event = { ...none, defaultPrevented: false, isComposing: false, ...pressed }
+    const event = { ...none, defaultPrevented: false, ...pressed }
     expect(historyShortcut(event, mac)).toBe(gives)
   })
 }

@@ -8,11 +8,11 @@ const SWIPE_IDLE_MS = 320
 
 type KeyInput = Pick<
   KeyboardEvent,
-  'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'defaultPrevented' | 'isComposing'
+  'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey' | 'defaultPrevented'
 >
 
 export function historyShortcut(event: KeyInput, mac = true): HistoryDirection | undefined {
-  if (event.defaultPrevented || event.isComposing || event.shiftKey) return undefined
+  if (event.defaultPrevented || event.shiftKey) return undefined
   if (mac) {
     if (!event.metaKey || event.ctrlKey || event.altKey) return undefined
     if (event.key === '[' || event.code === 'BracketLeft') return 'back'

@@ -37,7 +37,7 @@ export function CaptionInput({
   const pressed = (event: KeyboardEvent<HTMLInputElement>) => {
     event.stopPropagation()
     if (event.key === 'Escape') finish()
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter') return
     const word = splitPosition(event.currentTarget, caption.text)
     if (word > 0) finish(() => onSplit(word))
     else commit(event.currentTarget)

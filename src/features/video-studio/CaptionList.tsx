@@ -73,7 +73,7 @@ function CaptionField({ caption: { id, text } }: { caption: ResolvedCaption }): 
     if (next.trim()) change((now) => editCaptionText(now, id, next))
   }
   const pressed = (event: KeyboardEvent<HTMLInputElement>) => {
-    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.key !== 'Enter') return
     const word = isTyping ? 0 : splitPosition(event.currentTarget, text)
     if (word > 0) change((now) => splitCaption(now, id, word))
     else event.currentTarget.blur()
@@ -102,7 +102,7 @@ function NewCaption({ onDone }: { onDone: (text: string) => void }): JSX.Element
       aria-label={t('Untertitel hinzufügen')}
       onKeyDown={(event) => {
         isDiscarded.current = event.key === 'Escape'
-        if (event.key !== 'Escape' && (event.key !== 'Enter' || event.nativeEvent.isComposing)) return
+        if (event.key !== 'Escape' && event.key !== 'Enter') return
         event.stopPropagation()
         event.currentTarget.blur()
       }}

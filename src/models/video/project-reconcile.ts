@@ -117,7 +117,8 @@ export function reconcileWithSlides(
   const shots = endingWithCut(
     added.reduce((all, index) => withShotFor(all, slides, index, keys[index]), kept),
   )
-  const shotIds = new Set(shots.map(({ id }) => id))
+  // A new shot may have the id of one that is gone.
+  const shotIds = new Set(kept.map(({ id }) => id))
   const items = project.captions.items.filter(
     (caption) => caption.anchor === 'audio' || shotIds.has(caption.shotId),
   )

@@ -245,7 +245,7 @@ function Topic({ options, change, onSubmit }: GroupProps & { onSubmit: () => voi
         value={topic}
         onChange={(next) => change({ topic: next })}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) onSubmit()
+          if (event.key === 'Enter') onSubmit()
         }}
       />
       {suggestions.length > 0 && (

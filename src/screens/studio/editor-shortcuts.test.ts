@@ -22,7 +22,6 @@ const cases: [string, Keys, string | undefined][] = [
   ['⇧T', { key: 'T', shiftKey: true }, undefined],
   ['?', { key: '?', shiftKey: true }, 'help'],
   ['Tab', { key: 'Tab' }, 'next'],
-  ['a key of a composition', { key: 't', isComposing: true }, undefined],
 ]
 for (const [name, keys, command] of cases) {
   test(`${name} is ${command ?? 'no shortcut'}`, () => expect(press(keys)?.command).toBe(command))

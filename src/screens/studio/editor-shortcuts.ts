@@ -37,9 +37,7 @@ export interface EditorCommand {
   dy?: number
 }
 
-type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'> & {
-  isComposing?: boolean
-}
+type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'metaKey' | 'ctrlKey' | 'altKey' | 'shiftKey'>
 
 interface KeyState {
   /** Inside the desktop program, whose menu has some of the keys. */
@@ -101,7 +99,6 @@ const ARROWS: Readonly<Record<string, [x: number, y: number]>> = {
 }
 
 export function shortcutCommand(press: KeyPress, state: KeyState): EditorCommand | null {
-  if (press.isComposing) return null
   const key = press.key.toLowerCase()
   const hasCommand = press.metaKey || press.ctrlKey
   const arrow = ARROWS[key]

@@ -163,6 +163,14 @@ describe('after a slide was corrected', () => {
     const { items: all } = reconcileWithSlides({ ...shorter, captions }, slides).captions
     expect(lines(all).sort()).toEqual(lines(items).sort())
   })
+  test('a copy whose correction is taken back has its captions once', () => {
+    const source = { ...video, captions: { ...video.captions, source: 'slides' as const } }
+    const copied = [slides[0]!, ...slides]
+    const corrected = copied.with(1, now[0]!)
+    const said = lines(items.slice(0, 2))
+    const followed = [copied, corrected, copied].reduce(reconcileWithSlides, source)
+    expect(lines(resolveCaptions(followed))).toEqual([...said, ...said, 'Licht aus'])
+  })
   test('what somebody wrote stays, until the new text is wanted', () => {
     const written = editCaptionText(video, items[0]!.id, 'Drei Tricks für')
     expect(outdatedCaptionSlides(written, slides)).toEqual([])

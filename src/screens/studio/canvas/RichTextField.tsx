@@ -225,22 +225,22 @@ export function RichTextField({
     commit(deleteRange(field.model, start, end), { start, end: start }, 'delete')
   }
 
-  const readBack = useEffectEvent(() => {
+  const readBack = useEffectEvent((kind: ChangeKind) => {
     const root = element.current
     if (!root) return
     const found = readField(root)
     const { length } = found.text
     const selection = readSelection(root) ?? { start: length, end: length }
-    if (length <= maxLength) return commit(found, selection, 'edit')
+    if (length <= maxLength) return commit(found, selection, kind)
     // What was composed last has no room.
     const cut = Math.max(0, selection.end - (length - maxLength))
     const start = graphemesOf(found.text).containing(cut)?.index ?? cut
-    commit(deleteRange(found, start, selection.end), { start, end: start }, 'edit')
+    commit(deleteRange(found, start, selection.end), { start, end: start }, kind)
   })
 
   const composed = useEffectEvent(() => {
     field.composing = false
-    readBack()
+    readBack('type')
     if (!field.drawn) draw()
   })
 
@@ -283,7 +283,7 @@ export function RichTextField({
     }
   })
   const inputDone = useEffectEvent((event: Event) => {
-    if (!field.composing && !(event as InputEvent).isComposing) readBack()
+    if (!field.composing && !(event as InputEvent).isComposing) readBack('edit')
   })
   const copied = useEffectEvent((event: ClipboardEvent) => {
     const selection = element.current && readSelection(element.current)
@@ -321,6 +321,7 @@ export function RichTextField({
     // Whoever writes Korean begins the next syllable with the key that ends the last one.
     const begin = () => {
       clearTimeout(ending)
+      if (!document.getSelection()?.isCollapsed) field.last = null
       field.composing = true
       field.drawn = false
       root.removeAttribute('data-empty')
