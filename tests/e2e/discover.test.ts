@@ -114,6 +114,23 @@ test('a link is read once, and Enter that is held too long searches for no earli
   await page.getByRole('status').getByRole('button', { name: 'Stop' }).click()
 })
 
+test('whoever saved more slideshows than are shown at once sees the others, too', async () => {
+  const own = await startService()
+  try {
+    const store = openDocumentStore({ file: join(own.data, 'library.sqlite') })
+    const saved = await saveCapturedPosts({ store, data: own.data }, 250)
+    const { page } = await openPage(`${own.url}/#discover`)
+    const bookmarks = JSON.stringify(saved)
+    await page.evaluate((ids) => localStorage.setItem('vazuved-research:bookmarks', ids), bookmarks)
+    await page.reload()
+    await page.getByRole('tab', { name: /^Saved/ }).click()
+    await page.getByRole('button', { name: 'Show other saved slideshows' }).click()
+    await expect.poll(() => cards(page).count()).toBe(10)
+  } finally {
+    await own.stop()
+  }
+})
+
 test('a link on the start page is read, and Discover shows its post', async () => {
   const { page } = await openPage(service.url)
   const id = '7301234567890123999'

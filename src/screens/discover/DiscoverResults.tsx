@@ -97,10 +97,10 @@ export function DiscoverResults(props: ResultsProps): JSX.Element {
       {result && !error && items.length === 0 && (
         <NothingFound page={page} research={props.research} found={found} answer={result} />
       )}
-      {found.olderBookmarks && !loading && (
+      {found.otherBookmarks && !loading && (
         <div className="discover-more">
           <p>
-            <Button onClick={found.olderBookmarks}>{t('Weitere gemerkte Slideshows zeigen')}</Button>
+            <Button onClick={found.otherBookmarks}>{t('Weitere gemerkte Slideshows zeigen')}</Button>
           </p>
         </div>
       )}

@@ -17,14 +17,17 @@ const MOST_LABELS = 24
 /** The service looks for no more at once; the latest stand last. */
 const MOST_SAVED = 1000
 
+/** As many cards as are shown at once; the next saved ones follow on request. */
+const sheetOf = ({ page }: DiscoverState): number => Math.ceil((PORTION * page) / MOST_CARDS)
+
 export interface FoundPosts {
   result: DiscoveryAnswer | null
   error: string
   loading: boolean
   reload: () => void
   bookmarks: DiscoverBookmarks
-  /** Looks through the bookmarks before these, and after the oldest through the latest; null while all are looked through. */
-  olderBookmarks: (() => void) | null
+  /** Shows other bookmarks than these, and after the last ones the first again; null while all are shown. */
+  otherBookmarks: (() => void) | null
   activeFilters: number
   /** The shown search has found nothing yet: these are from earlier ones. */
   isStored: boolean
@@ -61,7 +64,7 @@ function discoverParams(
     jobId,
     onlyJob: flag(jobId !== ''),
     preset: flag(presetQuery !== null),
-    page: '1',
+    page: String(sheetOf(state)),
     pageSize: String(Math.min(MOST_CARDS, PORTION * state.page)),
     extraLimit: '0',
   }
@@ -111,6 +114,14 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
   useScrollRestore(state.scrollY, result !== null)
 
   const activeFilters = activeFilterList(state).length
+  const total = result?.total ?? 0
+  const otherBookmarks = () => {
+    const shown = sheetOf(state) * MOST_CARDS
+    const isLast = shown >= total
+    if (isLast) setLot(lot + 1)
+    change({ page: isLast ? 1 : shown / PORTION + 1 })
+    window.scrollTo({ top: 0, behavior: 'instant' })
+  }
   // Whoever has never searched gets the start at once: nothing moves when the answer is as empty as expected.
   const isFirstVisit = result === null && research.tabs.tabs.length === 0
   return {
@@ -119,7 +130,7 @@ export function useFoundPosts({ state, change }: DiscoverPage, research: Researc
     loading,
     reload,
     bookmarks,
-    olderBookmarks: lots > 1 && scope === 'saved' ? () => setLot(lot + 1) : null,
+    otherBookmarks: scope === 'saved' && (lots > 1 || total > MOST_CARDS) ? otherBookmarks : null,
     activeFilters,
     isStored: params.jobId !== '' && result !== null && result.query?.jobId !== params.jobId,
     isStart:
