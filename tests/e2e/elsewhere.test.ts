@@ -272,6 +272,12 @@ test('one idea in two languages becomes two slideshows, though the page is loade
   await page.getByRole('button', { name: 'Stoppen' }).waitFor()
   // Another look would not reach what is being written.
   expect(await page.getByRole('switch', { name: /^3 Varianten/ }).isDisabled()).toBe(true)
+  // A third language that is only chosen waits for its person.
+  await begin()
+  const language = page.getByRole('button', { name: /^Sprache für diesen Beitrag/ })
+  await language.click()
+  await page.getByRole('option', { name: 'Español' }).click()
+  await page.reload()
   write()
   const languages = async () =>
     (await service.request('/api/state')).body.drafts
@@ -279,6 +285,8 @@ test('one idea in two languages becomes two slideshows, though the page is loade
       .map(({ language }: { language: string }) => language)
       .sort()
   await expect.poll(languages).toEqual(['de', 'en'])
+  expect(await language.textContent()).toContain('Español')
+  expect(await create.isEnabled()).toBe(true)
   expect(paid.size).toBe(2)
   await page.close()
 })

@@ -528,6 +528,7 @@ test('whoever chooses a template while their idea is written gets another slides
     template: { id: 'mindset-late' },
     studioBusy: false,
   })
+  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toHaveLength(1))
 })
 
 test('a slideshow that is being written anew is paid for once, also by whoever opens it again meanwhile', async () => {
@@ -610,6 +611,20 @@ test('an idea that is typed again while its texts are written comes with its cho
   await Promise.all([made, again])
   expect(bodiesOf('studio/generate')).toHaveLength(1)
   expect(Object.keys(stored)).toHaveLength(2)
+})
+
+test('whoever wants three versions of an idea while one is written gets them, too', async () => {
+  const first = Promise.withResolvers<unknown>()
+  const texts = { slides: Array.from({ length: 6 }, () => ({ title: 'Soups', body: '' })) }
+  service['studio/generate'] = ({ hookStyle }) => (hookStyle ? texts : first.promise)
+  service.drafts = (body) => ({ ...body, id: `draft-${sent.length}`, updatedAt: '' })
+  await app.commands.createPost('Three soups for cold days')
+  const one = app.commands.generate()
+  await app.commands.createPost('Three soups for cold days')
+  const three = app.commands.generate({ variants: 3 })
+  first.resolve(texts)
+  expect(await Promise.all([one, three])).toEqual([false, true])
+  expect(bodiesOf('drafts')).toHaveLength(4)
 })
 
 const otherWishes = [

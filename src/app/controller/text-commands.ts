@@ -23,6 +23,7 @@ const textWriters = loadedAhead(() => import('./text-writer.ts'))
 interface Writing {
   brand: string
   asked: OpenDraft
+  variants: number
   handle: AbortController
   ended: Promise<boolean>
 }
@@ -34,23 +35,23 @@ export function createTextCommands(app: AppController): TextCommands {
   const { commands } = app
 
   /** Runs the one text generation that an editor may have. */
-  async function inEditor(work: (signal: AbortSignal) => Promise<boolean>): Promise<boolean> {
+  async function inEditor(work: (signal: AbortSignal) => Promise<boolean>, variants = 1): Promise<boolean> {
     const asked = app.get().draft
     const { editor, slides } = asked
     if (editor.rewrite) return false
-    const begun = begunBefore()
+    const begun = begunBefore(variants)
     if (begun?.asked.topic === asked.topic && begun.asked.format === asked.format) return waitFor(begun)
     // Another idea or structure for the same slides takes its place.
     begun?.handle.abort()
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })
-    const { handle, end } = begin(asked)
+    const { handle, end } = begin(asked, variants)
     let done = false
     editor.rewrite = handle
     app.update({ error: '' })
     changeDraft(app, editor, { studioBusy: true })
     try {
       done = await work(handle.signal)
-      if (done && slides.length === 0) await bringHome(app, asked, handle)
+      if (done && slides.length === 0) await bringHome(app, asked, handle.signal)
       return done
     } catch (error) {
       if (handle.signal.aborted) return false
@@ -65,10 +66,10 @@ export function createTextCommands(app: AppController): TextCommands {
     }
   }
 
-  function begin(asked: OpenDraft) {
+  function begin(asked: OpenDraft, variants = 1) {
     const handle = new AbortController()
     const { promise: ended, resolve } = Promise.withResolvers<boolean>()
-    const writing = { brand: app.workspace.id, asked, handle, ended }
+    const writing = { brand: app.workspace.id, asked, variants, handle, ended }
     writings.add(writing)
     const end = (done: boolean) => {
       writings.delete(writing)
@@ -77,13 +78,13 @@ export function createTextCommands(app: AppController): TextCommands {
     return { handle, end }
   }
 
-  function begunBefore(): Writing | undefined {
+  function begunBefore(variants = 1): Writing | undefined {
     const { draft } = app.get()
     const { draftId } = draft.editor
-    const isSame = ({ asked }: Writing) =>
+    const isSame = ({ asked, ...begun }: Writing) =>
       draft.slides.length > 0
         ? draftId !== null && draftId === asked.editor.draftId
-        : isSameBrief(draft, asked)
+        : isSameBrief(draft, asked) && variants <= begun.variants
     return [...writings].find((writing) => writing.brand === app.workspace.id && isSame(writing))
   }
 
@@ -137,7 +138,7 @@ export function createTextCommands(app: AppController): TextCommands {
       return inEditor(async (signal) => {
         const { writeTexts, writeVariants } = await writer()
         return isSeries ? writeVariants(variants, signal) : writeTexts({ ai, slideCount }, signal)
-      })
+      }, variants)
     },
 
     async applyTemplate() {
@@ -160,8 +161,8 @@ export function createTextCommands(app: AppController): TextCommands {
       const isPlanShown = plans.length > 0 && page === 'studio'
       const isFree = slides.length === 0 && creations.length === 0 && !isPlanShown && !template
       // Of one idea, several may be written. The brief waits for its own; the others become slideshows by themselves.
-      const ofIdea = isFree ? texts.filter(isOfIdea) : []
-      const own = ofIdea.find((left) => isSameBrief(draft, briefOf(left))) ?? ofIdea.at(-1)
+      const isOwn = (left: JsonRecord) => !left.currentSlides && isSameBrief(draft, briefOf(left))
+      const own = isFree ? texts.find(isOwn) : undefined
       for (const left of texts) {
         if (!left.currentSlides && !left.sourceId && left !== own) void finishLeft(left)
       }

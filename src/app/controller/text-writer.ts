@@ -18,7 +18,7 @@ import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft, draftPayload, isSameBrief } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, draftPayload, isAwaited } from '../open-draft/open-draft.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { type KeptSeries, keptSeries } from './kept-series.ts'
@@ -55,12 +55,12 @@ export function textWriter(app: AppController, state: AppState) {
     })
 
   /** Its person has begun another slideshow since, and its idea was put by for the next one. */
-  function savedElsewhere(draft: Draft): false {
+  function savedElsewhere(draft: Draft, signal: AbortSignal): false {
     commands.placeDrafts([draft])
     dropKeptIdea(state.draft.topic, app.workspace.id)
     // Its person is back at the idea already.
     const { draft: open } = app.get()
-    if (isSameBrief(open, state.draft)) showDesign(app, draft, open.topic)
+    if (isAwaited(open, state.draft, signal)) showDesign(app, draft, open.topic)
     commands.notify(SAVED_ELSEWHERE)
     return false
   }
@@ -88,7 +88,7 @@ export function textWriter(app: AppController, state: AppState) {
       const slides = openStoredSlides(mergeRewrittenSlides(before, before, written))
       const draft = { ...state.draft, ...firstTexts(state, state.draft, answer), slides }
       const { base: _, unanswered: _none, ...content } = draftPayload({ ...state, draft })
-      return savedElsewhere(await request<Draft>('drafts', { ...content, id: null }))
+      return savedElsewhere(await request<Draft>('drafts', { ...content, id: null }), signal)
     }
     /** On the slide that it was written for, which may have moved. */
     const withEachText = (now: Slide[]) =>
@@ -154,7 +154,7 @@ export function textWriter(app: AppController, state: AppState) {
     const isIncomplete = error instanceof AppError && error.code === 'incomplete-series'
     const failure = isIncomplete ? incomplete(error.details.slideCount as number) : error
     if (!first || app.get().draft.editor !== editor) {
-      if (first) savedElsewhere(first)
+      if (first) savedElsewhere(first, signal)
       if (failure) throw failure
       return false
     }
@@ -193,7 +193,7 @@ export function textWriter(app: AppController, state: AppState) {
     type Answer = { draft?: Draft; notice?: { code?: string } | null }
     const answer = await request<Answer>('templates/apply', input, { signal, takesUp: left !== undefined })
     if (!answer.draft) return false
-    if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft)
+    if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft, signal)
     commands.placeDrafts([answer.draft])
     showDesign(app, answer.draft, topic)
     commands.notify(

@@ -8,7 +8,7 @@ import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
-import { changeDraft, draftPayload, hasUnsavedEdits, isSameBrief, receive } from './open-draft.ts'
+import { changeDraft, draftPayload, hasUnsavedEdits, isAwaited, receive } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
 
@@ -41,11 +41,7 @@ export const isInFront = (app: AppController): boolean => !front || front === ap
  * A slideshow that was begun in a brand and finished after it was left is saved there, and open on the way back.
  * `writing` is what its person may wait for there, and `asked` what they asked for.
  */
-export async function bringHome(
-  app: AppController,
-  asked: OpenDraft,
-  writing: AbortController,
-): Promise<void> {
+export async function bringHome(app: AppController, asked: OpenDraft, writing: AbortSignal): Promise<void> {
   if (!front || isInFront(app)) return
   try {
     if (hasUnsavedEdits(app.get())) await app.commands.saveDraft()
@@ -56,9 +52,7 @@ export async function bringHome(
   if (!stored || front.workspace.id !== app.workspace.id) return
   front.commands.placeDrafts([stored])
   // Its person is back already, before the idea that it was made of.
-  const { draft } = front.get()
-  const { rewrite } = draft.editor
-  if (!isSameBrief(draft, asked) || (rewrite && rewrite !== writing)) return
+  if (!isAwaited(front.get().draft, asked, writing)) return
   front.commands.loadDraft(stored)
   changeDraft(front, front.get().draft.editor, { step: 'design' })
 }

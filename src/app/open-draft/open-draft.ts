@@ -69,6 +69,12 @@ export function isSameBrief(draft: OpenDraft, asked: OpenDraft): boolean {
   return isBriefStarted(draft) && isBriefStarted(asked) && areSameChoices(wishOf(draft), wishOf(asked))
 }
 
+/** Whether the person at a brief takes what `writing` made of `asked`, and waits for nothing else there. */
+export function isAwaited(draft: OpenDraft, asked: OpenDraft, writing: AbortSignal): boolean {
+  const { rewrite } = draft.editor
+  return isSameBrief(draft, asked) && (!rewrite || rewrite.signal === writing)
+}
+
 /** Empty while there is nothing to save. */
 export function openDraftSignature(state: AppState): string {
   const { draft } = state

@@ -119,7 +119,7 @@ export interface EditorContext {
   draftId: string | null
   /** Settles when every save queued so far has settled. */
   saveTail: Promise<unknown>
-  rewrite: { abort(reason?: unknown): void } | null
+  rewrite: { readonly signal: unknown; abort(reason?: unknown): void } | null
   /** The token of the latest image upload by slide key. */
   uploads: Map<number, unknown>
   /** Finds the slide that an answer was asked for. */
