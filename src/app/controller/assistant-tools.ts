@@ -144,7 +144,8 @@ export function createAssistantTools(app: AppController): AppSurface {
     },
 
     reload: () => commands.refresh(),
-    logo: () => String(app.get().brandForm?.logo || app.workspace.logo || ''),
+    // What the brand was opened with may have been removed since.
+    logo: () => textForm(app.get().brandForm?.logo),
     async makeMore(origin) {
       await leaveDialogs()
       const before = begunIdea(app)
@@ -191,7 +192,7 @@ function snapshot(app: AppController): JsonRecord {
       language: brand.language,
       topics: workspace.topics ?? [],
       cta: clipLine(workspace.cta, 100),
-      hasLogo: Boolean(brand.logo || workspace.logo),
+      hasLogo: Boolean(brand.logo),
       channels: {
         tiktok: channels?.tiktok ?? null,
         instagram: channels?.instagram ?? null,

@@ -1463,6 +1463,12 @@ test('the assistant knows a slideshow by the name that pages show, and by what i
   expect(['tulips at home', 'Three mistakes'].filter(tools.isAnother)).toHaveLength(2)
 })
 
+test('the assistant puts no logo on a slide that the brand has removed', () => {
+  const opened = createApp({ id: 'main', name: 'Loma', logo: '/media/old.png' })
+  opened.update({ brandForm: { workspaceId: 'main', logo: null } })
+  expect(createAssistantTools(opened).logo()).toBe('')
+})
+
 test('"Back" from a text that the menu opened leads to the section of the settings where one was', async () => {
   app.commands.openSettings()
   history.replaceState(history.state, '', '#settings?section=ai')

@@ -24,6 +24,21 @@ test('after a sign-out that failed, another try signs out', async () => {
   await expect.element(page.getByRole('button', { name: 'Mit ChatGPT anmelden' })).toBeVisible()
 })
 
+test('whoever signs out after a sign-in whose end was missed is not told that it has expired', async () => {
+  let signedIn = false
+  vi.stubGlobal('fetch', async (url: string, { body }: RequestInit = {}) => {
+    if (!String(url).includes('/api/ai/chatgpt')) return Response.json({})
+    const isBegun = body && JSON.parse(String(body)).action === 'login'
+    const answer = { available: true, signedIn, login: { status: isBegun ? 'starting' : 'idle' } }
+    signedIn = Boolean(isBegun)
+    return Response.json(answer)
+  })
+  await render(<ChatGPTConnectionCard />)
+  await page.getByRole('button', { name: 'Mit ChatGPT anmelden' }).click()
+  await page.getByRole('button', { name: 'Abmelden' }).click()
+  await expect.element(page.getByRole('button', { name: 'Mit ChatGPT anmelden' })).toBeVisible()
+})
+
 /** Appears as in the setup: by itself, some time after the press that led there. */
 function NextStep() {
   const [isShown, setShown] = useState(false)

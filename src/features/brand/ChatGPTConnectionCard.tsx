@@ -57,7 +57,9 @@ export function ChatGPTConnectionCard(): JSX.Element {
 
   const accept = useCallback((next: ChatGPTStatus) => {
     const { login } = next
-    if (login.status !== 'idle') isBegun.current = chatgptCardState(next, false) === 'waiting'
+    if (login.status !== 'idle' || next.signedIn) {
+      isBegun.current = chatgptCardState(next, false) === 'waiting'
+    }
     // A restart of the service forgets it, and the code that its person may just be typing.
     const isForgotten = isBegun.current && login.status === 'idle'
     setStatus(isForgotten ? { ...next, login: { ...login, status: 'timeout' } } : next)
