@@ -536,6 +536,18 @@ test('a slideshow that was just written is written again only after a yes', asyn
   expect(consent).toHaveBeenCalledOnce()
 })
 
+test('texts that were just rewritten are rewritten the same way only after a yes', async () => {
+  const consent = vi.fn(() => false)
+  const rewrite = (instruction: string) => run([['editor.rewrite', { instruction }]], consent)
+  for (const instruction of ['lustiger', 'lustiger', 'ernster']) await rewrite(instruction)
+  expect(bodies).toMatchObject([{ instruction: 'lustiger' }, { instruction: 'ernster' }])
+  expect(consent).toHaveBeenCalledOnce()
+  // Another slideshow may need the same.
+  leave.push(openEditor('b'))
+  await rewrite('ernster')
+  expect(bodies).toHaveLength(3)
+})
+
 test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
   answers['/api/automations'] = () => ({ automations: [{ id: 'a1', name: 'Tipps', delivery: 'autopilot' }] })
   const consent = vi.fn(() => true)

@@ -735,7 +735,10 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   const texts = withPresentNumbers({ type: 'editor.setTexts', args: { changes }, label: '' }, keys, present)
   const applied = recordOf(await editor.apply('editor.setTexts', texts.args, report))
   const count = ui.t('{n} Slides', { n: Number(applied.changed ?? changes.length) })
-  if (!failure) return done(count)
+  if (!failure) {
+    rememberWritten({ ...args, draftId: editor.slideshow() })
+    return done(count)
+  }
   throw new AppError(`${ui.t('Neu geschrieben: {list}.', { list: count })} ${ui.t(messageOf(failure))}`, {
     details: { recovery: recoveryOf(failure) ?? 'retry' },
   })

@@ -82,7 +82,7 @@ export function automationSettings({ topics, cta, schedule, slots, ...settings }
   return { ...about, times, weekdays, channels, images, slideCount, language }
 }
 
-/** The last slideshow that was written, as its model had named it. */
+/** The last texts that were written, as their model had named them. */
 let written = ''
 const namedAs = (args: JsonRecord) => sortedJson([activeWorkspaceId(), args])
 export function rememberWritten(args: JsonRecord): void {
@@ -133,6 +133,10 @@ export function createAsksFirst(
             name: textForm(args.idea),
             changes: [],
           }
+        : null,
+    'editor.rewrite': (args) =>
+      namedAs({ ...args, draftId: agentSurface('editor')?.slideshow() }) === written
+        ? { kind: 'change', title: 'Texte noch einmal neu schreiben?', name: '', changes: [] }
         : null,
     async 'automation.create'(args) {
       const named = context.workspaces.find((brand) => brand.id === args.workspaceId)

@@ -16,6 +16,7 @@ export default {
   'Abgebrochen, weil du die Marke gewechselt hast.': 'Stopped because you changed the brand.',
   'Mit dem Wechsel der Marke endete deine letzte Frage. Sie steht noch im Feld.': 'Your last question ended when you changed the brand. It is still in the field.',
   'Das wurde nicht gemacht.': "This wasn't done.",
+  'Texte noch einmal neu schreiben?': 'Rewrite the texts once more?',
   'So heißen mehrere Automationen. Benenne unter „Planen“ eine um.': 'Several automations have this name. Rename one of them under “Plan”.',
   'Es sind die Postingzeiten der Marke. Sie gelten auch für {list}.': 'These are the posting times of the brand. They also apply to {list}.',
   'Die Automation wurde inzwischen geändert. Versuch es noch einmal.': 'The automation has been changed in the meantime. Try again.',
