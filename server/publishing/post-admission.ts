@@ -1,5 +1,5 @@
 import { AppError } from '../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { type PostStep, whyNot } from '../../src/models/publishing/post-steps.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
@@ -23,7 +23,10 @@ export function createAdmission({ publications, video, factsOf }: AdmissionParts
     if (!publication || !belongsToWorkspace(publication, input.workspaceId ?? publication.workspaceId)) return
     const [listed] = withShorts([publicView(publication)], video.history())
     if (!listed) return
-    const reason = whyNot({ ...(listed as ListedPublication), ...factsOf(publication) }, step)
+    // The others may still go on.
+    const channels = step === 'continue' ? listOf(input.channels).map(String) : []
+    const post = { ...(listed as ListedPublication), ...factsOf(publication) }
+    const reason = whyNot(post, step, channels.length > 0 ? channels : undefined)
     if (reason) throw new AppError(reason.message, { code: reason.code })
   }
 

@@ -48,6 +48,21 @@ export function findDelivery(
   )
 }
 
+/** Whether a version of the same slideshow is, or may be, in the account that another one would go to. */
+export function hasVersion(
+  { draftId, channels, deletionReport, ...bound }: Delivery,
+  candidate: Candidate,
+  channel: SlideshowChannelId,
+): boolean {
+  return (
+    Boolean(draftId) &&
+    draftId === candidate.draftId &&
+    !deletionReport &&
+    mayBeOut(channels?.[channel]) &&
+    sameChannelAccount(bound, candidate, channel)
+  )
+}
+
 /** The images that a channel got. */
 export function channelHashes(
   { imageHashes, instagramHashes }: Pick<Delivery, 'imageHashes' | 'instagramHashes'>,

@@ -699,6 +699,35 @@ test.each(['repeated', 'found'])(
   },
 )
 
+test('what had stopped does not follow its corrected version, unless its owner knows of that and sends it again', async () => {
+  const older = await prepare()
+  const { id, fingerprint } = older
+  room.claim(older)
+  room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+  const onPhone = newsUntil(room.publisher.history())
+  await setTimeout(5)
+  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  const images = [await aSlidePicture(2), await aSlidePicture(1)]
+  const newer = await prepare({ channels: ['tiktok'], images })
+  post(room.claim(newer), 'tiktok')
+
+  const wish = { workspaceId: 'main', fingerprint, channels: ['tiktok'] }
+  const goOn = (channel: string) =>
+    room.publisher.desktopResume(id, { ...wish, channels: [channel], confirm: CONFIRMATIONS.resume })
+  expect(() => goOn('tiktok')).toThrow('bereits gesendet')
+  const repeat = (knownUntil: number) =>
+    room.publisher.republish(id, {
+      ...wish,
+      requestId: crypto.randomUUID(),
+      confirm: CONFIRMATIONS.republish,
+      contentReviewed: true,
+      knownUntil,
+    })
+  await expect(repeat(onPhone)).rejects.toMatchObject({ details: { publicationId: newer.id } })
+  expect(await repeat(newsUntil(room.publisher.history()))).toMatchObject({ status: 'ready' })
+  expect(goOn('instagram')).toMatchObject({ status: 'ready' })
+})
+
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
   const { id, fingerprint } = await prepare()
   const uploads = join(room.data, 'publications', id, 'uploads')
@@ -795,7 +824,7 @@ test('slides that may be in another account by now are repeated from their post 
   await expect(repeat(second)).resolves.toMatchObject({ republishOf: second.id })
 })
 
-test('two windows that send a Short anew at once make one attempt', async () => {
+test('two windows that send a Short anew at once make one attempt, and none once its corrected version is out', async () => {
   const works: VideoWorkRecord[] = []
   await room.close()
   room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
@@ -804,13 +833,14 @@ test('two windows that send a Short anew at once make one attempt', async () => 
   room.store.put('publication', { ...room.store.get('publication', id), id, ...alone })
   const unsent = { status: 'failed', failurePhase: 'before-upload' }
   works.push({ publicationId: id, ...unsent })
-  const sendAnew = async () =>
+  const sendAnew = async (knownUntil?: number) =>
     room.publisher.republish(id, {
       fingerprint,
       requestId: crypto.randomUUID(),
       channels: ['youtube'],
       confirm: 'REPUBLISH_SELECTED_CHANNELS',
       contentReviewed: true,
+      knownUntil,
     })
   const [first, second] = await Promise.allSettled([sendAnew(), sendAnew()])
   expect(second).toMatchObject({ reason: { message: expect.stringContaining('läuft bereits') } })
@@ -818,6 +848,10 @@ test('two windows that send a Short anew at once make one attempt', async () => 
   works[1] = { publicationId, status: 'waiting-social' }
   await expect(sendAnew()).rejects.toMatchObject({ details: { publicationId, isUnsent: true } })
   works[1] = { publicationId, ...unsent }
+  const corrected = { ...room.store.get('publication', id), ...alone, id: 'corrected' }
+  room.store.put('publication', { ...corrected, startedAt: new Date(Date.now() + 1000).toISOString() })
+  works[2] = { publicationId: 'corrected', status: 'published' }
+  await expect(sendAnew(Date.now())).rejects.toMatchObject({ details: { publicationId: 'corrected' } })
   await expect(sendAnew()).resolves.toMatchObject({ republishOf: id })
 })
 

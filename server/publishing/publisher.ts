@@ -23,7 +23,7 @@ import { createOutcomeConfirmation } from './outcome-confirmation.ts'
 import { createAdmission } from './post-admission.ts'
 import type { SlideshowFacts } from './post-facts.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
-import { isPostedElsewhere } from './prior-delivery.ts'
+import { hasVersion, isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { createPreparation } from './publication-preparation.ts'
 import { createPublicationQueue, type PublicationQueue } from './publication-queue.ts'
@@ -83,7 +83,15 @@ export function createPublisher({
     if (slideshow) return { slideshow }
     const claimed = hasStopped ? [] : claimedChannels(publication)
     const left = unsentChannels(publication).filter((channel) => !claimed.includes(channel))
-    const takenChannels = left.filter((channel) => isPostedElsewhere(publications, publication, [channel]))
+    // Its owner may have corrected the slides since it stopped, and sent them there.
+    const isCorrected = (channel: SlideshowChannelId) =>
+      hasStopped &&
+      publications
+        .all()
+        .some((other) => other.createdAt > publication.createdAt && hasVersion(other, publication, channel))
+    const takenChannels = left.filter(
+      (channel) => isPostedElsewhere(publications, publication, [channel]) || isCorrected(channel),
+    )
     if (takenChannels.length === 0) return {}
     const isDone = hasStopped && takenChannels.length === left.length
     return { takenChannels, ...(isDone && { slideshow: 'posted' as const }) }

@@ -20,7 +20,7 @@ import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
+import { findDelivery, hasVersion, isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -195,13 +195,15 @@ export function createRepublish({ data, publications, video, preparations }: Pub
   /** What has been sent since, from another window or a phone, or was found to be live. */
   function sentSince(candidate: StoredPublication, { source, workspaceId, channels, knownUntil }: Republish) {
     const history = video.history()
-    const isShortOut = ({ id, republishOf }: StoredPublication) =>
-      (id === source.id || republishOf === source.id) &&
+    const isShortOut = ({ id, republishOf, draftId }: StoredPublication) =>
+      (id === source.id || republishOf === source.id || (Boolean(draftId) && draftId === source.draftId)) &&
       history.some((work) => work.publicationId === id && mayBeOut(work))
     const isNews = (post: StoredPublication, channel: ChannelId) =>
       lastNews(post, channel) > knownUntil &&
       belongsToWorkspace(post, workspaceId) &&
-      (isSlideshowChannel(channel) ? findDelivery([post], candidate, [channel]) : isShortOut(post))
+      (isSlideshowChannel(channel)
+        ? findDelivery([post], candidate, [channel]) || hasVersion(post, candidate, channel)
+        : isShortOut(post))
     return publications.all().find((post) => channels.some((channel) => isNews(post, channel)))
   }
 

@@ -560,6 +560,37 @@ test('what another device corrects on the slides is corrected in the texts that 
   await button('Discard').click()
 })
 
+test('hashtags that no longer fit the slides hold up a post to Instagram alone until new ones are there', async () => {
+  const title = 'How to tell good plums'
+  const slides = [{ title }, { title: 'Press them gently' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const text = 'A ripe plum gives way a little, and smells of summer before anybody has cut it.'
+  let isOutdated = true
+  await page.route('**/publish-copy*', (route) => {
+    const hashtags = [isOutdated ? '#pears' : '#plums']
+    const edited = { tiktok: true, instagram: true }
+    const publishCopy = { title, tiktok: text, instagram: text, hashtags, edited }
+    return route.fulfill({ json: { publishCopy, pending: isOutdated, outdated: isOutdated, engine: 'ai' } })
+  })
+  await openDraft(title)
+  await button('Publish…').click()
+  const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
+  await choice('TikTok').setChecked(false, { force: true })
+  await choice('Instagram').setChecked(true, { force: true })
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await page.getByText('Updating the copy to match your draft').waitFor()
+  expect(await button('Send now').count()).toBe(0)
+  isOutdated = false
+  await expect
+    .poll(() => page.getByRole('textbox', { name: 'Hashtags', exact: true }).inputValue())
+    .toBe('#plums')
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  await page.unroute('**/publish-copy*')
+  await choice('TikTok').setChecked(true, { force: true })
+  await button('Close').first().click()
+})
+
 /** All attempts with a slideshow, the newest first. */
 async function attempts(draftId: string): Promise<string[]> {
   const { body } = await service.request('/api/publications')

@@ -293,6 +293,8 @@ export function useCompose(options: ComposeOptions): Compose {
   const copyMissing =
     (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
     (channels.includes('instagram') && lacks('instagram')) ||
+    // A post may do without them, but not with those of other slides.
+    lacks('hashtags', 0) ||
     (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length

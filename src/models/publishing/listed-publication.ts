@@ -75,7 +75,7 @@ export interface ListedPublication extends PublicationRecord {
    * another name now, or another one was connected in its place.
    */
   slideshow?: 'edited' | 'away' | 'posted' | 'renamed'
-  /** Where it had stopped, and another post has brought the same slides since. */
+  /** Where it had stopped, and another post has brought the same slides, or a corrected version, since. */
   takenChannels?: readonly string[]
   /** It had stopped, and goes on as it was reviewed, although its slides have been edited since. */
   isEarlierVersion?: boolean
