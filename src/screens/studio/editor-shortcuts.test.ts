@@ -34,6 +34,11 @@ test('arrows nudge by one pixel, with shift by ten, and only what is selected', 
     expect(press({ key }, { hasSelection: false })).toBeNull()
 })
 
+test('a new text may begin with a sign that needs ⌥', () => {
+  const keys = { key: '„', code: 'Backquote', altKey: true }
+  expect(press(keys, { awaitsText: true })).toEqual({ command: 'type' })
+})
+
 test('the menu of the desktop program keeps its keys', () => {
   const native = { native: true }
   expect(press({ key: '0', code: 'Digit0', metaKey: true }, native)).toBeNull()

@@ -73,14 +73,16 @@ const WITH_COMMAND: readonly Shortcut[] = [
   ['zoom-out', ({ code }, key) => key === '-' || code === 'Minus'],
 ]
 
+/** On a Mac, one types many signs with ⌥, such as „ and @. */
 const PLAIN: readonly Shortcut[] = [
+  ['lock', ({ code, shiftKey, altKey }, key) => altKey && shiftKey && (key === 'l' || code === 'KeyL')],
   [
     'type',
-    ({ altKey }, key, { awaitsText }) => awaitsText === true && !altKey && key.length === 1 && key !== ' ',
+    ({ altKey }, key, { awaitsText }) =>
+      awaitsText === true && (altKey ? /^[^a-z0-9 ]$/ : /^[^ ]$/).test(key),
   ],
   ['zoom-fit', ({ code, shiftKey, altKey }) => code === 'Digit1' && shiftKey && !altKey],
   ['zoom-100', ({ code, shiftKey, altKey }) => code === 'Digit0' && shiftKey && !altKey],
-  ['lock', ({ code, shiftKey, altKey }, key) => altKey && shiftKey && (key === 'l' || code === 'KeyL')],
   ['delete', (_, key, { hasSelection }) => hasSelection && (key === 'delete' || key === 'backspace')],
   ['deselect', (_, key) => key === 'escape'],
   ['edit', (_, key, { hasSelection }) => hasSelection && (key === 'enter' || key === 'f2')],
