@@ -255,13 +255,15 @@ function useLostAccount(automation: ListedAutomation, isOn: boolean): AutopilotP
   useEffect(() => {
     if (!isOn || !autopilotAvailable()) return setLost(null)
     let current = true
-    const { channels, workspaceId, autopilot } = automation
+    const { workspaceId, autopilot } = automation
+    const agreed = autopilot?.accounts ?? {}
     resolveAutopilotAccounts({
-      channels,
+      // Without a name, only its earlier posts tell which account is meant.
+      channels: automation.channels.filter((channel) => agreed[channel]),
       workspaceId,
       desktop: desktopBridge(),
       brandAccounts: { ...getActiveWorkspace().channels },
-      consentAccounts: { ...autopilot?.accounts },
+      consentAccounts: { ...agreed },
       isAhead: true,
     }).then(
       () => current && setLost(null),
