@@ -6,30 +6,36 @@ import type { PageBridge } from './desktop-bridge.ts'
 const profile = (id: string, expectedHandle: string) =>
   ({ id, expectedHandle, platform: 'tiktok', workspaceId: 'main' }) as AccountProfile
 
-const cases = [
+const cases: { now: string; profiles: AccountProfile[]; chosen?: string; gives: string; isAhead?: true }[] = [
   { now: 'is still there', profiles: [profile('t1', 'loma')], gives: 't1' },
   { now: 'was connected anew', profiles: [profile('t2', 'kiln'), profile('t3', 'loma')], gives: 't3' },
   { now: 'made way for another', profiles: [profile('t2', 'kiln')], gives: 'account-changed' },
   { now: 'is being connected anew', profiles: [profile('t2', '')], gives: 'account-missing' },
   { now: 'is not the chosen one', profiles: [profile('t1', 'loma')], chosen: 't2', gives: 'account-changed' },
 ]
-test.for(cases)('an account that was agreed to and $now: $gives', async ({ profiles, chosen, gives }) => {
-  const desktop = {
-    listAccountProfiles: async () => ({ profiles }),
-    inspectAccountProfile: async ({ profileId }: { profileId: string }) => ({
-      status: 'connected',
-      handle: profiles.find(({ id }) => id === profileId)?.expectedHandle,
-    }),
-  } as unknown as PageBridge
-  const answer = await resolveAutopilotAccounts({
-    channels: ['tiktok'],
-    workspaceId: 'main',
-    desktop,
-    brandAccounts: { tiktok: chosen },
-    consentAccounts: { tiktok: { profileId: 't1', expectedHandle: 'loma' } },
-  }).then(
-    (targets) => targets?.tiktok?.profileId,
-    ({ code }) => code,
-  )
-  expect(answer).toBe(gives)
-})
+const seen = cases.flatMap((known) => [known, { ...known, isAhead: true }])
+test.for(seen)(
+  'an account that was agreed to and $now: $gives',
+  async ({ isAhead, profiles, chosen, gives }) => {
+    const desktop = {
+      listAccountProfiles: async () => ({ profiles }),
+      inspectAccountProfile: async ({ profileId }: { profileId: string }) => ({
+        // Long before a post, nobody has to be signed in.
+        status: isAhead ? 'login-required' : 'connected',
+        handle: profiles.find(({ id }) => id === profileId)?.expectedHandle,
+      }),
+    } as unknown as PageBridge
+    const answer = await resolveAutopilotAccounts({
+      channels: ['tiktok'],
+      workspaceId: 'main',
+      desktop,
+      brandAccounts: { tiktok: chosen },
+      consentAccounts: { tiktok: { profileId: 't1', expectedHandle: 'loma' } },
+      isAhead,
+    }).then(
+      (targets) => targets?.tiktok?.profileId,
+      ({ code }) => code,
+    )
+    expect(answer).toBe(gives)
+  },
+)

@@ -61,6 +61,8 @@ interface ResolveAccounts {
   brandAccounts?: AccountsByChannel | null
   /** What the user agreed to for automatic posting. */
   consentAccounts?: ConsentAccounts | null
+  /** Who is signed in doesn't matter yet. */
+  isAhead?: boolean
 }
 
 /** Null when no channel posts through an account view. */
@@ -70,6 +72,7 @@ export async function resolveAutopilotAccounts({
   desktop,
   brandAccounts,
   consentAccounts,
+  isAhead = false,
 }: ResolveAccounts): Promise<Record<string, AccountTarget> | null> {
   const social = SOCIAL_CHANNELS.filter((channel) => channels.includes(channel))
   const [first] = social
@@ -99,9 +102,11 @@ export async function resolveAutopilotAccounts({
     if (consented?.expectedHandle && accountHandle(consented.expectedHandle) !== expectedHandle) {
       throw pause('account-changed')
     }
-    const inspection = await inspectAccountProfile({ profileId: profile.id, workspaceId }).catch(() => null)
-    const verdict = checkAccountInspection(inspection, profile)
-    if (!verdict.ok) throw pause(verdict.code)
+    if (!isAhead) {
+      const inspection = await inspectAccountProfile({ profileId: profile.id, workspaceId }).catch(() => null)
+      const verdict = checkAccountInspection(inspection, profile)
+      if (!verdict.ok) throw pause(verdict.code)
+    }
     if (!storableHandle.test(expectedHandle)) throw pause('account-missing')
     targets[channel] = { profileId: profile.id, expectedHandle }
   }

@@ -241,17 +241,33 @@ test('posting times that are still being saved reach no other brand that is open
   await open(/^(?!Seaside)/)
 })
 
+/** For the page, presses follow each other as quickly as a person's, however busy the machine is. Until it is reloaded. */
+function slowClock(): void {
+  const now = performance.now.bind(performance)
+  const timeStamp = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')!.get!
+  const begun = now()
+  const slowed = (time: number) => begun + (time - begun) / 50
+  performance.now = () => slowed(now())
+  Object.defineProperty(Event.prototype, 'timeStamp', {
+    get(this: Event) {
+      return slowed(timeStamp.call(this))
+    },
+  })
+}
+
 test('whoever presses twice sends one missed post, not the next in its place, too', async () => {
   const titles = ['What the ebb uncovers', 'What the flood covers']
   for (const title of titles) {
     const { post } = await makePost(service, title, { channels: ['tiktok'] })
     sleepOver(await planPost(service, post))
   }
+  await page.goto(`${service.url}/#plan`)
   await page.reload()
   const rows = page.locator('.plan-row', { has: button('Send now') })
   await expect.poll(() => rows.count()).toBe(2)
   const left = await rows.last().locator('.plan-title').innerText()
   const place = (await rows.first().getByRole('button', { name: 'Send now' }).boundingBox())!
+  await page.evaluate(slowClock)
   const press = async (clickCount: number) => {
     await page.mouse.move(place.x + 9, place.y + 9)
     await page.mouse.down({ clickCount })
@@ -698,10 +714,22 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await button(/Five bird calls/)
     .first()
     .click()
+  // Until its owner chooses, a post goes everywhere.
+  await page.evaluate(() => localStorage.removeItem('dividaro:publish-channels'))
+  const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>()
+  await page.route('**/api/automations/channels*', (route) => isAnswered.then(() => route.continue()))
   await button(/^Publish…/).click()
+  await page.getByText('Written automatically').waitFor()
+  const consent = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await consent.check()
+  answer()
   const goesTo = (channel: string) => page.getByRole('switch', { name: `Publish to ${channel}` }).isChecked()
   await expect.poll(() => goesTo('Instagram')).toBe(false)
+  // Nobody has confirmed this.
+  await expect.poll(() => consent.isChecked()).toBe(false)
   expect(await goesTo('TikTok')).toBe(true)
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
   await page.goto(`${service.url}/#plan`)
 
   await button('Review & schedule').first().click()

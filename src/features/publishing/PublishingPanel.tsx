@@ -131,6 +131,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** Opened for channels that the service itself posts to, however the others stand. */
   const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)
+  /** How often the panel has chosen other channels by itself. */
+  const [ownChoices, setOwnChoices] = useState(0)
   const consent = useRef<HTMLDivElement>(null)
   const sendFurther = useRef(() => {})
   const question = useQuestion()
@@ -157,6 +159,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     workspaceId,
     open,
     composing: shown === null,
+    ownChoices,
     busy,
     history: { ready: history.ready, failed: historyFailed, publications },
     queueMessage: blocker ? publicationQueueMessage(blocker) : '',
@@ -231,9 +234,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const beginAsAutomated = useEffectEvent(
     (draft: string, channels: readonly string[] | null, before: readonly string[]) => {
       if (!channels || draft !== draftId || panel.areChannelsWished || draft === begunWith.current) return
+      // What is being sent goes where its owner saw it go.
+      if (busy) return
       begunWith.current = draft
       // Whoever has chosen meanwhile keeps that.
-      if (panel.selectedChannels === before) panel.onSelectedChannelsChange(channels, true)
+      if (panel.selectedChannels !== before || before.toSorted().join() === channels.toSorted().join()) return
+      panel.onSelectedChannelsChange(channels, true)
+      setOwnChoices((last) => last + 1)
     },
   )
   const askAutomations = useEffectEvent((draft: string) => {

@@ -53,6 +53,8 @@ interface ComposeOptions {
   open: boolean
   /** The form is on screen, not the state of an earlier attempt. */
   composing: boolean
+  /** How often the panel has chosen other channels by itself: nobody has confirmed these. */
+  ownChoices: number
   busy: boolean
   history: { ready: boolean; failed: boolean; publications: readonly ListedPublication[] }
   queueMessage: string
@@ -151,7 +153,18 @@ function accountsHandedOn(
 
 /** Everything that the user decides before a post goes out, and what still stands in its way. */
 export function useCompose(options: ComposeOptions): Compose {
-  const { panel, workspaceId, open, composing, busy, history, queueMessage, retryReady, onError } = options
+  const {
+    panel,
+    workspaceId,
+    open,
+    composing,
+    ownChoices,
+    busy,
+    history,
+    queueMessage,
+    retryReady,
+    onError,
+  } = options
   const { slides, brand, draftId, saveDraft, designCheck } = panel
   const abilities = panelAbilities()
   const { native, hasProfiles } = abilities
@@ -166,7 +179,7 @@ export function useCompose(options: ComposeOptions): Compose {
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
   const handedOn = accountsHandedOn(history.publications, panel)
   // The tick counts for exactly what was on screen, also when late pictures arrive.
-  const shown = open ? JSON.stringify([slides, panel.theme, panel.image, handedOn]) : ''
+  const shown = open ? JSON.stringify([slides, panel.theme, panel.image, handedOn, ownChoices]) : ''
   const confirmedFor = useRef(shown)
   useEffect(() => {
     if (confirmedFor.current !== shown) withdraw()

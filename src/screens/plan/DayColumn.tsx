@@ -123,6 +123,7 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
       {hasForm && (
         <OwnTime
           day={day}
+          jobs={jobs}
           onCancel={() => onTimeForm(null)}
           onSubmit={(time) => {
             onTimeForm(null)
@@ -134,15 +135,14 @@ export function DayColumn(props: DayColumnProps): JSX.Element {
   )
 }
 
-interface OwnTimeProps {
-  day: Date
+interface OwnTimeProps extends Pick<Day, 'day' | 'jobs'> {
   onSubmit: (time: string) => void
   onCancel: () => void
 }
 
-function OwnTime({ day, onSubmit, onCancel }: OwnTimeProps) {
+function OwnTime({ day, jobs, onSubmit, onCancel }: OwnTimeProps) {
   const { t } = useLocale()
-  const [time, setTime] = useState(() => proposedTime(day))
+  const [time, setTime] = useState(() => proposedTime(day, jobs))
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
     onSubmit(time)

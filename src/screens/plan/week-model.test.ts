@@ -167,9 +167,14 @@ for (const [now, time] of [
   ['2026-12-21T23:10', '23:59'],
 ] as const) {
   test(`a post that is dropped on 21 December is offered ${time} at ${now}`, () => {
-    expect(proposedTime(at('2026-12-21T00:00'), at(now))).toBe(time)
+    expect(proposedTime(at('2026-12-21T00:00'), [], at(now))).toBe(time)
   })
 }
+
+test('a second post that is dropped on the same day is offered the next hour', () => {
+  const jobs = [job({ slotAt: at('2026-12-21T18:00').toISOString() })]
+  expect(proposedTime(at('2026-12-21T00:00'), jobs, at('2026-12-20T20:00'))).toBe('19:00')
+})
 
 for (const [minutes, text, clock = '12:00'] of [
   [-5, 'jetzt'],

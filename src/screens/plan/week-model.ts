@@ -36,11 +36,16 @@ export function atTime(day: Date, time: string): Date {
   return new Date(localToEpoch(dayKey(day.getTime(), zone), time, zone))
 }
 
-/** For a post that was dropped on a day. In the evening, its next full hour. */
-export function proposedTime(day: Date, now = new Date()): string {
-  if (atTime(day, '18:00').getTime() - now.getTime() > MINUTE_MS) return '18:00'
-  const later = new Date(now.getTime() + 61 * MINUTE_MS)
-  return sameDay(later, now) ? `${two(later.getHours())}:00` : '23:59'
+const isPlanned = ({ state }: ScheduleJob) => ACTIVE_STATES.includes(state)
+
+/** For a post that was dropped on a day: its first full hour from the evening on that is still to come, and free. */
+export function proposedTime(day: Date, jobs: readonly ScheduleJob[] = [], now = new Date()): string {
+  const taken = jobs.filter(isPlanned).map(({ slotAt }) => Date.parse(slotAt))
+  const isFree = (time: string) => {
+    const at = atTime(day, time).getTime()
+    return at - now.getTime() > MINUTE_MS && !taken.includes(at)
+  }
+  return ['18:00', '19:00', '20:00', '21:00', '22:00', '23:00'].find(isFree) ?? '23:59'
 }
 
 /** A posting time at which nothing is planned yet. */
@@ -87,9 +92,7 @@ export function weekColumns({
   return Array.from({ length: 7 }, (_, index) => {
     const day = addDays(start, index)
     const own = (byDay.get(day.toDateString()) ?? []).toSorted(byTime)
-    const taken = own
-      .filter(({ state }) => ACTIVE_STATES.includes(state))
-      .map(({ slotAt }) => localTime(new Date(slotAt)))
+    const taken = own.filter(isPlanned).map(({ slotAt }) => localTime(new Date(slotAt)))
     const free = freeTimes(day, rhythms, now).filter(
       ({ at }) => !taken.includes(localTime(new Date(at))) && !automaticTimes.has(Date.parse(at)),
     )

@@ -1,6 +1,7 @@
 import './SchedulePicker.css'
 import { type JSX, useEffect, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
+import { peekPublicationHistory } from '../../../clients/publication-history-client.ts'
 import { nextFreeSlot } from '../../../clients/schedule-client.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { Segmented } from '../../../kit/Segmented.tsx'
@@ -20,10 +21,12 @@ function localValue(time: Date): string {
   return `${day}T${two(time.getHours())}:${two(time.getMinutes())}`
 }
 
-/** The next full hour that leaves time to press the button. */
+/** The next full hour that leaves time to press the button, and has no post yet. */
 function nextHour(): Date {
   const time = new Date(Date.now() + 62 * MINUTE_MS)
   time.setMinutes(0, 0, 0)
+  const taken = peekPublicationHistory()?.map(({ planned }) => Date.parse(planned?.slotAt ?? ''))
+  while (taken?.includes(time.getTime())) time.setTime(time.getTime() + 60 * MINUTE_MS)
   return time
 }
 

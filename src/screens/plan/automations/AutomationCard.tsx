@@ -1,8 +1,11 @@
 import { CircleSlash, Ellipsis, RotateCcw, TriangleAlert, Zap } from 'lucide'
-import { type JSX, useState } from 'react'
+import { type JSX, useEffect, useState } from 'react'
+import { resolveAutopilotAccounts } from '../../../clients/autopilot-accounts.ts'
 import { formatAutopilotSlot } from '../../../clients/autopilot-client.ts'
+import { desktopBridge } from '../../../clients/desktop-bridge.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
+import { getActiveWorkspace } from '../../../clients/workspace-scope.ts'
 import { RecoveryButton } from '../../../features/ai/RecoveryButton.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Chip } from '../../../kit/Chip.tsx'
@@ -17,6 +20,7 @@ import { type AutopilotAccounts, canPostByItself } from '../../../models/plannin
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
 import {
   AUTOPILOT_PAUSE_MESSAGES,
+  AutopilotPause,
   autopilotPauseReason,
   autopilotRemedy,
 } from '../../../models/planning/autopilot-state.ts'
@@ -245,12 +249,47 @@ function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   return text ? <p className="automation-line">{t(text)}</p> : null
 }
 
+/** An account that was agreed to is gone: its next post would only say so once it is made. */
+function useLostAccount(automation: ListedAutomation, isOn: boolean): AutopilotPause | null {
+  const [lost, setLost] = useState<AutopilotPause | null>(null)
+  useEffect(() => {
+    if (!isOn || !autopilotAvailable()) return setLost(null)
+    let current = true
+    const { workspaceId, autopilot } = automation
+    const agreed = autopilot?.accounts ?? {}
+    resolveAutopilotAccounts({
+      // Without a name, only its earlier posts tell which account is meant.
+      channels: automation.channels.filter((channel) => agreed[channel]),
+      workspaceId,
+      desktop: desktopBridge(),
+      brandAccounts: { ...getActiveWorkspace().channels },
+      consentAccounts: { ...agreed },
+      isAhead: true,
+    }).then(
+      () => current && setLost(null),
+      (error: unknown) => {
+        const isKnown = error instanceof AutopilotPause && error.code !== 'account-check'
+        if (current) setLost(isKnown ? error : null)
+      },
+    )
+    return () => {
+      current = false
+    }
+  }, [automation, isOn])
+  return lost
+}
+
 function AutopilotLine({ automation, onConsent }: { automation: ListedAutomation; onConsent: () => void }) {
   const { t } = useLocale()
-  const { delivery, status, lastAutopilot } = automation
+  const { delivery, status } = automation
   const isOn = delivery === 'autopilot' && status === 'active'
+  const lost = useLostAccount(automation, isOn)
+  const lastAutopilot = lost ? { status: 'paused', slotAt: '', ...lost } : automation.lastAutopilot
   if (!isOn && lastAutopilot?.status !== 'scheduled') return null
-  const line = autopilotCardLine(automation, { reasons: AUTOPILOT_PAUSE_MESSAGES, when: formatAutopilotSlot })
+  const line = autopilotCardLine(
+    { lastAutopilot },
+    { reasons: AUTOPILOT_PAUSE_MESSAGES, when: formatAutopilotSlot },
+  )
   if (!line) return null
   // Both take the program that posts.
   const remedy = autopilotAvailable() ? autopilotRemedy(lastAutopilot) : null

@@ -8,6 +8,7 @@ import {
   MAX_TOPICS,
 } from '../../../models/planning/automation.ts'
 import type { ListedAutomation } from '../../../models/planning/automation-views.ts'
+import type { AutopilotOutcome } from '../../../models/planning/autopilot-state.ts'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 
 // What the editor of an automation and its card say. Texts are German.
@@ -164,7 +165,7 @@ export interface CardLine {
 
 /** What became of the last draft that was to go out by itself. */
 export function autopilotCardLine(
-  { lastAutopilot }: Pick<ListedAutomation, 'lastAutopilot'>,
+  { lastAutopilot }: { lastAutopilot: (AutopilotOutcome & { slotAt: string; final?: boolean }) | null },
   { reasons, when }: { reasons: Readonly<Record<string, string>>; when: (slotAt: string) => string },
 ): CardLine | null {
   switch (lastAutopilot?.status) {
