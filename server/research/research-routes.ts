@@ -226,7 +226,7 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
     const at = now()
     if (admission.kind === 'conflict') {
       const text = `Es läuft bereits eine andere Recherche für „${admission.job.keyword}“. Warte bitte, bis sie abgeschlossen ist.`
-      throw new AppError(text, { status: 409 })
+      throw new AppError(text, { status: 409, details: { job: publicJob(admission.job) } })
     }
     if (admission.kind === 'requeue') {
       const { job } = admission

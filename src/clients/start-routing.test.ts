@@ -36,6 +36,15 @@ test('a new post is captured, alone, and Discover shows how far that is', async 
   ])
 })
 
+test('a search in the way that waits for its person is shown where it can go on or be stopped', async () => {
+  const waiting = Response.json(
+    { error: 'Warte bitte.', job: { id: 'j1', status: 'paused' } },
+    { status: 409 },
+  )
+  const { events } = await openLink(link, missing(), waiting)
+  expect(events.at(-1)).toBe('go to discover')
+})
+
 test('whatever goes wrong is told, and nothing opens', async () => {
   const busy = Response.json({ error: 'Es läuft bereits eine andere Recherche.' }, { status: 409 })
   const failures = [

@@ -43,7 +43,15 @@ export async function openLinkFlow(
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ keyword: link.handle || 'TikTok', target: 1, postUrls: [link.url] }),
     })
-    if (!capture.ok) return { kind: 'error', message: await refusalText(capture, NOT_CAPTURED), link }
+    if (!capture.ok) {
+      const { error, job } = recordOf(await capture.json().catch(() => null))
+      // One that waits for its person never ends by itself. Discover shows it, with its “Continue” and “Stop”.
+      if (recordOf(job).status === 'paused') {
+        wishFor('discover', { search: link.url, start: true })
+        onNavigate('discover')
+      }
+      return { kind: 'error', message: textForm(error) || NOT_CAPTURED, link }
+    }
     const job: unknown = await capture.json()
     // The queue also starts the job on its own, only later.
     void Promise.resolve()
