@@ -38,6 +38,15 @@ test('a collection holds each photo once and never more than it may', async () =
   expect((await ask(`/${id}/delete`, {})).status).toBe(200)
 })
 
+test('own photos make slideshows, however many collections there are already', async () => {
+  await service.request('/api/workspaces', { body: { id: 'photographer', name: 'Photographer' } })
+  const create = async (body: object) => (await ask('', body, 'photographer')).status
+  for (let n = 1; n <= 60; n++) expect(await create({ name: `Spaziergang ${n}`, forPhotos: true })).toBe(201)
+  for (let n = 1; n <= 60; n++) expect(await create({ name: `Sammlung ${n}` })).toBe(201)
+  expect(await create({ name: 'Sammlung 61' })).toBe(400)
+  expect(await create({ name: 'Spaziergang 61', forPhotos: true })).toBe(201)
+})
+
 test('pins come in with their picture, once, and a bad one does not stop the others', async () => {
   const { pins } = (await ask('/pinterest-stub?q=tee')).body
   const { id } = (await ask('', { name: 'Tee' })).body

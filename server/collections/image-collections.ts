@@ -103,9 +103,20 @@ export function createImageCollections({
       const id = `ic-${newIdFor(input)}`
       // Asked for once more, because the answer was lost.
       if (store.get(KIND, id)) return owned(id, workspaceId)
-      if (collectionsOf(workspaceId).length >= MAX_COLLECTIONS) throw new AppError('Zu viele Sammlungen.')
+      // Each slideshow of own photos brings one: a limit would end that way of making them.
+      const forPhotos = input.forPhotos === true ? { forPhotos: true as const } : null
+      const others = collectionsOf(workspaceId).filter((collection) => !collection.forPhotos)
+      if (!forPhotos && others.length >= MAX_COLLECTIONS) throw new AppError('Zu viele Sammlungen.')
       const createdAt = now()
-      return store.put(KIND, { id, workspaceId, name, items: [], createdAt, updatedAt: createdAt })
+      return store.put(KIND, {
+        id,
+        workspaceId,
+        name,
+        items: [],
+        ...forPhotos,
+        createdAt,
+        updatedAt: createdAt,
+      })
     },
 
     rename: (id, workspaceId, input) => save(owned(id, workspaceId), { name: nameOf(input) }),

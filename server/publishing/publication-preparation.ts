@@ -315,7 +315,9 @@ export function createPreparation(parts: PublisherParts) {
       )
       if (!earlier) return
       throw new AppError(
-        'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.',
+        publications.all().some(({ id }) => id === earlier.id)
+          ? 'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet. Öffne den gespeicherten Versuch; kein doppelter Versand.'
+          : 'Diese Slides wurden auf einem ausgewählten Kanal bereits gesendet oder gemeldet, und der Versuch ist nicht mehr gespeichert. Ändere eine Slide, um sie noch einmal zu posten.',
       )
     }
     assertUnsent()

@@ -349,6 +349,27 @@ test('planned again, a stopped post goes only where no other has brought its sli
   expect(room.publisher.isStillReviewed(stopped.id)).toBe(true)
 })
 
+/** For good; only what keeps its slides from going out again stays. */
+function removeSent(): void {
+  const { publisher, store } = room
+  const [sent] = publisher.history()
+  store.put('publication-purge-tombstone', {
+    id: String(sent?.id),
+    workspaceId: 'main',
+    sent: store.get('publication', String(sent?.id)),
+  })
+  store.removeDoc('publication', String(sent?.id))
+}
+
+test('whoever has removed a sent post for good hears how its slideshow goes out once more', async () => {
+  post(room.claim(await prepare({ channels: ['tiktok'] })), 'tiktok')
+  removeSent()
+  await expect(prepare({ channels: ['tiktok'] })).rejects.toThrow('Ändere eine Slide')
+  room.store.put('draft', aDraft({ slides: aDraft().slides.toReversed() }))
+  const images = [await aSlidePicture(3), await aSlidePicture(4)]
+  expect(await prepare({ channels: ['tiktok'], images })).toMatchObject({ status: 'ready' })
+})
+
 /** Ways in which the same slides could come to the same account a second time. */
 const disguises: [name: string, request: () => Promise<object> | object, before?: () => void][] = [
   ['another caption', () => ({ musicQuery: 'Jazz' })],
@@ -360,20 +381,7 @@ const disguises: [name: string, request: () => Promise<object> | object, before?
     'other bytes of the same slides',
     async () => ({ images: [await aSlidePicture(3), await aSlidePicture(4)] }),
   ],
-  [
-    'a removed publication',
-    () => ({ musicQuery: 'Jazz' }),
-    () => {
-      const { publisher, store } = room
-      const [sent] = publisher.history()
-      store.put('publication-purge-tombstone', {
-        id: String(sent?.id),
-        workspaceId: 'main',
-        sent: store.get('publication', String(sent?.id)),
-      })
-      store.removeDoc('publication', String(sent?.id))
-    },
-  ],
+  ['a removed publication', () => ({ musicQuery: 'Jazz' }), removeSent],
 ]
 for (const [name, request, before] of disguises) {
   for (const outcome of ['published', 'uncertain', 'pending-review']) {

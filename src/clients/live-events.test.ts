@@ -92,3 +92,30 @@ test('once the network is back, everybody is greeted, though the stream may have
   expect(Stream.opened.map(({ closed }) => closed)).toEqual([true, false])
   expect(heard).toEqual(['hello', 'hello'])
 })
+
+test('with many windows side by side, some do without a connection, so that all can save', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const leave: (() => void)[] = []
+  for (let place = 1; place <= 4; place++) {
+    void navigator.locks.request(`radarez:live:${place}`, () => new Promise<void>((end) => leave.push(end)))
+  }
+  await expect.poll(() => leave.length).toBe(4)
+  const { subscribeChanges } = await import('./live-events.ts')
+  const heard: string[] = []
+  const end = subscribeChanges((frame) => heard.push(frame))
+  const greet = () => Object.assign(Stream.opened.at(-1)!, { readyState: 1 }).send('hello', '{}')
+  greet()
+  expect(heard).toEqual(['hello'])
+  await vi.waitFor(() => expect(Stream.opened[0]?.closed).toBe(true))
+
+  leave[2]?.()
+  vi.advanceTimersByTime(60_000)
+  greet()
+  const takenPlaces = async () => (await navigator.locks.query()).held?.length
+  await vi.waitFor(async () => expect(await takenPlaces()).toBe(4))
+  expect(Stream.opened[1]?.closed).toBe(false)
+  end()
+  for (const others of leave) others()
+  await vi.waitFor(async () => expect(await takenPlaces()).toBe(0))
+  vi.useRealTimers()
+})

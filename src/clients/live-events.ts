@@ -6,9 +6,18 @@ import { activeWorkspaceId, WORKSPACE_CHANGED } from './workspace-scope.ts'
 export type LiveFrame = 'hello' | 'change'
 export type LiveListener = (frame: LiveFrame, data: JsonRecord) => void
 
+/** Of the six connections that a browser opens to the service, two are left for everything else. */
+const PLACES = 4
+const NEXT_LOOK_MS = 60_000
+/** `EventSource.OPEN` */
+const OPEN = 1
+
 const listeners = new Set<LiveListener>()
 let stream: { source: EventSource; workspaceId: string } | null = null
 let connected = false
+/** Leaves the place of this window to another one. */
+let leavePlace: (() => void) | null = null
+let nextLook: ReturnType<typeof setTimeout> | undefined
 let news: JsonRecord = {}
 
 /** One stream per page serves all listeners and follows the active brand. */
@@ -53,6 +62,7 @@ function ensureStream(): void {
       connected = true
       news = parseData(event.data)
       tellListeners(frame, news)
+      if (!leavePlace) void findPlace(source)
     })
   }
   source.addEventListener('error', () => {
@@ -68,7 +78,29 @@ function isSetAside(): boolean {
   return typeof document !== 'undefined' && document.hidden && !runsInDesktop()
 }
 
+/** Windows that lie side by side are all looked at. Only some of them may keep a connection, too. */
+async function findPlace(source: EventSource): Promise<void> {
+  const isOpen = () => stream?.source === source && source.readyState === OPEN
+  // Pages on a phone have no locks, and few windows.
+  if (!isOpen() || !('locks' in navigator)) return
+  for (let place = 1; place <= PLACES; place++) {
+    const isFree = await new Promise<boolean>((settle) => {
+      void navigator.locks.request(`radarez:live:${place}`, { ifAvailable: true }, (lock) => {
+        settle(lock !== null)
+        if (lock && isOpen()) return new Promise<void>((leave) => (leavePlace = leave))
+      })
+    })
+    if (isFree) return
+  }
+  if (!isOpen()) return
+  closeStream()
+  clearTimeout(nextLook)
+  nextLook = setTimeout(ensureStream, NEXT_LOOK_MS)
+}
+
 function closeStream(): void {
+  leavePlace?.()
+  leavePlace = null
   stream?.source.close()
   stream = null
   connected = false

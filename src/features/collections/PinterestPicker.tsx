@@ -83,7 +83,8 @@ export function PinterestPicker({
     setImportError('')
     try {
       if (target === NEW && !created.current) {
-        created.current = (await createCollection(name.trim() || words || t('Pinterest'), road)).id
+        const newName = name.trim() || words || t('Pinterest')
+        created.current = (await createCollection(newName, road, { forPhotos: true })).id
       }
       const answer = await importAll(target === NEW ? created.current : target, picked, road)
       // The pictures lie in the collection, too, where nobody waits for them any more.

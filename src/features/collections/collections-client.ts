@@ -23,10 +23,10 @@ const change = <Answer = ImageCollection>(id: string, action: string, body: obje
   ask<Answer>(`collections/${encodeURIComponent(id)}/${action}`, body, way)
 
 export const readCollections = () => ask<{ collections?: ImageCollection[] }>('collections')
-export const createCollection = (name: string, road?: BrandRoad) =>
+export const createCollection = (name: string, road?: BrandRoad, more?: Pick<ImageCollection, 'forPhotos'>) =>
   madeOnce(
     { collection: name },
-    (requestId) => ask<ImageCollection>('collections', { name, requestId }, road),
+    (requestId) => ask<ImageCollection>('collections', { name, requestId, ...more }, road),
     road?.workspaceId,
   )
 export const renameCollection = (id: string, name: string) => change(id, 'rename', { name })

@@ -74,7 +74,7 @@ export async function collectPhotos(
   try {
     const upload = await uploadPhotos(files, { road })
     if (upload.urls.length === 0) return { ...upload, collectionId: '' }
-    const { id } = 'id' in target ? target : await createCollection(target.newName, road)
+    const { id } = 'id' in target ? target : await createCollection(target.newName, road, { forPhotos: true })
     await addToCollection(
       id,
       upload.urls.map((url) => ({ url, source: 'upload' })),

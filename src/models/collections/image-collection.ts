@@ -23,12 +23,14 @@ export interface ImageCollection {
   /** When each photo was last used, by address: a higher number is later. */
   usage?: Record<string, number>
   useSeq?: number
+  /** Made by itself for photos that somebody had chosen, mostly for a single slideshow. */
+  forPhotos?: true
   deletedAt?: string
   createdAt: string
   updatedAt: string
 }
 
-/** Collections of one brand. */
+/** Collections of one brand, besides those that were made for photos. */
 export const MAX_COLLECTIONS = 60
 export const MAX_COLLECTION_ITEMS = 600
 /** Photos or pins of one request. */
