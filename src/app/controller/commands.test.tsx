@@ -624,7 +624,8 @@ test('whoever wants three versions of an idea while one is written gets them, to
   const three = app.commands.generate({ variants: 3 })
   first.resolve(texts)
   expect(await Promise.all([one, three])).toEqual([false, true])
-  expect(bodiesOf('drafts')).toHaveLength(4)
+  const idea = 'Three soups for cold days'
+  expect(bodiesOf('drafts')).toMatchObject([{ idea }, { idea }, { idea }, { idea }])
 })
 
 const otherWishes = [
