@@ -90,7 +90,12 @@ export function createStoryboardRoutes(options: StoryboardRoutesOptions): RouteH
       await answerWith(response, 200, () =>
         draftId
           ? storyboards.forDraft(draftId, workspaceId)
-          : storyboards.latest(workspaceId, { kind, sourceId, choices: choicesIn(searchParams) }),
+          : storyboards.latest(workspaceId, {
+              kind,
+              sourceId,
+              choices: choicesIn(searchParams),
+              waits: searchParams.has('waits'),
+            }),
       )
       return true
     }

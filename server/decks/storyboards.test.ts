@@ -211,8 +211,12 @@ test('no plan hides another that was worked on since, and each is found again by
   expect(storyboards.latest('main', { choices: { asked: ['Kaffee'] } })).toMatchObject({ id: coffee.id })
   expect(storyboards.latest('main', { choices: { asked: ['Milch'] } })).toBeNull()
 
-  // Its slideshow has become ready since, and nobody has looked yet.
+  // While a slideshow is built, the next plan can be approved.
   await build({ status: 'running' })
+  expect(storyboards.latest('main')).toMatchObject({ status: 'building' })
+  expect(storyboards.latest('main', { waits: true })).toMatchObject({ id: tea.id })
+
+  // It has become ready since, and nobody has looked yet.
   store.put('adaptation-job', { id: 'job', workspaceId: 'main', status: 'completed', draftId: 'd' })
   expect(storyboards.latest('main')).toMatchObject({ id: tea.id })
 })

@@ -47,10 +47,10 @@ export interface PlanRequest extends PlanContext {
 export interface Storyboards {
   plan(request: PlanRequest): Promise<Storyboard>
   read(id: string, workspaceId: string): Storyboard
-  /** The open one that somebody worked on last, unless that is a week ago. */
+  /** The open one that somebody worked on last, unless that is a week ago. With `waits`, none that is being built. */
   latest(
     workspaceId: string,
-    filter?: { kind?: StoryboardKind; sourceId?: string; choices?: JsonRecord },
+    filter?: { kind?: StoryboardKind; sourceId?: string; choices?: JsonRecord; waits?: boolean },
   ): Storyboard | null
   forDraft(draftId: string, workspaceId: string): Storyboard | null
   /** With the cards that the edit began from, it is joined with what was stored since. */
@@ -156,14 +156,18 @@ export function createStoryboards({
     )
   }
 
-  function newestOf(workspaceId: string, fits: (storyboard: Storyboard) => boolean): Storyboard | null {
+  function newestOf(
+    workspaceId: string,
+    fits: (storyboard: Storyboard) => boolean,
+    waits = false,
+  ): Storyboard | null {
     const found = store
       .cachedList<Storyboard>('storyboard')
       .filter((storyboard) => storyboard.workspaceId === workspaceId && fits(storyboard))
       .sort((a, b) => (workTime(a) < workTime(b) ? 1 : -1))
     for (const storyboard of found) {
       const settled = settle(storyboard)
-      if (fits(settled)) return settled
+      if (fits(settled) && !(waits && settled.status === 'building')) return settled
     }
     return null
   }
@@ -202,7 +206,7 @@ export function createStoryboards({
 
     read: (id, workspaceId) => settle(find(id, workspaceId)),
 
-    latest(workspaceId, { kind, sourceId, choices } = {}) {
+    latest(workspaceId, { kind, sourceId, choices, waits } = {}) {
       const since = Date.parse(now()) - openDays * dayMs
       return newestOf(
         workspaceId,
@@ -212,6 +216,7 @@ export function createStoryboards({
           (!sourceId || storyboard.brief.sourceId === sourceId) &&
           (!choices || areSameChoices(storyboard.options, choices)) &&
           Date.parse(storyboard.updatedAt) > since,
+        waits,
       )
     },
 

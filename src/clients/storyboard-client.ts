@@ -42,7 +42,14 @@ export function planStoryboard(
 
 /** The brand's newest open storyboard, of those with the same `choices` (JSON), or the one that a draft was built from. */
 export function readLatestStoryboard(
-  params: { kind?: StoryboardKind; sourceId?: string; choices?: string; draftId?: string } = {},
+  params: {
+    kind?: StoryboardKind
+    sourceId?: string
+    choices?: string
+    draftId?: string
+    /** None that is being built. */
+    waits?: 'yes'
+  } = {},
   options?: CallOptions,
 ): Promise<PublicStoryboard | null> {
   const query = new URLSearchParams(params).toString()

@@ -624,7 +624,8 @@ test('whoever wants three versions of an idea while one is written gets them, to
   const three = app.commands.generate({ variants: 3 })
   first.resolve(texts)
   expect(await Promise.all([one, three])).toEqual([false, true])
-  expect(bodiesOf('drafts')).toHaveLength(4)
+  const idea = 'Three soups for cold days'
+  expect(bodiesOf('drafts')).toMatchObject([{ idea }, { idea }, { idea }, { idea }])
 })
 
 const otherWishes = [
@@ -822,15 +823,19 @@ test('another idea that is typed while the texts are written waits for the next 
   changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true })
   const making = app.commands.generate({ ai: false, slideCount: 2 })
   await expect.poll(() => bodiesOf('studio/generate')).toHaveLength(1)
-  changeDraft(app, editor, { topic: 'Winter guests' })
+  // One from the phone brings its own choices.
+  const next = { topic: 'Winter guests', runLanguage: 'fr', format: 'Story' } as const
+  changeDraft(app, editor, next)
   texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
   await making
   expect(app.get().draft).toMatchObject({
     topic: 'Bird calls',
+    runLanguage: null,
+    format: 'Passend zum Thema',
     caption: expect.stringMatching(/^Bird calls/),
   })
   await app.commands.createPost()
-  expect(app.get().draft.topic).toBe('Winter guests')
+  expect(app.get().draft).toMatchObject(next)
 })
 
 test.for([

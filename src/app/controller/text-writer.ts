@@ -115,9 +115,11 @@ export function textWriter(app: AppController, state: AppState) {
     if (!answered) throw new AppError(CHANGED_MEANWHILE)
     if (answered === 'stored') return false
     if (before.length === 0) {
-      const { topic } = state.draft
-      keepOtherIdea(app, topic)
-      changeDraft(app, editor, (draft) => firstTexts(app.get(), { ...draft, topic }, answer))
+      // What was chosen since belongs to another idea.
+      keepOtherIdea(app, state.draft.topic)
+      const { step: _, ...asked } = briefFields(state.draft)
+      changeDraft(app, editor, asked)
+      changeDraft(app, editor, (draft) => firstTexts(app.get(), draft, answer))
     }
     commands.notify(
       ai

@@ -106,6 +106,7 @@ export function BriefAdjustments({
                   slideCount={form.slideCount}
                   collections={state.collections}
                   reloadCollections={state.reloadCollections}
+                  onAwaiting={state.setAwaitsPhotos}
                   templateMode={template.isChosen}
                   templateCover={template.cover}
                 />

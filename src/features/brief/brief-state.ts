@@ -44,6 +44,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
   const { topic, format, creatorOptions, brand, template, ai, generateImages, slides } = props
   const { t, locale } = useLocale()
   const [wantsVariants, setWantsVariants] = useState(false)
+  const [awaitsPhotos, setAwaitsPhotos] = useState(false)
   const { formats } = useFormats()
   const { collections, reload: reloadCollections } = useCollections()
   const setup = useAiSetup()
@@ -82,6 +83,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     mode,
     photos,
     photoCount: collection?.items.length ?? 0,
+    awaitsPhotos,
     template: templateMode,
     templateGone,
     style: options.style,
@@ -143,6 +145,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     canVary,
     wantsVariants,
     setWantsVariants,
+    setAwaitsPhotos,
     template: { isChosen: templateMode, isGone: templateGone, name: templateName, cover: templateCover },
     formats: formats ?? [],
     collections,

@@ -72,6 +72,11 @@ describe('the form', () => {
       { primary: { disabled: true, reason: 'Erstellen geht in Radarez auf deinem Mac.' } },
     ],
     [
+      'asks AI for no pictures while own photos are on their way',
+      { topic, awaitsPhotos: true },
+      { primary: { disabled: true, reason: 'Bilder werden hochgeladen' } },
+    ],
+    [
       'needs photos in the chosen collection',
       { topic, photos: 'collection' },
       {

@@ -163,6 +163,8 @@ export interface CreateFormInput {
   mode?: CreateMode
   photos?: SlidePhotoSource | null
   photoCount?: number
+  /** Own photos are on their way, and are chosen once they are there. */
+  awaitsPhotos?: boolean
   /** A starter template is chosen. */
   template?: boolean
   /** It was deleted since. */
@@ -177,16 +179,18 @@ interface Obstacles {
   cloud: boolean
   templateGone?: boolean
   idea: IdeaCheck | null
+  awaitsPhotos: boolean
   needsPhotos: boolean
 }
 
-function blockingReason({ cloud, templateGone, idea, needsPhotos }: Obstacles): string | null {
+function blockingReason({ cloud, templateGone, idea, awaitsPhotos, needsPhotos }: Obstacles): string | null {
   if (cloud) return 'Erstellen geht in Radarez auf deinem Mac.'
   if (templateGone) return 'Diese Vorlage ist nicht mehr verfügbar.'
   if (idea && !idea.ok)
     return idea.error === 'long'
       ? 'Deine Idee darf höchstens 500 Zeichen haben.'
       : 'Beschreibe zuerst kurz deine Idee.'
+  if (awaitsPhotos) return 'Bilder werden hochgeladen'
   return needsPhotos ? 'Füge zuerst Fotos zu deiner Sammlung hinzu.' : null
 }
 
@@ -229,6 +233,7 @@ export function createFormState(input: CreateFormInput = {}): CreateFormState {
     busy = false,
     mode = 'fresh',
     photoCount = 0,
+    awaitsPhotos = false,
     template = false,
     templateGone = false,
     style = '',
@@ -238,7 +243,7 @@ export function createFormState(input: CreateFormInput = {}): CreateFormState {
   const generateImages = (input.generateImages ?? true) && input.photos !== 'collection' && !hasNoPhotos
   const idea = validateIdea(topic)
   if (mode === 'fresh' && template) {
-    const work = { keyStatus, cloud, busy, templateGone }
+    const work = { keyStatus, cloud, busy, templateGone, awaitsPhotos }
     return templateFormState({ idea, topic, slideCount, photos, photoCount, ...work })
   }
 
@@ -263,7 +268,9 @@ export function createFormState(input: CreateFormInput = {}): CreateFormState {
       values: isSeries ? { count: series } : {},
       busy,
       reason:
-        action === 'none' || action === 'connect-ai' ? null : blockingReason({ cloud, idea, needsPhotos }),
+        action === 'none' || action === 'connect-ai'
+          ? null
+          : blockingReason({ cloud, idea, awaitsPhotos, needsPhotos }),
     }),
     secondary:
       needsKey && mode === 'fresh' ? { action: 'offline', label: 'Ohne KI aus Vorlage starten' } : null,
@@ -281,6 +288,7 @@ export interface TemplateFormInput {
   templateGone?: boolean
   photos?: SlidePhotoSource | null
   photoCount?: number
+  awaitsPhotos?: boolean
 }
 
 /** The form while a starter template is chosen: AI writes into it, or its example opens as it is. */
@@ -294,6 +302,7 @@ export function templateFormState({
   templateGone = false,
   photos,
   photoCount = 0,
+  awaitsPhotos = false,
 }: TemplateFormInput): CreateFormState {
   const hasIdea = String(topic ?? '').trim() !== ''
   const needsKey = hasIdea && !templateGone && lacksKey(keyStatus)
@@ -318,7 +327,9 @@ export function templateFormState({
       reason: blockingReason({
         cloud,
         templateGone,
-        ...(action === 'template' ? { idea, needsPhotos } : { idea: null, needsPhotos: false }),
+        ...(action === 'template'
+          ? { idea, awaitsPhotos, needsPhotos }
+          : { idea: null, awaitsPhotos: false, needsPhotos: false }),
       }),
     }),
     secondary: needsKey ? { action: 'template-example', label: 'Beispiel ohne KI öffnen' } : null,

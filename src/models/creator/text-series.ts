@@ -66,6 +66,7 @@ export async function writeTextSeries<Signal>({
       const draft = await request('drafts', {
         id: null,
         title: variantTitle(idea, hookStyleId, language),
+        idea,
         slides: texts.slides,
         format,
         creatorOptions,

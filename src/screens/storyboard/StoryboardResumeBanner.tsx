@@ -14,7 +14,7 @@ import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.
 
 /** A phone begins only those of own versions. */
 const readLatest = (signal?: AbortSignal) =>
-  readLatestStoryboard(runsOnPhone() ? { kind: 'remix' } : {}, { signal })
+  readLatestStoryboard({ waits: 'yes', ...(runsOnPhone() && { kind: 'remix' }) }, { signal })
 
 /** Leads back to a plan that was begun, also while it is written. */
 export default function StoryboardResumeBanner({

@@ -8,7 +8,13 @@ import { PhotoSourcePicker } from './PhotoSourcePicker.tsx'
 afterEach(() => vi.restoreAllMocks())
 
 /** The brief, with a choice of another look beside the photos. */
-function Brief({ shown }: { shown: (options: CreatorOptions) => void }) {
+function Brief({
+  shown,
+  onAwaiting,
+}: {
+  shown: (options: CreatorOptions) => void
+  onAwaiting: (awaits: boolean) => void
+}) {
   const [value, setValue] = useState(() => normalizeCreatorOptions({}))
   const [generateImages, setGenerateImages] = useState(true)
   shown(value)
@@ -25,7 +31,7 @@ function Brief({ shown }: { shown: (options: CreatorOptions) => void }) {
         reloadCollections={async () => {}}
         templateMode={false}
         templateCover=""
-        {...{ value, generateImages, setGenerateImages }}
+        {...{ value, generateImages, setGenerateImages, onAwaiting }}
         onChange={setValue}
       />
     </>
@@ -33,25 +39,28 @@ function Brief({ shown }: { shown: (options: CreatorOptions) => void }) {
 }
 
 test.each([
-  { meanwhile: 'Serif', style: 'serif', collection: 'ic-new' },
-  { meanwhile: 'Nur Text', style: 'ugc', collection: undefined },
+  { meanwhile: 'Serif', style: 'serif', collection: 'ic-new', awaits: true },
+  { meanwhile: 'Nur Text', style: 'ugc', collection: undefined, awaits: false },
 ])(
   'photos that took their time to upload keep "$meanwhile", chosen meanwhile',
-  async ({ meanwhile, style, collection }) => {
+  async ({ meanwhile, style, collection, awaits }) => {
     const stored = Promise.withResolvers<void>()
     vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
       if (String(input).endsWith('vault')) await stored.promise
       return Response.json({ id: 'ic-new', url: '/media/a.png' })
     })
     let options: CreatorOptions | undefined
-    const screen = await render(<Brief shown={(now) => (options = now)} />)
+    const onAwaiting = vi.fn()
+    const screen = await render(<Brief shown={(now) => (options = now)} onAwaiting={onAwaiting} />)
     const chooser = screen.container.querySelector('input[type=file]')!
     await userEvent.upload(chooser, new File(['x'], 'a.png', { type: 'image/png' }))
     const upload = screen.getByRole('radio', { name: 'Eigene Fotos' })
     await expect.element(upload).toBeDisabled()
     await screen.getByText(meanwhile).click()
+    expect(onAwaiting).toHaveBeenLastCalledWith(awaits)
     stored.resolve()
     await expect.element(upload).toBeEnabled()
+    expect(onAwaiting).toHaveBeenLastCalledWith(false)
     expect([options?.style, options?.photos?.collectionId]).toEqual([style, collection])
   },
 )

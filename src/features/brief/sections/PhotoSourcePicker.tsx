@@ -34,6 +34,8 @@ interface PhotoSourcePickerProps {
   /** Null while they are read. */
   collections: readonly ImageCollection[] | null
   reloadCollections: () => Promise<void>
+  /** Photos are on their way, to be chosen once they are there. */
+  onAwaiting: (awaits: boolean) => void
   /** A template brings photos of its own. */
   templateMode: boolean
   templateCover: string
@@ -42,7 +44,7 @@ interface PhotoSourcePickerProps {
 /** Where the photos of the slides come from. */
 export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const { value, onChange, ai, generateImages, setGenerateImages, topic, slideCount } = props
-  const { templateMode, templateCover, collections, reloadCollections } = props
+  const { templateMode, templateCover, collections, reloadCollections, onAwaiting } = props
   const { t } = useLocale()
   const mayAddPhotos = mayAsk('collections')
   const chooser = useRef<HTMLInputElement>(null)
@@ -63,6 +65,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const choices = useRef(0)
   const settle = () => {
     choices.current += 1
+    onAwaiting(false)
     setListOpen(false)
     setProblem('')
   }
@@ -92,6 +95,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const upload = async (files: File[], wanted: string) => {
     const asked = choices.current
     setUploading(true)
+    onAwaiting(true)
     setProblem('')
     try {
       const photos = await collectPhotos(files, wanted === NEW ? { newName } : { id: wanted })
@@ -104,6 +108,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
       setProblem(t(messageOf(error)))
     } finally {
       setUploading(false)
+      onAwaiting(false)
     }
   }
   const dropped = (event: DragEvent) => {
