@@ -133,6 +133,9 @@ test('whoever writes on while the assistant opens pages goes on writing to it', 
     await page.keyboard.type('more')
     expect(await field.inputValue()).toBe('and more')
   }
+  // A page that its person calls by keyboard takes the keys.
+  await page.keyboard.press('ControlOrMeta+1')
+  await page.locator('main:focus[data-page=workspace]').waitFor()
 })
 
 test('variants that are being written go on after a reload, each written once', async () => {

@@ -1,5 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 import { desktopBridge, runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { finishTyping } from '../../kit/finish-typing.ts'
 import { isModalOpen } from '../../kit/modal-stack.ts'
 import { isPageId } from '../../models/navigation/app-pages.ts'
 import type { AppController } from '../controller/app-types.ts'
@@ -35,7 +36,10 @@ export function useShellCommands(app: AppController, actions: ShellActions): voi
       case 'help':
         return app.commands.openSettings(command)
       default:
-        if (isPageId(command) || command === 'automations') app.commands.changePage(command)
+        if (!isPageId(command) && command !== 'automations') return
+        // Whoever calls a page by keyboard goes on there, from the assistant's field, too.
+        finishTyping()
+        app.commands.changePage(command)
     }
   })
   const onKey = useEffectEvent((event: KeyboardEvent) => {
