@@ -217,29 +217,41 @@ test('an undone translation takes along title and caption, and is offered again'
     .toEqual([`(ES) ${draft.title}`, `(ES) ${draft.caption}`, `(ES) ${cover.title}`, undefined])
 })
 
-test('texts for one idea become a slideshow, though another idea follows them and the page is loaded anew', async () => {
-  const { page } = await openPage(service.url, { locale: 'de' })
-  const begin = async (idea: string) => {
-    await page.getByRole('button', { name: 'Start', exact: true }).click()
-    await page.getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' }).fill(idea)
-    await page.keyboard.press('Enter')
-    await page.getByRole('textbox', { name: /^Worum geht es/ }).waitFor()
-  }
-  await begin('Warum wir im Chor zusammen atmen')
-  await page.getByRole('button', { name: /^Anpassen/ }).click()
-  await page.getByText('Nur Text', { exact: true }).click()
-  const texts = await holdAnswer(page, 'studio/generate')
-  await page.getByRole('button', { name: 'Slideshow erstellen' }).click()
-  await texts.arrived
-  await begin('Was ein Rad im Winter wirklich braucht')
-  await page.unroute('**/api/studio/generate')
-  await page.reload()
-  const ideas = async () =>
-    (await service.request('/api/state')).body.drafts.map(({ idea }: { idea?: string }) => idea)
-  await expect.poll(ideas).toContain('Warum wir im Chor zusammen atmen')
-  await page.getByText('Was ein Rad im Winter wirklich braucht').first().waitFor()
-  await page.close()
-})
+test.for([
+  { what: 'a text', path: 'studio/generate', idea: 'Warum wir im Chor zusammen atmen' },
+  { what: 'a template', path: 'templates/apply', idea: 'Was im Winter auf den Tisch kommt' },
+])(
+  '$what for one idea leads to a slideshow, though another idea follows and the page is loaded anew',
+  async ({ path, idea }) => {
+    const { page } = await openPage(service.url, { locale: 'de' })
+    const begin = async (idea: string) => {
+      await page.getByRole('button', { name: 'Start', exact: true }).click()
+      await page.getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' }).fill(idea)
+      await page.keyboard.press('Enter')
+      await page.getByRole('textbox', { name: /^Worum geht es/ }).waitFor()
+    }
+    await begin(idea)
+    if (path === 'templates/apply') {
+      await page.getByRole('button', { name: 'Mit einer Vorlage starten …' }).click()
+      await page.getByRole('dialog').getByRole('button', { name: 'Meal Prep mit viel Eiweiß' }).click()
+    } else {
+      await page.getByRole('button', { name: /^Anpassen/ }).click()
+      await page.getByText('Nur Text', { exact: true }).click()
+    }
+    const texts = await holdAnswer(page, path)
+    await page.getByRole('button', { name: /^(Slideshow|Mit Vorlage) erstellen$/ }).click()
+    await texts.arrived
+    await begin('Was ein Rad im Winter wirklich braucht')
+    await page.reload()
+    texts.release()
+    await page.getByText('Deine neue Version ist fertig und unter Entwürfe gespeichert.').waitFor()
+    const ideas = async () =>
+      (await service.request('/api/state')).body.drafts.map(({ idea }: { idea?: string }) => idea)
+    expect(await ideas()).toContain(idea)
+    await page.getByText('Was ein Rad im Winter wirklich braucht').first().waitFor()
+    await page.close()
+  },
+)
 
 test('one idea in two languages becomes two slideshows, though the page is loaded anew while both are written', async () => {
   const { page } = await openPage(service.url, { locale: 'de' })

@@ -5,14 +5,19 @@ import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
-import { textForm } from '../../models/core/text.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
-import { changeDraft, draftPayload, isBriefStarted, isSameBrief } from '../open-draft/open-draft.ts'
+import {
+  briefFields,
+  changeDraft,
+  draftPayload,
+  isBriefStarted,
+  isSameBrief,
+} from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
@@ -110,7 +115,9 @@ export function createTextCommands(app: AppController): TextCommands {
   /** What texts were asked for with before the page was loaded anew. */
   function briefOf(left: JsonRecord): OpenDraft {
     const isOwn = left.language === draftBrand(app.get()).brandLanguage
-    return emptyDraft({ brief: { ...left, runLanguage: isOwn ? null : left.language } })
+    const wish = { ...left, ideaSlideCount: left.slideCount, runLanguage: isOwn ? null : left.language }
+    // A template has a look of its own.
+    return emptyDraft({ brief: left.template ? { ...briefFields(app.get().draft), ...wish } : wish })
   }
 
   /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */
@@ -127,9 +134,6 @@ export function createTextCommands(app: AppController): TextCommands {
     }
   }
 
-  const applyTemplate = (left?: JsonRecord) =>
-    inEditor(async (signal) => (await writer()).applyTemplate(signal, left))
-
   return {
     async generate({ ai = app.get().draft.ai, variants = 1, slideCount } = {}) {
       const { editor, slides, source } = app.get().draft
@@ -144,22 +148,19 @@ export function createTextCommands(app: AppController): TextCommands {
     async applyTemplate() {
       const { editor, template, topic } = app.get().draft
       if (editor.rewrite || !template || topic.trim().length < IDEA_MIN_LENGTH || !aiIsReady()) return false
-      return applyTemplate()
+      return inEditor(async (signal) => (await writer()).applyTemplate(signal))
     },
 
     async takeUpWriting() {
       const { page, draft } = app.get()
       const writing = draft.slides.length === 0 && begunBefore()
       if (writing) return void (await waitFor(writing))
-      const { editor, topic, slides, step } = draft
-      const isOfIdea = (wish: JsonRecord) =>
-        !wish.currentSlides && textForm(wish.topic).trim() === topic.trim()
+      const { editor, slides } = draft
       const creations = wishesLeftAlone('public-adapt')
       const plans = wishesLeftAlone<PlanWish>('storyboards')
-      const template = step === 'brief' && wishesLeftAlone('templates/apply').find(isOfIdea)
-      const texts = wishesLeftAlone('studio/generate')
+      const texts = [...wishesLeftAlone('studio/generate'), ...wishesLeftAlone('templates/apply')]
       const isPlanShown = plans.length > 0 && page === 'studio'
-      const isFree = slides.length === 0 && creations.length === 0 && !isPlanShown && !template
+      const isFree = slides.length === 0 && creations.length === 0 && !isPlanShown
       // Of one idea, several may be written. The brief waits for its own; the others become slideshows by themselves.
       const isOwn = (left: JsonRecord) => !left.currentSlides && isSameBrief(draft, briefOf(left))
       const own = isFree ? texts.find(isOwn) : undefined
@@ -170,7 +171,6 @@ export function createTextCommands(app: AppController): TextCommands {
       // The last one shows; the others go on behind it.
       for (const plan of plans) await commands.takeUpPlan(plan)
       if (isPlanShown) return
-      if (template) return void (await applyTemplate(template))
       const shown = slides.map(({ title, body }) => ({ title, body }))
       const left = own ?? texts.find(({ currentSlides }) => deepEqual(currentSlides, shown))
       if (!left) return

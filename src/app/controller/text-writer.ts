@@ -172,6 +172,7 @@ export function textWriter(app: AppController, state: AppState) {
 
   /** What was being written when the page was loaded anew, with the variants that were to follow. */
   function takeUpTexts(left: JsonRecord, signal: AbortSignal): Promise<boolean> {
+    if (left.template) return applyTemplate(signal, left)
     const kept = series.read()
     const isOfSeries =
       kept?.input.idea === left.topic && seriesHookStyles(kept?.count)[kept?.written ?? 0] === left.hookStyle
