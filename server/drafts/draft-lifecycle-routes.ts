@@ -76,7 +76,9 @@ export function createDraftLifecycleRoutes({
   async function trash(request: IncomingMessage): Promise<Draft> {
     const { input, workspaceId } = await readRequest(request, 4096)
     const draft = ownDraft(input.id, workspaceId)
-    if (!chosen(input.trashed)) return store.put('draft', { ...draft, trashedAt: null })
+    if (!chosen(input.trashed)) {
+      return draft.trashedAt ? store.put('draft', { ...draft, trashedAt: null, restoredAt: now() }) : draft
+    }
     if (draft.trashedAt) return draft
     refuseWhileInUse(draft, workspaceId)
     await refuseWhileOnYoutube(draft, workspaceId)

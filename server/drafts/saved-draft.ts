@@ -59,6 +59,7 @@ export function buildSavedDraft(
     ...kept('archivedAt'),
     ...kept('template'),
     ...kept('automation'),
+    ...kept('restoredAt'),
     ...kept('starterTemplate'),
     ...musicSelection(input.videoMusicSelection),
     ...optionalText('musicMood', clipText(textForm(input.musicMood).trim(), 120)),

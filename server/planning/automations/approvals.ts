@@ -87,10 +87,11 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
   const isAutopilot = (automation: Automation) =>
     autopilotActive(automation) && automation.status === 'active'
 
-  /** A draft whose time was given up waits for its owner, as a test run does. */
+  /** A draft whose time was given up waits for its owner, as do a test run and what they had thrown away. */
   const goesOutByItself = (run: AutomationRun, automation: Automation) =>
     isAutopilot(automation) &&
     run.trigger !== 'manual' &&
+    !draftOf(run)?.restoredAt &&
     (Date.parse(run.slotAt) <= now() || records.hasSlot(automation, Date.parse(run.slotAt)))
 
   function approvalsOf(automation: Automation): ApprovalItem[] {

@@ -916,6 +916,19 @@ test('a draft whose post is prepared, but finds no room on its day, waits for it
   ])
 })
 
+test('a discarded draft that came back from the trash waits for its owner, though the automation posts by itself', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const items = async () => (await ask('GET', '/autopilot?runner=a')).body.items
+  expect(await items()).toHaveLength(1)
+  const draftId = String(runsOf()[0]!.draftId)
+  store.put('draft', { ...store.get('draft', draftId), id: draftId, restoredAt: '2026' })
+  expect(await items()).toEqual([])
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
+})
+
 test('automatic posting keeps to the account that its posts went to, though none was agreed to by name', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent })

@@ -35,6 +35,8 @@ export interface Draft {
   attribution?: unknown
   archivedAt?: string | null
   trashedAt?: string | null
+  /** When it came back from the trash. */
+  restoredAt?: string
   template?: unknown
   automation?: unknown
   starterTemplate?: unknown
