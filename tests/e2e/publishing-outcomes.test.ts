@@ -588,7 +588,7 @@ test('hashtags that no longer fit the slides hold up a post to Instagram alone u
   await expect.poll(() => button('Send now').isEnabled()).toBe(true)
   await page.unroute('**/publish-copy*')
   await choice('TikTok').setChecked(true, { force: true })
-  await button('Close').first().click()
+  await page.reload()
 })
 
 /** All attempts with a slideshow, the newest first. */

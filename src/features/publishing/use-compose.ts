@@ -305,9 +305,8 @@ export function useCompose(options: ComposeOptions): Compose {
     !copy.typed.has(field) && (copy.outdated.includes(field) || copy.values[field].trim().length < shortest)
   const copyMissing =
     (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
-    (channels.includes('instagram') && lacks('instagram')) ||
-    // A post may do without them, but not with those of other slides.
-    lacks('hashtags', 0) ||
+    // Without a title, only the hashtags may tell that they are still those of other slides.
+    (channels.includes('instagram') && (lacks('instagram') || (!needsTiktokCopy && lacks('hashtags', 0)))) ||
     (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
