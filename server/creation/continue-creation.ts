@@ -1,6 +1,7 @@
 import { listOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { creationSteps } from '../../src/models/creation/creation-steps.ts'
+import { withoutUnfinished } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { approvedCreatorPlan, approvedRemixFields } from '../../src/models/storyboard/approved-plan.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
@@ -50,7 +51,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
       takeFromTrash(store, job.draftId)
       return store.put<CreationJob>('adaptation-job', {
         ...job,
-        ...takeBackPartial(store, job, now),
+        ...(editedPartial(store, job) ?? takeBackPartial(store, job, now)),
         execution: 'native-direct',
         preparationRequested: true,
         status: isPrepared ? 'pendingNative' : 'pending',
@@ -83,11 +84,26 @@ export function takeBackPartial(
   now: string,
 ): CreationFields {
   const partial = partialDraftId ? store.get<Draft>('draft', partialDraftId) : null
-  const isPosted = store.cachedList('publication').some(({ draftId }) => draftId === partialDraftId)
-  if (!partial || partial.updatedAt !== partialDraftAt || isPosted) return {}
+  if (!partial) return {}
+  // What is made from here on has a place of its own when this stops again.
+  if (partial.updatedAt !== partialDraftAt || isPosted(store, partial.id)) return { partialDraftId: null }
   store.put('draft', { ...partial, trashedAt: partial.trashedAt ?? now })
   return { partialDraftId: null }
 }
+
+/** What a person wrote on it since is part of the whole. That only works once pictures are all that it lacks. */
+function editedPartial(store: DocumentStore, job: CreationJob): CreationFields | null {
+  const { partialDraftId, partialDraftAt, preparation, textGenerationStatus } = job
+  if (preparation?.status !== 'pending-native-images' || textGenerationStatus !== 'complete') return null
+  const partial = partialDraftId ? store.get<Draft>('draft', partialDraftId) : null
+  if (!partial || partial.trashedAt || partial.updatedAt === partialDraftAt) return null
+  if (isPosted(store, partial.id)) return null
+  store.put('draft', { ...partial, title: withoutUnfinished(partial.title) })
+  return { draftId: partial.id, partialDraftId: null }
+}
+
+const isPosted = (store: DocumentStore, id: string) =>
+  store.cachedList('publication').some(({ draftId }) => draftId === id)
 
 /** Another slideshow would lack what its person wrote on this one, and ask for its missing pictures a second time. */
 function takeFromTrash(store: DocumentStore, draftId: CreationJob['draftId']): void {

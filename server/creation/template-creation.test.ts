@@ -101,6 +101,30 @@ test('pictures begun ahead of the texts may be paid for when the service dies: t
   await expect.poll(async () => (await progressOf()).job.status, { timeout: 60_000 }).toBe('completed')
 })
 
+test('what its person wrote on a version that was cut off stays in the finished one', async () => {
+  await savePost()
+  service = await startService({ data, env: { RADAREZ_REMIX_STUB_DELAY_MS: '20000' } })
+  const isUnderWay = (status: string) => status === 'running'
+  const { job } = await make({ mode: 'format', photos: 'source', stickers: false }, isUnderWay)
+  service = await restarted(service)
+  const headers = { Origin: service.url }
+  const progressOf = async (): Promise<CreationProgress> =>
+    (await service.request(`/api/public-adapt?jobId=${job.id}`, { headers })).body
+  await expect.poll(async () => (await progressOf()).job.partialDraftId, { timeout: 20_000 }).toBeTruthy()
+  const id = (await progressOf()).job.partialDraftId
+  const cutOff = (await service.request(`/api/drafts/${id}`)).body
+  const [first, ...others] = cutOff.slides
+  const slides = [{ ...first, title: 'Mein eigener Anfang' }, ...others]
+  expect((await service.request('/api/drafts', { body: { ...cutOff, slides } })).status).toBe(200)
+
+  await service.request('/api/public-adapt', { body: { jobId: job.id }, headers })
+  await expect.poll(async () => (await progressOf()).job.status, { timeout: 60_000 }).toBe('completed')
+  const { draft } = await progressOf()
+  expect(draft).toMatchObject({ id, title: 'Eigene Version' })
+  expect(draft?.slides[0]?.title).toBe('Mein eigener Anfang')
+  expect(draft?.slides.every(({ image }) => image)).toBe(true)
+})
+
 test('wishes can add a slide of its own', async () => {
   await startWithPost()
   const { draft } = await make({

@@ -111,6 +111,7 @@ test('with many windows side by side, some do without a connection, so that all 
   leave[2]?.()
   vi.advanceTimersByTime(60_000)
   greet()
+  Stream.opened[1]?.send('change', '{}')
   const takenPlaces = async () => (await navigator.locks.query()).held?.length
   await vi.waitFor(async () => expect(await takenPlaces()).toBe(4))
   expect(Stream.opened[1]?.closed).toBe(false)
@@ -118,4 +119,34 @@ test('with many windows side by side, some do without a connection, so that all 
   for (const others of leave) others()
   await vi.waitFor(async () => expect(await takenPlaces()).toBe(0))
   vi.useRealTimers()
+})
+
+test('a window without a connection hears at once of what others are told, and once of each change', async () => {
+  const opened = async () => {
+    vi.resetModules()
+    const { subscribeChanges } = await import('./live-events.ts')
+    const heard: unknown[] = []
+    const end = subscribeChanges((frame, { kinds }) => heard.push(kinds ?? frame))
+    const own = Object.assign(Stream.opened.at(-1)!, { readyState: 1 })
+    own.send('hello', '{}')
+    return { heard, own, end }
+  }
+  const taken = async (places: number) =>
+    vi.waitFor(async () => expect((await navigator.locks.query()).held).toHaveLength(places))
+  const windows = []
+  for (let place = 1; place <= 4; place++) {
+    windows.push(await opened())
+    await taken(place)
+  }
+  const fifth = await opened()
+  await vi.waitFor(() => expect(fifth.own.closed).toBe(true))
+
+  for (const { own } of windows) own.send('change', '{"kinds":["draft"]}')
+  await vi.waitFor(() => expect(fifth.heard).toContainEqual(['draft']))
+  for (const { own } of windows) own.send('change', '{"kinds":["post"]}')
+  await vi.waitFor(() => expect(fifth.heard).toContainEqual(['post']))
+  expect(fifth.heard).toEqual(['hello', ['draft'], ['post']])
+  expect(windows[0]?.heard).toEqual(['hello', ['draft'], ['post']])
+  for (const { end } of [...windows, fifth]) end()
+  await taken(0)
 })

@@ -9,6 +9,8 @@ export type LiveListener = (frame: LiveFrame, data: JsonRecord) => void
 /** Of the six connections that a browser opens to the service, two are left for everything else. */
 const PLACES = 4
 const NEXT_LOOK_MS = 60_000
+/** The service lets more time pass between two frames. */
+const SAME_FRAME_MS = 200
 /** `EventSource.OPEN` */
 const OPEN = 1
 
@@ -18,6 +20,11 @@ let connected = false
 /** Leaves the place of this window to another one. */
 let leavePlace: (() => void) | null = null
 let nextLook: ReturnType<typeof setTimeout> | undefined
+/** The connection for which a place is being looked for. */
+let seeker: EventSource | null = null
+/** Whoever has a connection tells the windows that have none. */
+let windows: BroadcastChannel | undefined
+let lastTold = { text: '', at: 0 }
 let news: JsonRecord = {}
 
 /** One stream per page serves all listeners and follows the active brand. */
@@ -60,14 +67,28 @@ function ensureStream(): void {
     source.addEventListener(frame, (event: MessageEvent<string>) => {
       if (!isCurrent()) return
       connected = true
-      news = parseData(event.data)
-      tellListeners(frame, news)
-      if (!leavePlace) void findPlace(source)
+      take(frame, event.data)
+      if (leavePlace) windows?.postMessage([workspaceId, frame, event.data])
+      else void findPlace(source)
     })
   }
   source.addEventListener('error', () => {
     if (isCurrent()) connected = false
   })
+}
+
+function take(frame: LiveFrame, text: string): void {
+  news = parseData(text)
+  tellListeners(frame, news)
+}
+
+function hearOthers({ data }: MessageEvent<[workspaceId: string, frame: LiveFrame, text: string]>): void {
+  const [workspaceId, frame, text] = data
+  if (stream || isSetAside() || workspaceId !== activeWorkspaceId()) return
+  // Several windows tell it at once.
+  const isRepeated = text === lastTold.text && Date.now() - lastTold.at < SAME_FRAME_MS
+  lastTold = { text, at: Date.now() }
+  if (!isRepeated) take(frame, text)
 }
 
 /**
@@ -82,20 +103,27 @@ function isSetAside(): boolean {
 async function findPlace(source: EventSource): Promise<void> {
   const isOpen = () => stream?.source === source && source.readyState === OPEN
   // Pages on a phone have no locks, and few windows.
-  if (!isOpen() || !('locks' in navigator)) return
+  if (seeker === source || !isOpen() || !('locks' in navigator)) return
+  seeker = source
+  const hasPlace = await takePlace(isOpen)
+  if (seeker === source) seeker = null
+  if (hasPlace || !isOpen()) return
+  closeStream()
+  clearTimeout(nextLook)
+  nextLook = setTimeout(ensureStream, NEXT_LOOK_MS)
+}
+
+async function takePlace(isWanted: () => boolean): Promise<boolean> {
   for (let place = 1; place <= PLACES; place++) {
     const isFree = await new Promise<boolean>((settle) => {
       void navigator.locks.request(`radarez:live:${place}`, { ifAvailable: true }, (lock) => {
         settle(lock !== null)
-        if (lock && isOpen()) return new Promise<void>((leave) => (leavePlace = leave))
+        if (lock && isWanted()) return new Promise<void>((leave) => (leavePlace = leave))
       })
     })
-    if (isFree) return
+    if (isFree) return true
   }
-  if (!isOpen()) return
-  closeStream()
-  clearTimeout(nextLook)
-  nextLook = setTimeout(ensureStream, NEXT_LOOK_MS)
+  return false
 }
 
 function closeStream(): void {
@@ -132,6 +160,8 @@ function reopenStream(): void {
 }
 
 if (typeof window !== 'undefined') {
+  if (typeof BroadcastChannel !== 'undefined') windows = new BroadcastChannel('radarez:live')
+  windows?.addEventListener('message', hearOthers)
   window.addEventListener(WORKSPACE_CHANGED, reopenStream)
   // The stream may have outlived a gap in which everything else failed, and whoever tries again waits for its greeting.
   window.addEventListener('online', reopenStream)

@@ -18,6 +18,9 @@ export const OWN_VERSION = { de: 'Eigene Version', en: 'My version' }
 
 /** Behind the title of what a stopped creation has made. */
 export const UNFINISHED = { de: 'Zwischenstand', en: 'Progress so far' }
+export const withoutUnfinished = (title: string): string =>
+  title.replace(new RegExp(` · (?:${Object.values(UNFINISHED).join('|')})$`), '')
+
 /** What tells a slideshow from others of its kind in a list, and is no part of what it is about. */
 const marks = [...Object.values(UNFINISHED), ...HOOK_STYLES.flatMap(({ label, labelEn }) => [label, labelEn])]
 const markAtEnd = new RegExp(`(?: · (?:${marks.join('|')}))+$`)
