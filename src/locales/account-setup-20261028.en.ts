@@ -27,7 +27,7 @@ export default {
   'Gib dein Geburtsdatum ein.': 'Enter your date of birth.',
   'Trage die E-Mail-Adresse aus Schritt 1 ein.': 'Enter the email address from step 1.',
   'Hol den 6-stelligen Code aus deinem Postfach und gib ihn bei TikTok ein.': 'Get the 6-digit code from your inbox and enter it on TikTok.',
-  'Ohne Internet lassen sich deine Konten nicht prüfen. Sobald es zurück ist, geht es von selbst weiter.': 'Your accounts can’t be checked without internet. It continues by itself once you’re back online.',
+  'Deine Konten sind gerade nicht erreichbar. Prüfe deine Internetverbindung – danach geht es von selbst weiter.': 'Your accounts can’t be reached right now. Check your internet connection. It then continues by itself.',
   'Sicherheitsprüfungen löst du selbst. Radarez liest keine Passwörter und füllt nichts für dich aus.': 'You complete security checks yourself. Radarez reads no passwords and fills in nothing for you.',
   'Sobald du angemeldet bist, wird das Konto automatisch verbunden.': "As soon as you're signed in, the account connects on its own.",
   'Proton-Postfach öffnen': 'Open Proton inbox',

@@ -605,7 +605,7 @@ test('an idea that is typed again while its texts are written comes with its cho
   expect(app.get().draft).toMatchObject(choices)
   // A moment later, the brief names the style that it has had from the beginning.
   const named = normalizeCreatorOptions({ ...app.get().draft.creatorOptions, preset: 'passend' })
-  changeDraft(app, app.get().draft.editor, { creatorOptions: named })
+  changeDraft(app, app.get().draft.editor, { creatorOptions: named, topic: 'Three soups for cold days ' })
   const again = app.commands.generate({ ai: false })
   texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
   await Promise.all([made, again])

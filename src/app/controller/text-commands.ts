@@ -45,7 +45,8 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, slides } = asked
     if (editor.rewrite) return false
     const begun = begunBefore(variants)
-    if (begun?.asked.topic === asked.topic && begun.asked.format === asked.format) return waitFor(begun)
+    const isSameWish = begun?.asked.topic.trim() === asked.topic.trim() && begun.asked.format === asked.format
+    if (isSameWish) return waitFor(begun)
     // Another idea or structure for the same slides takes its place.
     begun?.handle.abort()
     const name = draftDisplayTitle({ ...draftPayload(app.get()) })

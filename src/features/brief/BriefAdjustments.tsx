@@ -152,12 +152,7 @@ export function BriefAdjustments({
         </Row>
         <div className="brief-links">
           {isFresh && !template.isChosen && !(ai && onPhone) && (
-            <button
-              type="button"
-              className="brief-link"
-              disabled={ai && props.studioBusy}
-              onClick={ai ? onWithoutAi : createWithAi}
-            >
+            <button type="button" className="brief-link" onClick={ai ? onWithoutAi : createWithAi}>
               {t(ai ? 'Ohne KI erstellen (bis 5 Slides)' : 'Wieder mit KI erstellen')}
             </button>
           )}

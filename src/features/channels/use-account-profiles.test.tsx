@@ -93,8 +93,28 @@ test('without internet, accounts that nobody has checked yet say so until it is 
   const onLine = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   const options = { workspaceId, open: true, platforms: ['tiktok'], choice: {} } as const
   const { result, rerender } = await renderHook(() => useAccountProfiles(options))
-  await expect.poll(() => result.current.error).toContain('Ohne Internet')
+  await expect.poll(() => result.current.error).toContain('Internetverbindung')
   onLine.mockReturnValue(true)
   await rerender()
   expect(result.current.error).toBe('')
+})
+
+test('accounts whose pages never come say so, though the computer has a network', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const snapshot = { workspaceId, profiles: [], pendingProfileIds: [] }
+  const preflightAccounts = vi.fn(async () => snapshot)
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles: [profile] }),
+    inspectAccountProfile: async () => undefined,
+    getAccountPreflight: async () => snapshot,
+    preflightAccounts,
+    onAccountPreflight: () => () => {},
+  })
+  const options = { workspaceId, open: true, platforms: ['tiktok'], choice: {} } as const
+  const { result } = await renderHook(() => useAccountProfiles(options))
+  await vi.waitFor(() => expect(preflightAccounts).toHaveBeenCalled())
+  expect(result.current.error).toBe('')
+  await vi.advanceTimersByTimeAsync(60_000)
+  vi.useRealTimers()
+  await expect.poll(() => result.current.error).toContain('Internetverbindung')
 })

@@ -14,8 +14,10 @@ import { accountHandle } from '../../models/publishing/account-handle.ts'
 
 /** A check that could not start, or was stopped, is asked for again after this long. */
 const ASK_AGAIN_MS = 4000
-const OFFLINE =
-  'Ohne Internet lassen sich deine Konten nicht prüfen. Sobald es zurück ist, geht es von selbst weiter.'
+/** Longer than a slow page takes for each of the accounts. */
+const MOST_ASKS = 7
+const UNREACHED =
+  'Deine Konten sind gerade nicht erreichbar. Prüfe deine Internetverbindung – danach geht es von selbst weiter.'
 
 interface AccountProfilesOptions {
   workspaceId: string
@@ -190,11 +192,14 @@ export function useAccountProfiles({
     ),
   )
   const unknown = inUse.filter((id) => !statuses[id]).join()
+  /** They were asked for again and again, and their pages never came: a network may also lead nowhere. */
+  const [unreached, setUnreached] = useState('')
   useEffect(() => {
     if (!open || busy || !unknown) return
     const profileIds = unknown.split(',')
     let timer: ReturnType<typeof setTimeout> | undefined
     let current = true
+    let asks = 0
     async function ask(): Promise<void> {
       const desktop = desktopBridge()
       try {
@@ -202,6 +207,9 @@ export function useAccountProfiles({
         if (desktop?.preflightAccounts && desktop.onAccountPreflight) {
           const snapshot = await desktop.preflightAccounts({ workspaceId, profileIds })
           if (current) takeOver(snapshot)
+          // While something else needs the computer, nothing is looked at.
+          asks = snapshot.skipped ? 0 : asks + 1
+          if (current) setUnreached(asks > MOST_ASKS ? unknown : '')
         } else {
           await Promise.all(profileIds.map((id) => check(id)))
         }
@@ -245,6 +253,7 @@ export function useAccountProfiles({
   }, [canReturn, shown, check])
 
   // Until then, every check ends without a result.
-  const problem = error || (unknown && !navigator.onLine ? OFFLINE : '')
+  const isCutOff = unknown !== '' && (unreached === unknown || !navigator.onLine)
+  const problem = error || (isCutOff ? UNREACHED : '')
   return { profiles, statuses, checking, loading, error: problem, reload, check, openPage, takeOver }
 }

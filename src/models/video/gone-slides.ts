@@ -18,8 +18,11 @@ export function rememberGone(
 ): GoneSlide[] {
   let left: readonly Shot[] = shots
   const added = places.map((place): GoneSlide => {
+    const isInOrder = left.every(({ slideIndex }, at) => slideIndex >= (left[at - 1]?.slideIndex ?? 0))
     const own = left.flatMap((shot, at) =>
-      shot.slideIndex === place ? [{ at, shot, into: left[at - 1]?.transition ?? 'cut' }] : [],
+      shot.slideIndex === place
+        ? [{ at: isInOrder ? null : at, shot, into: left[at - 1]?.transition ?? 'cut' }]
+        : [],
     )
     left = left.filter(({ slideIndex }) => slideIndex !== place)
     const items = captions.items.filter(
@@ -56,7 +59,8 @@ function putBack(film: VideoProject, gone: GoneSlide, place: number): VideoProje
   const shotIds = new Set(shots.map(({ id }) => id))
   const captionIds = new Set(captions.items.map(({ id }) => id))
   const names = new Map(gone.shots.map(({ shot }) => [shot.id, freeId(shot.id, shotIds)]))
-  for (const { at, shot, into } of gone.shots) {
+  for (const { at: own, shot, into } of gone.shots) {
+    const at = own ?? shots.findLastIndex(({ slideIndex }) => slideIndex <= place) + 1
     const before = shots.at(-1)
     if (before && at >= shots.length) shots.splice(-1, 1, { ...before, transition: into })
     shots.splice(at, 0, { ...shot, id: names.get(shot.id)!, slideIndex: place })

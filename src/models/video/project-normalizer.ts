@@ -117,7 +117,7 @@ function normalizeGone(value: unknown): GoneSlide {
       .slice(0, MAX_SHOTS)
       .flatMap(({ at, shot, into }) =>
         normalizeShot(shot).map((own) => ({
-          at: whole(at, 0, MAX_SHOTS),
+          at: at === null ? null : whole(at, 0, MAX_SHOTS),
           shot: own,
           into: isTransition(into) ? into : 'cut',
         })),

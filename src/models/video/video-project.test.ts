@@ -308,6 +308,9 @@ describe('a shot belongs to its slide', () => {
     expect(shots).toEqual(film.shots)
     expect(captions.items.map(({ text }) => text).sort()).toEqual(['also', 'by hand'])
     expect(gone).toBeUndefined()
+    // One after the other, they come back to their places, too.
+    const ends = edited(projectFromSlides(texts), [second, third])
+    expect(played(normalizeProject(edited(ends, [first, second, third]), texts))).toEqual([0, 1, 2, 3])
   })
 
   test('projects of earlier versions keep their gaps, and take in what is new', () => {

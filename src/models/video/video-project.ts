@@ -116,8 +116,11 @@ export interface KnownSlide {
 /** A slide that was deleted, with what the film had of it. */
 export interface GoneSlide {
   slide: KnownSlide
-  /** With their places in the film, and the transition into them, which ends with the last one. */
-  shots: { at: number; shot: Shot; into: TransitionId }[]
+  /**
+   * With their places in the film, null where that was in the slideshow's order, and the transition into them, which ends
+   * with the last one.
+   */
+  shots: { at: number | null; shot: Shot; into: TransitionId }[]
   captions: CaptionItem[]
 }
 
