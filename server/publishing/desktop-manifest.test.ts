@@ -89,6 +89,17 @@ test('an older publication gets its 4:5 pictures once, and they are held to them
   await expect(ask(claim, 'instagram')).rejects.toThrow('Die Instagram-Bilder stimmen nicht mehr')
 })
 
+test('a reel that had stopped says that its film has been edited since', async () => {
+  const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })
+  const { id, reviewToken } = await room.publisher.prepare(request)
+  room.claim({ id, reviewToken })
+  room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+  const facts = () => room.publisher.factsOf(room.store.get<StoredPublication>('publication', id)!)
+  expect(facts()).toEqual({})
+  film = 'second:'
+  expect(facts()).toEqual({ isEarlierFilm: true })
+})
+
 test('a reel waits for its video, whatever becomes of the film, gets a copy of its own and credits the music', async () => {
   const publication = await room.publisher.prepare(
     await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' }),

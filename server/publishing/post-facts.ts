@@ -7,11 +7,13 @@ const openStatuses: readonly string[] = ['ready', 'scheduled', 'blocked', 'uncer
 
 export type PlannedTimes = ReadonlyMap<string, PlannedTime>
 /** What became of the slideshow of a post. */
-export type SlideshowFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels' | 'isEarlierVersion'>
+export type VersionFacts = Pick<ListedPublication, 'isEarlierVersion' | 'isEarlierFilm'>
+export type SlideshowFacts = Pick<ListedPublication, 'slideshow' | 'takenChannels'> & VersionFacts
 export type PostFacts = SlideshowFacts & Pick<ListedPublication, 'planned' | 'signedOut' | 'shortExchanged'>
 
 export interface FactSources {
   factsOf: (publication: StoredPublication) => SlideshowFacts
+  versionOf: (publication: StoredPublication) => VersionFacts
   plannedTimes: () => PlannedTimes
   /** Whether a brand's YouTube channel was removed, or Google takes its sign-in no longer. */
   isSignedOut: (youtubeChannelId: string, workspaceId: string) => boolean
@@ -43,11 +45,16 @@ export async function compareOpenPosts(
 /** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  { factsOf, plannedTimes, isSignedOut, isExchanged }: FactSources,
+  { factsOf, versionOf, plannedTimes, isSignedOut, isExchanged }: FactSources,
+  failedShorts: ReadonlySet<unknown>,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
+  // Of these, only the Short may go out once more.
+  const isShortLeft = ({ id, status }: StoredPublication) => status === 'published' && failedShorts.has(id)
   return new Map(
-    publications.filter(isOpen).map((publication) => {
+    publications.flatMap((publication): [string, PostFacts][] => {
+      if (isShortLeft(publication)) return [[publication.id, versionOf(publication)]]
+      if (!isOpen(publication)) return []
       const time = planned.get(publication.id)
       const { youtubeEnabled, youtubeChannelId, workspaceId = LEGACY_WORKSPACE_ID } = publication
       const lacksYoutube =
@@ -62,7 +69,7 @@ export function openPostFacts(
         ...(signedOut.length > 0 && { signedOut }),
         ...(lacksYoutube && isExchanged(youtubeChannelId, workspaceId) && { shortExchanged: true }),
       }
-      return [publication.id, facts]
+      return [[publication.id, facts]]
     }),
   )
 }

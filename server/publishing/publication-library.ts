@@ -50,7 +50,11 @@ export function createPublicationLibrary({
   let nextDue = Number.POSITIVE_INFINITY
   let firstComparison: Promise<void> | undefined
 
-  const factsNow = () => openPostFacts(store.cachedList<StoredPublication>('publication'), sources)
+  function factsNow(): ReturnType<typeof openPostFacts> {
+    const failed = video.history().filter(({ status }) => status === 'failed')
+    const failedShorts = new Set(failed.map(({ publicationId }) => publicationId))
+    return openPostFacts(store.cachedList<StoredPublication>('publication'), sources, failedShorts)
+  }
   const stamp = (publicationRevision: number, videoRevision: string, facts = factsNow()) => {
     // A post's slideshow and its time in the plan change without it.
     const others = createHash('sha1')

@@ -47,7 +47,7 @@ export function createPublicationRoutes({
   workspaceFor,
   plannedTimes,
 }: PublicationRoutesOptions): RouteHandler {
-  const { history, factsOf } = publisher
+  const { history, factsOf, versionOf } = publisher
   const library = createPublicationLibrary({
     store,
     video,
@@ -55,6 +55,7 @@ export function createPublicationRoutes({
     history,
     workspaceFor,
     factsOf,
+    versionOf,
     plannedTimes,
     isSignedOut: video.isSignedOut,
     isExchanged: video.isExchanged,

@@ -66,6 +66,8 @@ export interface PublicationStore {
   ): ListedPublication['slideshow']
   /** Whether its slides have been edited since its review, also where it goes on with what was reviewed. */
   isEarlierVersion(publication: StoredPublication): boolean
+  /** The same of the film in its video. */
+  isEarlierFilm(publication: StoredPublication): boolean
   /** Names how its slideshow looks now; null where that is gone. */
   presentHash(publication: StoredPublication): string | null
   now(): string
@@ -92,7 +94,9 @@ export function createPublicationStore(
     const isEditedSince = Boolean(resumedHash && current) && resumedHash !== presentHash(publication)
     if (isFixed(publication, channels) && !isEditedSince) return undefined
     if (!current || current.trashedAt) return 'away'
-    return hasSameSlides(publication, current) && hasSameFilm(publication, current) ? undefined : 'edited'
+    const isSame =
+      hasSameSlides(publication, current) && (!isWaiting(publication) || hasSameFilm(publication, current))
+    return isSame ? undefined : 'edited'
   }
 
   const currentDraft = ({ draftId }: StoredPublication) =>
@@ -107,11 +111,12 @@ export function createPublicationStore(
   const hasSameSlides = ({ drawnHash, draftHash }: StoredPublication, current: Draft) =>
     drawnHash === drawnHashOf(current) || draftHash === digestOf(current)
 
+  /** Once it is being sent, its film goes out as it was confirmed. */
+  const isWaiting = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
+
   function hasSameFilm(publication: StoredPublication, current: Draft): boolean {
-    const { filmName, status, videoProject } = publication
-    // Once it is being sent, its film goes out as it was confirmed.
-    const isWaiting = status === 'ready' || status === 'scheduled'
-    if (!filmName || !isWaiting || !hasVideo(publication)) return true
+    const { filmName, videoProject } = publication
+    if (!filmName || !hasVideo(publication)) return true
     // Planned on a phone, it goes without the film from the start.
     if (!videoProject && hadOwnFilm(filmName)) return true
     return isSamePostedFilm(filmName, postedFilm(current) ?? filmName)
@@ -138,6 +143,10 @@ export function createPublicationStore(
     isEarlierVersion(publication) {
       const current = currentDraft(publication)
       return current !== undefined && !hasSameSlides(publication, current)
+    },
+    isEarlierFilm(publication) {
+      const current = currentDraft(publication)
+      return current !== undefined && !hasSameFilm(publication, current)
     },
     presentHash,
     now,

@@ -21,7 +21,7 @@ import { createDesktopProgress } from './desktop-progress.ts'
 import { withMovedFiles } from './moved-files.ts'
 import { createOutcomeConfirmation } from './outcome-confirmation.ts'
 import { createAdmission } from './post-admission.ts'
-import type { SlideshowFacts } from './post-facts.ts'
+import type { SlideshowFacts, VersionFacts } from './post-facts.ts'
 import { createPreparationQueue, type PreparationLimits, type PreparationQueue } from './preparation-queue.ts'
 import { hasVersion, isPostedElsewhere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
@@ -73,8 +73,14 @@ export function createPublisher({
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): SlideshowFacts {
     const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
-    const isEarlierVersion = hasStopped && publications.isEarlierVersion(publication)
-    return { ...slideshowFacts(publication, hasStopped), ...(isEarlierVersion && { isEarlierVersion }) }
+    return { ...slideshowFacts(publication, hasStopped), ...(hasStopped && versionOf(publication)) }
+  }
+
+  /** Whether something that its owner has edited since would go out as it was. */
+  function versionOf(publication: StoredPublication): VersionFacts {
+    const isEarlierVersion = publications.isEarlierVersion(publication)
+    const isEarlierFilm = publications.isEarlierFilm(publication)
+    return { ...(isEarlierVersion && { isEarlierVersion }), ...(isEarlierFilm && { isEarlierFilm }) }
   }
 
   function slideshowFacts(publication: StoredPublication, hasStopped: boolean): SlideshowFacts {
@@ -331,6 +337,7 @@ export function createPublisher({
     leaveOutPosted,
     slideshowOf,
     factsOf,
+    versionOf,
     ...createPreparation(parts),
     ...createChannelRecreation(parts),
     ...createDesktopManifest(parts),

@@ -129,7 +129,7 @@ test('a window without a connection hears at once of what others are told, and o
     const end = subscribeChanges((frame, { kinds }) => heard.push(kinds ?? frame))
     const own = Object.assign(Stream.opened.at(-1)!, { readyState: 1 })
     own.send('hello', '{}')
-    return { heard, own, end }
+    return { heard, own, end, subscribeChanges }
   }
   const taken = async (places: number) =>
     vi.waitFor(async () => expect((await navigator.locks.query()).held).toHaveLength(places))
@@ -140,6 +140,8 @@ test('a window without a connection hears at once of what others are told, and o
   }
   const fifth = await opened()
   await vi.waitFor(() => expect(fifth.own.closed).toBe(true))
+  fifth.subscribeChanges(() => {})()
+  expect(Stream.opened).toHaveLength(5)
 
   for (const { own } of windows) own.send('change', '{"kinds":["draft"]}')
   await vi.waitFor(() => expect(fifth.heard).toContainEqual(['draft']))

@@ -19,6 +19,7 @@ let stream: { source: EventSource; workspaceId: string } | null = null
 let connected = false
 /** Leaves the place of this window to another one. */
 let leavePlace: (() => void) | null = null
+/** Set while this window does without a connection. */
 let nextLook: ReturnType<typeof setTimeout> | undefined
 /** The connection for which a place is being looked for. */
 let seeker: EventSource | null = null
@@ -30,7 +31,8 @@ let news: JsonRecord = {}
 /** One stream per page serves all listeners and follows the active brand. */
 export function subscribeChanges(listener: LiveListener): () => void {
   listeners.add(listener)
-  ensureStream()
+  // Without a place, whoever waits for a greeting would be greeted at once, again and again.
+  if (!nextLook) ensureStream()
   return () => {
     listeners.delete(listener)
     if (listeners.size === 0) closeStream()
@@ -60,6 +62,7 @@ function ensureStream(): void {
   const workspaceId = activeWorkspaceId()
   if (stream?.workspaceId === workspaceId) return
   closeStream()
+  endWait()
   const source = new EventSource(`/api/events?workspaceId=${encodeURIComponent(workspaceId)}`)
   stream = { source, workspaceId }
   const isCurrent = () => stream?.source === source
@@ -84,7 +87,9 @@ function take(frame: LiveFrame, text: string): void {
 
 function hearOthers({ data }: MessageEvent<[workspaceId: string, frame: LiveFrame, text: string]>): void {
   const [workspaceId, frame, text] = data
-  if (stream || isSetAside() || workspaceId !== activeWorkspaceId()) return
+  // The service is back for all brands.
+  const isMeant = frame === 'hello' || workspaceId === activeWorkspaceId()
+  if (stream || isSetAside() || !isMeant) return
   // Several windows tell it at once.
   const isRepeated = text === lastTold.text && Date.now() - lastTold.at < SAME_FRAME_MS
   lastTold = { text, at: Date.now() }
@@ -109,8 +114,15 @@ async function findPlace(source: EventSource): Promise<void> {
   if (seeker === source) seeker = null
   if (hasPlace || !isOpen()) return
   closeStream()
+  nextLook = setTimeout(() => {
+    endWait()
+    ensureStream()
+  }, NEXT_LOOK_MS)
+}
+
+function endWait(): void {
   clearTimeout(nextLook)
-  nextLook = setTimeout(ensureStream, NEXT_LOOK_MS)
+  nextLook = undefined
 }
 
 async function takePlace(isWanted: () => boolean): Promise<boolean> {

@@ -95,6 +95,8 @@ export function ChannelResultRow({
     !isStarting
 
   const startsShort = !isSocial && offered.includes('send')
+  const isVideo = !isSocial || (channel === 'instagram' && job.instagramMediaType === 'reel')
+  const isEarlier = job.isEarlierVersion || (isVideo && job.isEarlierFilm)
 
   const steps: Step[] = []
   // Whoever has left the platform's window finds back to it.
@@ -194,7 +196,7 @@ export function ChannelResultRow({
           )}
         </div>
       )}
-      {job.isEarlierVersion && (offered.includes('continue') || startsShort || isShortUnsent) && (
+      {isEarlier && (offered.includes('continue') || startsShort || isShortUnsent) && (
         <p className="result-row-news">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
       )}
       {(problem || news) && (

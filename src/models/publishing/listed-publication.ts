@@ -79,6 +79,8 @@ export interface ListedPublication extends PublicationRecord {
   takenChannels?: readonly string[]
   /** It had stopped, and goes on as it was reviewed, although its slides have been edited since. */
   isEarlierVersion?: boolean
+  /** The same of its video, which shows the film as it was reviewed. */
+  isEarlierFilm?: boolean
   /** Its place in the plan, while that is open. */
   planned?: PlannedTime
   /** Its time is still to come, and at these channels nobody is signed in to its account. */
