@@ -15,9 +15,10 @@ export interface KeptIdea extends JsonRecord {
 }
 
 /** Remembers an idea that was typed but not used, for the brand's next new slideshow. */
-export function keepIdea(idea: KeptIdea): void {
+export function keepIdea(idea: KeptIdea, workspaceId?: string): void {
   const topic = idea.topic.slice(0, IDEA_MAX_LENGTH)
-  if (topic.trim()) change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST))
+  if (topic.trim())
+    change((ideas) => [{ ...idea, topic }, ...without(ideas, topic)].slice(0, MOST), workspaceId)
 }
 
 /**
@@ -52,9 +53,14 @@ export function takeKeptIdea(typed = ''): KeptIdea | null {
   return newest
 }
 
-/** It is on the screen again, or made. */
-export function dropKeptIdea(topic: string, workspaceId?: string): void {
-  change((ideas) => ideas.filter((idea) => idea.topic !== topic || idea.keptBy === THIS_WINDOW), workspaceId)
+/** It is on the screen again, or made in the way that `isIt` tells: it may wait to be made in another one. */
+export function dropKeptIdea(
+  topic: string,
+  workspaceId?: string,
+  isIt: (idea: KeptIdea) => boolean = () => true,
+): void {
+  const stays = (idea: KeptIdea) => idea.topic !== topic || idea.keptBy === THIS_WINDOW || !isIt(idea)
+  change((ideas) => ideas.filter(stays), workspaceId)
 }
 
 const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => idea.topic !== topic)

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
-import { releaseTypedIdeas } from '../../clients/kept-idea.ts'
+import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { isPlanned, joinPlan } from '../../clients/lasting-plans.ts'
 import type { BrandState } from '../../clients/state-reader.ts'
 import {
@@ -26,7 +26,7 @@ import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
-import { changeDraft } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController, AppState } from './app-types.ts'
@@ -613,6 +613,22 @@ test('an idea that is typed again while its texts are written comes with its cho
   expect(Object.keys(stored)).toHaveLength(2)
 })
 
+test('an idea that waits to be made in another language outlives the slideshow in the first', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  storeDrafts(aDraft('earlier', ['Earlier']))
+  await app.commands.createPost('Three soups for cold days')
+  const english = app.commands.generate({ ai: false, slideCount: 2 })
+  await app.commands.createPost('Bird calls')
+  await app.commands.createPost('Three soups for cold days')
+  changeDraft(app, app.get().draft.editor, { runLanguage: 'fr' })
+  await app.commands.createPost('Winter guests')
+  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+  await english
+  await app.commands.createPost('Three soups for cold days')
+  expect(app.get().draft.runLanguage).toBe('fr')
+})
+
 test('whoever wants three versions of an idea while one is written gets them, too', async () => {
   const first = Promise.withResolvers<unknown>()
   const texts = { slides: Array.from({ length: 6 }, () => ({ title: 'Soups', body: '' })) }
@@ -768,12 +784,15 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
     app.update({ brandState: { drafts: [], vault: [], jobs: [] } as unknown as BrandState })
     ends.push(careForOpenDraft(app))
   }
+  for (const end of ends.splice(0)) end()
   const made = begin()
   open('sea')
   await made
   const [, first] = Object.keys(stored)
   expect(readWorkspaceView('main').draftId).toBe(first)
   expect(sent.at(-1)).toMatchObject({ path: 'drafts', brand: 'main' })
+  // Nor does the next new slideshow begin with it once more.
+  expect(localStorage.getItem('radarez:kept-idea:v1')).toBeNull()
 
   open('main')
   const again = begin()
@@ -792,6 +811,29 @@ test('a slideshow whose brand is left while it is made is saved there, and open 
   await once
   expect(app.get().draft).toMatchObject({ ...french, slides: [] })
   expect(Object.keys(stored)).toHaveLength(4)
+})
+
+test('another idea that is typed while texts are written waits in its own brand when that is left', async () => {
+  const stored = storeDrafts(aDraft('earlier', ['Earlier']))
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  for (const end of ends.splice(0)) end()
+  const leave = careForOpenDraft(app)
+  const { editor } = app.get().draft
+  changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true })
+  const making = app.commands.generate({ ai: false, slideCount: 2 })
+  changeDraft(app, editor, { topic: 'Winter guests' })
+  leave()
+  setActiveWorkspace({ id: 'sea', name: 'Sea' })
+  const sea = createApp({ id: 'sea', name: 'Sea' })
+  ends.push(careForOpenDraft(sea))
+  texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
+  await making
+  await sea.commands.createPost()
+  setActiveWorkspace({ id: 'main', name: 'Loma' })
+  expect(Object.values(stored)[1]).toMatchObject({ idea: 'Bird calls' })
+  expect(sea.get().draft.topic).toBe('')
+  expect(readWorkspaceView('main').brief).toMatchObject({ topic: 'Winter guests' })
 })
 
 test('whoever comes back to a brand while its texts are written waits for them, and pays for no others', async () => {
@@ -823,7 +865,8 @@ test('another idea that is typed while the texts are written waits for the next 
   changeDraft(app, editor, { topic: 'Bird calls', briefTouched: true })
   const making = app.commands.generate({ ai: false, slideCount: 2 })
   await expect.poll(() => bodiesOf('studio/generate')).toHaveLength(1)
-  // One from the phone brings its own choices.
+  // One from the phone brings its own choices, and takes the place of the first.
+  keepIdea(briefFields(app.get().draft))
   const next = { topic: 'Winter guests', runLanguage: 'fr', format: 'Story' } as const
   changeDraft(app, editor, next)
   texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
@@ -836,6 +879,9 @@ test('another idea that is typed while the texts are written waits for the next 
   })
   await app.commands.createPost()
   expect(app.get().draft).toMatchObject(next)
+  app.commands.resetEditor()
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
 })
 
 test.for([

@@ -39,6 +39,15 @@ export function createCreationCommands(app: AppController): CreationCommands {
   /** For another try after the service refused to begin, with the variants that it doesn't have yet. */
   let lastStart: JsonRecord[] = []
 
+  /** It waited for the next slideshow, where another idea was begun since. It still may, for another language. */
+  function dropBuilt({ idea, language }: JsonRecord): void {
+    dropKeptIdea(
+      textForm(idea),
+      app.workspace.id,
+      ({ runLanguage }) => !runLanguage || runLanguage === language,
+    )
+  }
+
   /** Follows the first. All are asked for at once, so that a reload leaves none behind. */
   async function start(first: JsonRecord, variants: JsonRecord[] = []): Promise<void> {
     lastStart = [first, ...variants]
@@ -48,8 +57,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     if (answer?.job) {
       // From here on the service has the idea; until then the brief leads back from a refusal.
       changeDraft(app, app.get().creation.editor, { briefTouched: false })
-      // It waited for the next slideshow, where another idea was begun since.
-      dropKeptIdea(textForm(first.idea), app.workspace.id)
+      dropBuilt(first)
       // Not only when the page goes: what is written then can come too late for a reload.
       rememberView(app)
       keepOpenIdea(app)
@@ -135,8 +143,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       const { draft } = app.get()
       // From here on the service has the idea.
       if (draft.topic.trim() === request.idea) changeDraft(app, draft.editor, { briefTouched: false })
-      // It was put by for the next slideshow when its person turned away.
-      dropKeptIdea(textForm(request.idea), app.workspace.id)
+      dropBuilt(request)
       if (app.workspace.id !== activeWorkspaceId()) rememberView(app)
       keepOpenIdea(app)
     } catch (error) {

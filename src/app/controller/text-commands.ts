@@ -11,13 +11,7 @@ import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
-import {
-  briefFields,
-  changeDraft,
-  draftPayload,
-  isBriefStarted,
-  isSameBrief,
-} from '../open-draft/open-draft.ts'
+import { changeDraft, draftPayload, isBriefStarted, isSameBrief } from '../open-draft/open-draft.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
@@ -116,9 +110,9 @@ export function createTextCommands(app: AppController): TextCommands {
   /** What texts were asked for with before the page was loaded anew. */
   function briefOf(left: JsonRecord): OpenDraft {
     const isOwn = left.language === draftBrand(app.get()).brandLanguage
-    const wish = { ...left, ideaSlideCount: left.slideCount, runLanguage: isOwn ? null : left.language }
-    // A template has a look of its own.
-    return emptyDraft({ brief: left.template ? { ...briefFields(app.get().draft), ...wish } : wish })
+    const photos = { source: 'collection', collectionId: left.collectionId }
+    const runLanguage = isOwn ? null : left.language
+    return emptyDraft({ brief: { creatorOptions: { photos }, ...left, runLanguage } })
   }
 
   /** Of an idea that another one had followed already when the page was loaded anew: a slideshow of its own. */

@@ -18,7 +18,8 @@ import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { answerSlides } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft, draftPayload, isAwaited } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, draftPayload, isAwaited, isSameBrief } from '../open-draft/open-draft.ts'
+import { emptyDraft } from './app-store.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 import { type KeptSeries, keptSeries } from './kept-series.ts'
@@ -57,10 +58,10 @@ export function textWriter(app: AppController, state: AppState) {
   /** Its person has begun another slideshow since, and its idea was put by for the next one. */
   function savedElsewhere(draft: Draft, signal: AbortSignal): false {
     commands.placeDrafts([draft])
-    dropKeptIdea(state.draft.topic, app.workspace.id)
+    dropMadeIdea(app, state.draft)
     // Its person is back at the idea already.
     const { draft: open } = app.get()
-    if (isAwaited(open, state.draft, signal)) showDesign(app, draft, open.topic)
+    if (isAwaited(open, state.draft, signal)) showDesign(app, draft, state.draft)
     commands.notify(SAVED_ELSEWHERE)
     return false
   }
@@ -116,7 +117,7 @@ export function textWriter(app: AppController, state: AppState) {
     if (answered === 'stored') return false
     if (before.length === 0) {
       // What was chosen since belongs to another idea.
-      keepOtherIdea(app, state.draft.topic)
+      keepOtherIdea(app, state.draft)
       const { step: _, ...asked } = briefFields(state.draft)
       changeDraft(app, editor, asked)
       changeDraft(app, editor, (draft) => firstTexts(app.get(), draft, answer))
@@ -161,7 +162,7 @@ export function textWriter(app: AppController, state: AppState) {
       return false
     }
     if (failure && !signal.aborted) commands.fail(failure)
-    showDesign(app, first, topic)
+    showDesign(app, first, state.draft)
     if (saved.length > 1) {
       commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {
         count: saved.length,
@@ -198,7 +199,7 @@ export function textWriter(app: AppController, state: AppState) {
     if (!answer.draft) return false
     if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft, signal)
     commands.placeDrafts([answer.draft])
-    showDesign(app, answer.draft, topic)
+    showDesign(app, answer.draft, state.draft)
     commands.notify(
       answer.notice?.code === 'collection-empty'
         ? 'Die Sammlung ist leer – deine Slideshow nutzt die Fotos der Vorlage.'
@@ -214,13 +215,20 @@ function incomplete(slideCount: number): AppError {
   return new AppError(INCOMPLETE.replace('{v0}', String(slideCount)))
 }
 
-/** What was typed since is another idea. */
-function keepOtherIdea(app: AppController, asked: string): void {
-  const { draft } = app.get()
-  if (draft.topic.trim() !== asked.trim()) keepIdea(briefFields(draft))
+/** It waited for the next slideshow if another one took its place in the brief. */
+function dropMadeIdea(app: AppController, asked: OpenDraft): void {
+  const isMade = (brief: JsonRecord) => isSameBrief(emptyDraft({ brief }), asked)
+  dropKeptIdea(asked.topic, app.workspace.id, isMade)
 }
 
-function showDesign(app: AppController, draft: Draft, asked: string): void {
+/** What was typed since is another idea. */
+function keepOtherIdea(app: AppController, asked: OpenDraft): void {
+  const { draft } = app.get()
+  dropMadeIdea(app, asked)
+  if (draft.topic.trim() !== asked.topic.trim()) keepIdea(briefFields(draft), app.workspace.id)
+}
+
+function showDesign(app: AppController, draft: Draft, asked: OpenDraft): void {
   keepOtherIdea(app, asked)
   app.commands.loadDraft(draft)
   changeDraft(app, app.get().draft.editor, { step: 'design' })

@@ -38,6 +38,7 @@ export function createDraftSetters(app: AppController, editor: EditorContext): D
       app.update({ brandForm: { ...form, brand: brandForm?.brand } })
     },
     setCreatorOptions: setter('creatorOptions'),
+    setAwaitedPhotos: setter('awaitedPhotos'),
     setIdeaSlideCount: setter('ideaSlideCount'),
     setHookStyle: setter('hookStyle'),
     setRunLanguage: setter('runLanguage'),

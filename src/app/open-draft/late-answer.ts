@@ -1,3 +1,4 @@
+import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import type { AnswerSlides } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
@@ -5,11 +6,12 @@ import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
+import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
-import { changeDraft, draftPayload, hasUnsavedEdits, isAwaited, receive } from './open-draft.ts'
-import { deviceStorage } from './saving-commands.ts'
+import { changeDraft, draftPayload, hasUnsavedEdits, isAwaited, isSameBrief, receive } from './open-draft.ts'
+import { deviceStorage, keepOpenIdea } from './saving-commands.ts'
 import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
 
 /*
@@ -46,7 +48,12 @@ export async function bringHome(app: AppController, asked: OpenDraft, writing: A
   try {
     if (hasUnsavedEdits(app.get())) await app.commands.saveDraft()
   } finally {
-    if (front.workspace.id !== app.workspace.id) rememberView(app)
+    // Unless they were there again, and turned to something else.
+    const { brief } = readWorkspaceView(app.workspace.id)
+    if (front.workspace.id !== app.workspace.id && isSameBrief(emptyDraft({ brief }), asked)) {
+      rememberView(app)
+      keepOpenIdea(app)
+    }
   }
   const { stored } = app.get().draft
   if (!stored || front.workspace.id !== app.workspace.id) return

@@ -62,10 +62,13 @@ export function isBriefStarted({ slides, briefTouched, topic }: OpenDraft): bool
 
 /** In another language, look or length, or without AI, an idea becomes another slideshow. */
 export function isSameBrief(draft: OpenDraft, asked: OpenDraft): boolean {
-  const wishOf = ({ topic, runLanguage, template, format, ideaSlideCount, ai, ...rest }: OpenDraft) => ({
-    asked: [topic.trim(), runLanguage, template, format, ideaSlideCount, ai],
-    creatorOptions: normalizeCreatorOptions(rest.creatorOptions),
-  })
+  const wishOf = ({ topic, runLanguage, template, format, ideaSlideCount, ai, ...rest }: OpenDraft) => {
+    const asked = [topic.trim(), runLanguage, template, ideaSlideCount]
+    const creatorOptions = normalizeCreatorOptions(rest.creatorOptions)
+    // A template has a look of its own.
+    if (template) return { asked, photos: creatorOptions.photos?.collectionId }
+    return { asked, format, ai, creatorOptions }
+  }
   return isBriefStarted(draft) && isBriefStarted(asked) && areSameChoices(wishOf(draft), wishOf(asked))
 }
 

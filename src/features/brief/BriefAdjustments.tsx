@@ -106,7 +106,8 @@ export function BriefAdjustments({
                   slideCount={form.slideCount}
                   collections={state.collections}
                   reloadCollections={state.reloadCollections}
-                  onAwaiting={state.setAwaitsPhotos}
+                  awaited={props.awaitedPhotos}
+                  setAwaited={props.setAwaitedPhotos}
                   templateMode={template.isChosen}
                   templateCover={template.cover}
                 />

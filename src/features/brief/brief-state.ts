@@ -44,7 +44,6 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
   const { topic, format, creatorOptions, brand, template, ai, generateImages, slides } = props
   const { t, locale } = useLocale()
   const [wantsVariants, setWantsVariants] = useState(false)
-  const [awaitsPhotos, setAwaitsPhotos] = useState(false)
   const { formats } = useFormats()
   const { collections, reload: reloadCollections } = useCollections()
   const setup = useAiSetup()
@@ -83,7 +82,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     mode,
     photos,
     photoCount: collection?.items.length ?? 0,
-    awaitsPhotos,
+    awaitsPhotos: props.awaitedPhotos !== null,
     template: templateMode,
     templateGone,
     style: options.style,
@@ -145,7 +144,6 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     canVary,
     wantsVariants,
     setWantsVariants,
-    setAwaitsPhotos,
     template: { isChosen: templateMode, isGone: templateGone, name: templateName, cover: templateCover },
     formats: formats ?? [],
     collections,

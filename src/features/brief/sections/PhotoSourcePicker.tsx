@@ -34,8 +34,9 @@ interface PhotoSourcePickerProps {
   /** Null while they are read. */
   collections: readonly ImageCollection[] | null
   reloadCollections: () => Promise<void>
-  /** Photos are on their way, to be chosen once they are there. */
-  onAwaiting: (awaits: boolean) => void
+  /** Photos are on their way, also from before the brief was left. Another choice ends that they are chosen. */
+  awaited: AbortController | null
+  setAwaited: Setter<AbortController | null>
   /** A template brings photos of its own. */
   templateMode: boolean
   templateCover: string
@@ -44,7 +45,7 @@ interface PhotoSourcePickerProps {
 /** Where the photos of the slides come from. */
 export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const { value, onChange, ai, generateImages, setGenerateImages, topic, slideCount } = props
-  const { templateMode, templateCover, collections, reloadCollections, onAwaiting } = props
+  const { templateMode, templateCover, collections, reloadCollections, awaited, setAwaited } = props
   const { t } = useLocale()
   const mayAddPhotos = mayAsk('collections')
   const chooser = useRef<HTMLInputElement>(null)
@@ -52,7 +53,8 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const uploadTarget = useRef(NEW)
   const [listOpen, setListOpen] = useState(false)
   const [pickerTarget, setPickerTarget] = useState<string | null>(null)
-  const [uploading, setUploading] = useState(false)
+  const [sending, setSending] = useState(false)
+  const uploading = sending || awaited !== null
   const [problem, setProblem] = useProblem()
 
   const usable = (collections ?? []).filter(({ items }) => items.length > 0)
@@ -61,11 +63,9 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const shown = origin ?? (templateMode ? 'template' : ai && generateImages ? 'ai' : 'text')
   const newName = topicTitle(topic, 60) || t('Meine Fotos')
 
-  /** Counted, so that photos which took their time give way to a choice made meanwhile. */
-  const choices = useRef(0)
   const settle = () => {
-    choices.current += 1
-    onAwaiting(false)
+    awaited?.abort()
+    setAwaited(null)
     setListOpen(false)
     setProblem('')
   }
@@ -93,22 +93,22 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
     target !== NEW && target === chosen?.id ? (origin ?? usual) : usual
 
   const upload = async (files: File[], wanted: string) => {
-    const asked = choices.current
-    setUploading(true)
-    onAwaiting(true)
+    const choice = new AbortController()
+    setSending(true)
+    setAwaited(choice)
     setProblem('')
     try {
       const photos = await collectPhotos(files, wanted === NEW ? { newName } : { id: wanted })
       if (photos.collectionId) {
         await reloadCollections()
-        if (choices.current === asked) chooseCollection(photos.collectionId, originFor(wanted, 'upload'))
+        if (!choice.signal.aborted) chooseCollection(photos.collectionId, originFor(wanted, 'upload'))
       }
       setProblem(uploadProblem(photos, t))
     } catch (error) {
       setProblem(t(messageOf(error)))
     } finally {
-      setUploading(false)
-      onAwaiting(false)
+      setSending(false)
+      setAwaited((now) => (now === choice ? null : now))
     }
   }
   const dropped = (event: DragEvent) => {
