@@ -8,6 +8,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
 import type { ConsentDetails, TriedAction } from './chat-messages.ts'
+import { asksAgain } from './said-answer.ts'
 
 const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
@@ -56,7 +57,7 @@ function run(
   isStopped = () => false,
   step: ActionUi['step'] = () => {},
   t: ActionUi['t'] = (text) => text,
-  meant: Partial<TriedAction> = {},
+  meant: Partial<TriedAction> & { isAgain?: boolean } = {},
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
@@ -542,10 +543,23 @@ test('texts that were just rewritten are rewritten the same way only after a yes
   for (const instruction of ['lustiger', 'lustiger', 'ernster']) await rewrite(instruction)
   expect(bodies).toMatchObject([{ instruction: 'lustiger' }, { instruction: 'ernster' }])
   expect(consent).toHaveBeenCalledOnce()
+  // “Nochmal, bitte” is a yes by itself.
+  const again = { isAgain: asksAgain('Nochmal, bitte') }
+  await run(
+    [['editor.rewrite', { instruction: 'ernster' }]],
+    consent,
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+    again,
+  )
+  expect(bodies).toHaveLength(3)
+  expect(consent).toHaveBeenCalledOnce()
   // Another slideshow may need the same.
   leave.push(openEditor('b'))
   await rewrite('ernster')
-  expect(bodies).toHaveLength(3)
+  expect(bodies).toHaveLength(4)
 })
 
 test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
