@@ -21,6 +21,7 @@ const openEditor = (slideshow: string) =>
 /** Of the open slideshow's slides. */
 let keys: number[]
 let slides: { slide: number; title: string; body: string }[]
+let brands: Record<string, string>
 let answers: Record<string, () => object>
 let sent: string[]
 let bodies: JsonRecord[]
@@ -30,6 +31,7 @@ const leave: (() => void)[] = []
 beforeEach(() => {
   slides = ['Eins', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
   keys = [1, 2, 3]
+  brands = { main: 'main', other: 'other' }
   answers = { '/api/schedule': () => ({ jobs: [], rhythms: [] }) }
   sent = []
   bodies = []
@@ -66,9 +68,9 @@ function run(
       slideKeys,
       ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
-        workspaces: ['main', 'other'].map((id) => ({
+        workspaces: Object.entries(brands).map(([id, name]) => ({
           id,
-          name: id,
+          name,
           website: 'https://old.example',
           topics: ['Suppen'],
         })),
@@ -590,6 +592,10 @@ test('a brand that is named as its person does gets what is meant for it', async
     { title: 'Neue Automation für „{name}“?', name: 'other' },
     { title: 'Marke „{name}“ ändern?', name: 'other', changes: [{ label: 'Call-to-Action', text: 'Neu' }] },
   ])
+  // With two of that name, the open one is neither.
+  brands = { main: 'main', other: 'Café', third: 'Café' }
+  const change: Parameters<typeof run>[0] = [['brand.update', { brand: 'Café', cta: 'Neu' }]]
+  expect(await run(change, () => true)).toMatchObject([{ error: 'Diese Marke finde ich nicht.' }])
 })
 
 test('a change to an automation keeps everything that was not asked for', async () => {

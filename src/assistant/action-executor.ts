@@ -134,9 +134,12 @@ const withBrandId =
     const isNamed = workspaceId || wish.type !== 'brand.update' || Object.keys(changes).length > 0
     const said = isNamed ? foldText(textForm(workspaceId || brand).trim()) : ''
     if (!said || workspaces.some(({ id }) => id === wish.args.workspaceId)) return wish
-    const [meant, another] = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
-    if (!meant || another) return wish
-    return { ...wish, args: { ...(workspaceId ? wish.args : changes), workspaceId: meant.id } }
+    const named = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
+    const [meant, another] = named
+    // Of several with one name, none is meant for sure, unless a change to the open one says its name as well.
+    if (!meant || (another && named.some(({ id }) => id === activeWorkspaceId()))) return wish
+    const id = another ? said : meant.id
+    return { ...wish, args: { ...(workspaceId ? wish.args : changes), workspaceId: id } }
   }
 
 /** Runs one action after the other. One that fails never stops those that follow. */
