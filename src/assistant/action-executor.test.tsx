@@ -8,6 +8,7 @@ import type { JsonRecord } from '../models/core/json.ts'
 import { runAgentActions } from './action-executor.ts'
 import type { ActionUi } from './action-ui.ts'
 import type { ConsentDetails, TriedAction } from './chat-messages.ts'
+import { asksAgain } from './said-answer.ts'
 
 const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
@@ -20,6 +21,7 @@ const openEditor = (slideshow: string) =>
 /** Of the open slideshow's slides. */
 let keys: number[]
 let slides: { slide: number; title: string; body: string }[]
+let brands: Record<string, string>
 let answers: Record<string, () => object>
 let sent: string[]
 let bodies: JsonRecord[]
@@ -29,6 +31,7 @@ const leave: (() => void)[] = []
 beforeEach(() => {
   slides = ['Eins', 'Zwei', 'Drei'].map((title, index) => ({ slide: index + 1, title, body: '' }))
   keys = [1, 2, 3]
+  brands = { main: 'main', other: 'other' }
   answers = { '/api/schedule': () => ({ jobs: [], rhythms: [] }) }
   sent = []
   bodies = []
@@ -56,7 +59,7 @@ function run(
   isStopped = () => false,
   step: ActionUi['step'] = () => {},
   t: ActionUi['t'] = (text) => text,
-  meant: Partial<TriedAction> = {},
+  meant: Partial<TriedAction> & { isAgain?: boolean } = {},
 ) {
   return runAgentActions(
     actions.map(([type, args]) => ({ type, args, label: '' })),
@@ -65,9 +68,9 @@ function run(
       slideKeys,
       ui: { t, step, consent: async (details) => consent(details), isStopped },
       context: {
-        workspaces: ['main', 'other'].map((id) => ({
+        workspaces: Object.entries(brands).map(([id, name]) => ({
           id,
-          name: id,
+          name,
           website: 'https://old.example',
           topics: ['Suppen'],
         })),
@@ -542,10 +545,23 @@ test('texts that were just rewritten are rewritten the same way only after a yes
   for (const instruction of ['lustiger', 'lustiger', 'ernster']) await rewrite(instruction)
   expect(bodies).toMatchObject([{ instruction: 'lustiger' }, { instruction: 'ernster' }])
   expect(consent).toHaveBeenCalledOnce()
+  // “Nochmal, bitte” is a yes by itself.
+  const again = { isAgain: asksAgain('Nochmal, bitte') }
+  await run(
+    [['editor.rewrite', { instruction: 'ernster' }]],
+    consent,
+    undefined,
+    undefined,
+    undefined,
+    undefined,
+    again,
+  )
+  expect(bodies).toHaveLength(3)
+  expect(consent).toHaveBeenCalledOnce()
   // Another slideshow may need the same.
   leave.push(openEditor('b'))
   await rewrite('ernster')
-  expect(bodies).toHaveLength(3)
+  expect(bodies).toHaveLength(4)
 })
 
 test('an automation for channels that it can’t post to is neither made nor changed for others', async () => {
@@ -576,6 +592,10 @@ test('a brand that is named as its person does gets what is meant for it', async
     { title: 'Neue Automation für „{name}“?', name: 'other' },
     { title: 'Marke „{name}“ ändern?', name: 'other', changes: [{ label: 'Call-to-Action', text: 'Neu' }] },
   ])
+  // With two of that name, the open one is neither.
+  brands = { main: 'main', other: 'Café', third: 'Café' }
+  const change: Parameters<typeof run>[0] = [['brand.update', { brand: 'Café', cta: 'Neu' }]]
+  expect(await run(change, () => true)).toMatchObject([{ error: 'Diese Marke finde ich nicht.' }])
 })
 
 test('a change to an automation keeps everything that was not asked for', async () => {

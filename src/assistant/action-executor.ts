@@ -76,7 +76,7 @@ export type RunActions = (
   actions: readonly AssistantAction[],
   ui: ActionUi,
   /** What they were meant for, unless it is what the last question was about. */
-  meant?: Pick<RunOptions, 'slideshow' | 'slideKeys' | 'isAgreed'>,
+  meant?: Pick<RunOptions, 'slideshow' | 'slideKeys' | 'isAgreed' | 'isAgain'>,
 ) => Promise<ActionResult[]>
 
 const CHANNEL_NAMES: Record<AutomationChannel, string> = {
@@ -122,6 +122,8 @@ interface RunOptions {
   /** Its slides then. */
   slideKeys?: readonly number[]
   isAgreed?: boolean
+  /** Its person wants the same once more. */
+  isAgain?: boolean
 }
 
 /** Models also name a brand as its person does, some as if it were to be called so. */
@@ -132,15 +134,25 @@ const withBrandId =
     const isNamed = workspaceId || wish.type !== 'brand.update' || Object.keys(changes).length > 0
     const said = isNamed ? foldText(textForm(workspaceId || brand).trim()) : ''
     if (!said || workspaces.some(({ id }) => id === wish.args.workspaceId)) return wish
-    const [meant, another] = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
-    if (!meant || another) return wish
-    return { ...wish, args: { ...(workspaceId ? wish.args : changes), workspaceId: meant.id } }
+    const named = workspaces.filter(({ brand, name }) => foldText(brand || name) === said)
+    const [meant, another] = named
+    // Of several with one name, none is meant for sure, unless a change to the open one says its name as well.
+    if (!meant || (another && named.some(({ id }) => id === activeWorkspaceId()))) return wish
+    const id = another ? said : meant.id
+    return { ...wish, args: { ...(workspaceId ? wish.args : changes), workspaceId: id } }
   }
 
 /** Runs one action after the other. One that fails never stops those that follow. */
 export async function runAgentActions(
   wishes: readonly AssistantAction[],
-  { ui, context, slideshow = openSlideshow(), slideKeys = openSlideKeys(), isAgreed = false }: RunOptions,
+  {
+    ui,
+    context,
+    slideshow = openSlideshow(),
+    slideKeys = openSlideKeys(),
+    isAgreed = false,
+    isAgain = false,
+  }: RunOptions,
 ): Promise<ActionResult[]> {
   const results: ActionResult[] = []
   const present = openSlideshow() === slideshow ? openSlideKeys() : slideKeys
@@ -149,7 +161,7 @@ export async function runAgentActions(
     const isMeant = wish.type.startsWith('editor.') && (next < 0 || index < next)
     return isMeant ? withPresentNumbers(wish, slideKeys, present) : wish
   })
-  const isAllowed = createAsksFirst(actions, { ui, context })
+  const isAllowed = createAsksFirst(actions, { ui, context, isAgain })
   const postingAgreed = new Set()
   let brand = activeWorkspaceId()
   let meant = slideshow
@@ -495,13 +507,13 @@ function deliveryText(
   posts: boolean,
   channels: readonly AutomationChannel[],
   { t }: ActionUi,
-  isWished = true,
+  isAgain = true,
 ): string {
   if (posts) return t('Autopilot an')
   const why = !canPostByItself(channels)
     ? 'Shorts allein lassen sich nicht planen: Du sendest jeden selbst. Nimm TikTok oder Instagram dazu, damit sie von selbst rausgehen.'
     : runsOnPhone() && 'Automatisch posten gibt es nur in der Mac-App.'
-  return t('mit Freigabe') + (isWished && why ? `. ${t(why)}` : '')
+  return t('mit Freigabe') + (isAgain && why ? `. ${t(why)}` : '')
 }
 
 /** A phone lets nothing begin to post by itself. */
@@ -662,8 +674,8 @@ async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run)
   }
   const stays = await postsThatStay(automation, ui.t)
   // It also ends with a channel that was not agreed to.
-  const isWished = args.autopilot === true || delivery === 'autopilot'
-  if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
+  const isAgain = args.autopilot === true || delivery === 'autopilot'
+  if (!isAgain || updated.delivery === 'autopilot') return done(name + stays, id)
   const begins = mayBegin(input.channels) && (await beginPosting(id, { ui, context }))
   if (begins) postingAgreed.add(id)
   return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)

@@ -96,7 +96,7 @@ type Questions = Partial<
 /** Answers whether an action of this run may go on. */
 export function createAsksFirst(
   actions: readonly AssistantAction[],
-  { ui, context }: { ui: ActionUi; context: ActionContext },
+  { ui, context, isAgain }: { ui: ActionUi; context: ActionContext; isAgain: boolean },
 ): (action: Pick<AssistantAction, 'type' | 'args'>) => Promise<boolean> {
   /** The brand whose person is asking. */
   const home = activeWorkspaceId()
@@ -116,6 +116,9 @@ export function createAsksFirst(
     return brand?.brand || brand?.name || textForm(shown) || id
   }
 
+  /** Beside something else, "one more" is for that. */
+  const isUnwished = (args: JsonRecord) => namedAs(args) === written && !(isAgain && actions.length === 1)
+
   const questions: Questions = {
     'brand.update'(args) {
       const id = textForm(args.workspaceId) || activeWorkspaceId()
@@ -126,7 +129,7 @@ export function createAsksFirst(
       return { kind: 'change', title: 'Marke „{name}“ ändern?', name, changes }
     },
     'slideshow.create': (args) =>
-      namedAs(args) === written
+      isUnwished(args)
         ? {
             kind: 'change',
             title: 'Noch eine Slideshow „{name}“ anlegen?',
@@ -135,7 +138,7 @@ export function createAsksFirst(
           }
         : null,
     'editor.rewrite': (args) =>
-      namedAs({ ...args, draftId: agentSurface('editor')?.slideshow() }) === written
+      isUnwished({ ...args, draftId: agentSurface('editor')?.slideshow() })
         ? { kind: 'change', title: 'Texte noch einmal neu schreiben?', name: '', changes: [] }
         : null,
     async 'automation.create'(args) {

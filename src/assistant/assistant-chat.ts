@@ -6,6 +6,7 @@ import { getCurrentLocale, type TextValues, t } from '../locales/translate.ts'
 import { openSlideKeys, openSlideshow, runAgentActions } from './action-executor.ts'
 import { askAssistant } from './ask-assistant.ts'
 import { type ChatSession, createChatSession } from './chat-session.ts'
+import { asksAgain } from './said-answer.ts'
 
 export interface AssistantBrands {
   /** The brands that one can switch to. */
@@ -26,18 +27,21 @@ export function assistantChat(): ChatSession {
   // What a turn was asked for; the next one waits for its end.
   let slideshow: string | null = null
   let slideKeys: readonly number[] = []
+  let isAgain = false
   const session = createChatSession({
     t: (german: string, values?: TextValues) =>
       isMac ? t(german, values) : nameComputer(t(german, values), getCurrentLocale()),
     ask(messages, signal) {
       slideshow = openSlideshow()
+      const asked = messages.at(-1)
+      isAgain = asked?.role === 'user' && asksAgain(asked.text)
       // By now another window may have removed one.
       const numberSlides = () => {
         slideKeys = openSlideKeys()
       }
       return askAssistant(messages, brands.workspaces ?? [], signal, numberSlides)
     },
-    runActions: (actions, ui, meant = { slideshow, slideKeys }) =>
+    runActions: (actions, ui, meant = { slideshow, slideKeys, isAgain }) =>
       runAgentActions(actions, {
         ...meant,
         ui,

@@ -58,3 +58,8 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   if (has(STOPS) && isAll([STOPS, BESIDE])) return has(does) ? null : 'stop'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }
+
+const AGAIN = /\b(?:noch(?:mals?)?|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
+
+/** "Nochmal bitte" and "another one" ask for what was done before. */
+export const asksAgain = (said: string): boolean => AGAIN.test(said)

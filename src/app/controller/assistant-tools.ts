@@ -115,13 +115,16 @@ export function createAssistantTools(app: AppController): AppSurface {
 
     isAnother(named) {
       const { draft, brandState } = app.get()
+      if (draft.slides.length === 0) return false
       const said = foldText(clipLine(named, 90))
-      const isMeant = ({ id, ...names }: JsonRecord) =>
-        id === named || Object.values(namesOf(names)).some((name) => foldText(name) === said)
-      const isOpen = isMeant({ id: draft.editor.draftId, title: savedTitle(draft), slides: draft.slides })
-      return (
-        draft.slides.length > 0 && !isOpen && (brandState?.drafts ?? []).some((card) => isMeant({ ...card }))
-      )
+      const open = { id: draft.editor.draftId, title: savedTitle(draft), slides: draft.slides }
+      /** Its first one that is meant, the open one before all others. */
+      const meantBy = (isName: (name: string) => boolean) =>
+        [open, ...(brandState?.drafts ?? [])].find(
+          ({ id, ...names }) => id === named || Object.values(namesOf(names)).map(foldText).some(isName),
+        )
+      const isHalf = (name: string) => said.length > 3 && name.includes(said)
+      return (meantBy((name) => name === said) ?? meantBy(isHalf) ?? open).id !== open.id
     },
 
     async openPublish() {

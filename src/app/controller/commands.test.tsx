@@ -1509,9 +1509,9 @@ test('the assistant knows a slideshow by the name that pages show, and by what i
     draft: { name: 'Mother’s Day', title: 'Five flowers' },
     recentDrafts: [{ name: 'Mother’s Day' }, { name: 'Tulips at home', title: 'Three mistakes' }],
   })
-  const own = ['Mother’s Day', 'five flowers', 'the open one']
+  const own = ['Mother’s Day', 'five flowers', 'flowers', 'the open one', '']
   expect(own.filter(tools.isAnother)).toEqual([])
-  expect(['tulips at home', 'Three mistakes'].filter(tools.isAnother)).toHaveLength(2)
+  expect(['tulips at home', 'Three mistakes', 'Tulips'].filter(tools.isAnother)).toHaveLength(3)
 })
 
 test('the assistant puts no logo on a slide that the brand has removed', () => {
