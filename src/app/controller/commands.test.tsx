@@ -13,6 +13,7 @@ import {
 } from '../../clients/workspace-scope.ts'
 import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { ToastHost } from '../../kit/toasts.tsx'
+import { getCurrentLocale, setCurrentLocale } from '../../locales/translate.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
@@ -26,7 +27,7 @@ import { followStoredDraft } from '../open-draft/follow-stored-draft.ts'
 import { keepDraftSaved } from '../open-draft/keep-draft-saved.ts'
 import { saveKeptEdits } from '../open-draft/kept-edits.ts'
 import { answerSlide, answerSlides } from '../open-draft/late-answer.ts'
-import { briefFields, changeDraft } from '../open-draft/open-draft.ts'
+import { briefFields, changeDraft, draftPayload } from '../open-draft/open-draft.ts'
 import { openDraftAtStart } from '../open-draft/open-draft-at-start.ts'
 import { type DraftPayload, stashUnsavedDraft, unsavedDrafts } from '../open-draft/unsaved-drafts.ts'
 import type { AppController, AppState } from './app-types.ts'
@@ -627,6 +628,21 @@ test('an idea that waits to be made in another language outlives the slideshow i
   await english
   await app.commands.createPost('Three soups for cold days')
   expect(app.get().draft.runLanguage).toBe('fr')
+})
+
+test('texts keep the language that they were asked for in when the interface changes its own meanwhile', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const before = getCurrentLocale()
+  await app.commands.createPost('Three soups for cold days')
+  const made = app.commands.generate({ slideCount: 2 })
+  await vi.waitFor(() => expect(bodiesOf('studio/generate')).toMatchObject([{ language: before }]))
+  setCurrentLocale(before === 'en' ? 'de' : 'en')
+  texts.resolve({ slides: ['Soups', 'Leek'].map((title) => ({ title, body: '' })) })
+  await made
+  const { language } = draftPayload(app.get())
+  setCurrentLocale(before)
+  expect(language).toBe(before)
 })
 
 test('whoever wants three versions of an idea while one is written gets them, too', async () => {

@@ -3,6 +3,7 @@ import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
 import { offlineDeck } from '../../models/creator/offline-deck.ts'
@@ -87,7 +88,11 @@ export function textWriter(app: AppController, state: AppState) {
     const written = withImagePrompts(answer.slides, state.draft)
     if (before.length === 0 && app.get().draft.editor !== editor) {
       const slides = openStoredSlides(mergeRewrittenSlides(before, before, written))
-      const draft = { ...state.draft, ...firstTexts(state, state.draft, answer), slides }
+      const draft = {
+        ...state.draft,
+        ...firstTexts(state, state.draft, answer, textForm(input.language)),
+        slides,
+      }
       const { base: _, unanswered: _none, ...content } = draftPayload({ ...state, draft })
       return savedElsewhere(await request<Draft>('drafts', { ...content, id: null }), signal)
     }
@@ -120,7 +125,7 @@ export function textWriter(app: AppController, state: AppState) {
       keepOtherIdea(app, state.draft)
       const { step: _, ...asked } = briefFields(state.draft)
       changeDraft(app, editor, asked)
-      changeDraft(app, editor, (draft) => firstTexts(app.get(), draft, answer))
+      changeDraft(app, editor, (draft) => firstTexts(app.get(), draft, answer, textForm(input.language)))
     }
     commands.notify(
       ai
@@ -270,19 +275,22 @@ function withImagePrompts(slides: unknown[], { source }: OpenDraft): unknown[] {
   })
 }
 
-function firstTexts(state: AppState, draft: OpenDraft, answer: GeneratedTexts): Partial<OpenDraft> {
-  const { brand, benefit = '', ...facts } = draftBrand(state)
-  const language = answer.language ?? facts.language
+function firstTexts(
+  state: AppState,
+  draft: OpenDraft,
+  answer: GeneratedTexts,
+  asked: string,
+): Partial<OpenDraft> {
+  const { brand, benefit = '' } = draftBrand(state)
+  const language = answer.language ?? asked
   const more = MORE_WITH[language] && !isPlaceholderBrandName(brand) && `${MORE_WITH[language]} ${brand}.`
   const promise = promiseOf(draft, answer)
   return {
     topic: draft.topic,
     // Lists and post texts name what the slides hold.
     draftTitle: draft.draftTitle || (promise === draft.topic ? '' : promise),
-    // Lines for a French idea are English, and its language stays French.
-    ...((facts.language === 'de' || facts.language === 'en') && answer.language
-      ? { draftLanguage: answer.language }
-      : {}),
+    // Lines for a French idea are English, and its language stays French, whatever the interface speaks by now.
+    draftLanguage: asked === 'de' || asked === 'en' ? language : asked,
     musicMood: answer.musicMood || '',
     carouselLexicon: answer.carouselLexicon ?? null,
     slideIndex: 0,
