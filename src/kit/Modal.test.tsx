@@ -87,6 +87,9 @@ test('whoever was called away from what hides behind dialogs goes on there', asy
   const message = page.getByLabelText('Message')
   await userEvent.type(message, 'k')
   await expect.element(message).not.toBeVisible()
+  // They may still be writing.
+  await userEvent.keyboard(' ')
+  await expect.element(page.getByRole('dialog', { name: 'Search' })).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await expect.element(message).toHaveFocus()
 })

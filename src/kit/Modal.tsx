@@ -170,7 +170,12 @@ function Dialog({
     }
   })
   const opened = useEffectEvent(() => {
-    if (dialog.current) focusInitial(dialog.current, initialFocus, canTakeFocus)
+    const element = dialog.current
+    if (!element) return
+    // The next space of whoever is still writing would press its first button, which closes it.
+    const isWriting = document.activeElement?.matches('input, textarea')
+    if (isWriting && !initialFocus && !element.querySelector('[data-autofocus]')) focusQuietly(element)
+    else focusInitial(element, initialFocus, canTakeFocus)
   })
 
   useLayoutEffect(() => {
