@@ -507,13 +507,13 @@ function deliveryText(
   posts: boolean,
   channels: readonly AutomationChannel[],
   { t }: ActionUi,
-  isAgain = true,
+  isWished = true,
 ): string {
   if (posts) return t('Autopilot an')
   const why = !canPostByItself(channels)
     ? 'Shorts allein lassen sich nicht planen: Du sendest jeden selbst. Nimm TikTok oder Instagram dazu, damit sie von selbst rausgehen.'
     : runsOnPhone() && 'Automatisch posten gibt es nur in der Mac-App.'
-  return t('mit Freigabe') + (isAgain && why ? `. ${t(why)}` : '')
+  return t('mit Freigabe') + (isWished && why ? `. ${t(why)}` : '')
 }
 
 /** A phone lets nothing begin to post by itself. */
@@ -674,8 +674,8 @@ async function changeAutomation({ args: wish, ui, context, postingAgreed }: Run)
   }
   const stays = await postsThatStay(automation, ui.t)
   // It also ends with a channel that was not agreed to.
-  const isAgain = args.autopilot === true || delivery === 'autopilot'
-  if (!isAgain || updated.delivery === 'autopilot') return done(name + stays, id)
+  const isWished = args.autopilot === true || delivery === 'autopilot'
+  if (!isWished || updated.delivery === 'autopilot') return done(name + stays, id)
   const begins = mayBegin(input.channels) && (await beginPosting(id, { ui, context }))
   if (begins) postingAgreed.add(id)
   return done(`${name} · ${deliveryText(begins, input.channels, ui)}${stays}`, id)
