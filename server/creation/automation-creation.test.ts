@@ -128,6 +128,23 @@ test('whoever goes on with one slideshow of an automation pays for no other that
   expect(store.get('automation-run', 'signed-out')).toMatchObject({ state: 'queued' })
 })
 
+test('a discarded slideshow of an automation that its owner goes on with is not posted by itself', async () => {
+  const { store, automations, continueCreation, creation } = await startStopped()
+  const automation = store.get<Automation>('automation', 'au')!
+  const autopilot = { consentAt: at, consentVersion: 1, channels: ['tiktok' as const] }
+  store.put('automation', { ...automation, delivery: 'autopilot', autopilot } as Automation)
+  const run = store.get<AutomationRun>('automation-run', 'run')!
+  const slotAt = new Date().toISOString()
+  store.put('automation-run', { ...run, trigger: 'schedule', state: 'ready', draftId: 'draft', slotAt })
+  store.put('draft', { id: 'draft', workspaceId: 'main', slides: [{ title: 'Kaffee' }] })
+  store.put('adaptation-job', { ...creation(), status: 'completed', draftId: 'draft' })
+  expect(automations.automaticPosts('main')).toHaveLength(1)
+  store.put('draft', { ...store.get<Draft>('draft', 'draft')!, trashedAt: at })
+  continueCreation(creation())
+  expect(store.get('draft', 'draft')?.trashedAt).toBeNull()
+  expect(automations.automaticPosts('main')).toEqual([])
+})
+
 test('a run whose subject was taken meanwhile makes a slideshow about its new one', async () => {
   const { store, automations, creation } = await startStopped()
   const automation = store.get<Automation>('automation', 'au')!

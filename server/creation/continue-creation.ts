@@ -48,7 +48,7 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
     const continued = store.transaction(() => {
       resumeCaptures(store, job.id, now)
       holdStoryboard(job)
-      takeFromTrash(store, job.draftId)
+      takeFromTrash(store, job.draftId, now)
       return store.put<CreationJob>('adaptation-job', {
         ...job,
         ...(editedPartial(store, job) ?? takeBackPartial(store, job, now)),
@@ -106,9 +106,9 @@ const isPosted = (store: DocumentStore, id: string) =>
   store.cachedList('publication').some(({ draftId }) => draftId === id)
 
 /** Another slideshow would lack what its person wrote on this one, and ask for its missing pictures a second time. */
-function takeFromTrash(store: DocumentStore, draftId: CreationJob['draftId']): void {
+function takeFromTrash(store: DocumentStore, draftId: CreationJob['draftId'], now: string): void {
   const draft = draftId ? store.get<Draft>('draft', draftId) : null
-  if (draft?.trashedAt) store.put('draft', { ...draft, trashedAt: null })
+  if (draft?.trashedAt) store.put('draft', { ...draft, trashedAt: null, restoredAt: now })
 }
 
 /** Whoever goes on has seen to what the capture of the originals waited for. */

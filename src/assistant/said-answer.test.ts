@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { wordsOfQuestion } from './asked-questions.ts'
 import type { ConsentDetails } from './chat-messages.ts'
-import { saidAnswer } from './said-answer.ts'
+import { asksAgain, saidAnswer } from './said-answer.ts'
 
 const change = { kind: 'change' as const, name: 'Nie wieder nein', changes: [] }
 const questions = {
@@ -59,4 +59,17 @@ test.each([
       .map((said) => `${name}: ${said}`),
   )
   expect(others).toEqual([])
+})
+
+test.for([
+  [
+    true,
+    'Nochmal, bitte|noch eine|und wieder lustiger|another one|once more|gefällt mir nicht, schreib es nochmal',
+  ],
+  [
+    false,
+    'Danke, noch einen schönen Tag!|no more, please|nicht noch eine|bitte keine anderen|thanks, see you again|lustiger',
+  ],
+] as const)('whether somebody asks for the same once more (%s): %s', ([isAgain, texts]) => {
+  expect(texts.split('|').filter((said) => asksAgain(said) !== isAgain)).toEqual([])
 })

@@ -60,6 +60,8 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
 }
 
 const AGAIN = /\b(?:noch(?:mals?)?|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
+const NOT_AGAIN =
+  /\b(?:danke|thanks?|(?:no|not|nicht|keine?n?) (?:noch|wieder|erneut|ander|again|another|more))/i
 
-/** "Nochmal bitte" and "another one" ask for what was done before. */
-export const asksAgain = (said: string): boolean => AGAIN.test(said)
+/** "Nochmal bitte" and "another one" ask for what was done before. "Danke, noch einen schönen Tag" doesn't. */
+export const asksAgain = (said: string): boolean => AGAIN.test(said) && !NOT_AGAIN.test(said)

@@ -47,7 +47,7 @@ export async function releaseTypedIdeas(workspaceId: string): Promise<void> {
 export function takeKeptIdea(typed = ''): KeptIdea | null {
   let newest: KeptIdea | null = null
   change((ideas) => {
-    newest = ideas.find(({ keptBy, topic }) => !keptBy && (!typed || topic.trim() === typed.trim())) ?? null
+    newest = ideas.find(({ keptBy, topic }) => !keptBy && (!typed || isSame(topic, typed))) ?? null
     return ideas.filter((idea) => idea !== newest)
   })
   return newest
@@ -59,11 +59,14 @@ export function dropKeptIdea(
   workspaceId?: string,
   isIt: (idea: KeptIdea) => boolean = () => true,
 ): void {
-  const stays = (idea: KeptIdea) => idea.topic !== topic || idea.keptBy === THIS_WINDOW || !isIt(idea)
+  const stays = (idea: KeptIdea) => !isSame(idea.topic, topic) || idea.keptBy === THIS_WINDOW || !isIt(idea)
   change((ideas) => ideas.filter(stays), workspaceId)
 }
 
-const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => idea.topic !== topic)
+const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => !isSame(idea.topic, topic))
+
+/** What is made of an idea does without the space that was typed behind it. */
+const isSame = (topic: string, other: string) => topic.trim() === other.trim()
 
 /** False when it can't be kept. A lost idea is no reason to hold the user back. */
 function change(edit: (ideas: KeptIdea[]) => KeptIdea[], workspaceId = activeWorkspaceId()): boolean {

@@ -68,11 +68,15 @@ test('a dialog takes the focus, keeps it, and gives it back', async () => {
   expect(document.body.style.overflow).toBe('')
 })
 
-function Chat() {
+function Chat({ field: Field }: { field: 'input' | 'div' }) {
   const [open, setOpen] = useState(false)
   return (
     <div hidden={useModalOpen()}>
-      <input aria-label="Message" onKeyDown={() => setOpen(true)} />
+      <Field
+        aria-label="Message"
+        contentEditable={Field === 'div' || undefined}
+        onKeyDown={() => setOpen(true)}
+      />
       {open && (
         <Modal title="Search" onClose={() => setOpen(false)}>
           Nothing yet
@@ -82,17 +86,21 @@ function Chat() {
   )
 }
 
-test('whoever was called away from what hides behind dialogs goes on there', async () => {
-  await render(<Chat />)
-  const message = page.getByLabelText('Message')
-  await userEvent.type(message, 'k')
-  await expect.element(message).not.toBeVisible()
-  // They may still be writing.
-  await userEvent.keyboard(' ')
-  await expect.element(page.getByRole('dialog', { name: 'Search' })).toBeVisible()
-  await userEvent.keyboard('{Escape}')
-  await expect.element(message).toHaveFocus()
-})
+test.for(['input', 'div'] as const)(
+  'whoever was called away from the %s that hides behind dialogs goes on there',
+  async (field) => {
+    await render(<Chat field={field} />)
+    const message = page.getByLabelText('Message')
+    await message.click()
+    await userEvent.keyboard('k')
+    await expect.element(message).not.toBeVisible()
+    // They may still be writing.
+    await userEvent.keyboard(' ')
+    await expect.element(page.getByRole('dialog', { name: 'Search' })).toBeVisible()
+    await userEvent.keyboard('{Escape}')
+    await expect.element(message).toHaveFocus()
+  },
+)
 
 for (const way of ['Escape', 'the cross', 'a press beside it']) {
   test(`${way} asks before typed text is lost`, async () => {

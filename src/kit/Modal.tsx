@@ -173,7 +173,7 @@ function Dialog({
     const element = dialog.current
     if (!element) return
     // The next space of whoever is still writing would press its first button, which closes it.
-    const isWriting = document.activeElement?.matches('input, textarea')
+    const isWriting = document.activeElement?.matches('input, textarea, [contenteditable="true"]')
     if (isWriting && !initialFocus && !element.querySelector('[data-autofocus]')) focusQuietly(element)
     else focusInitial(element, initialFocus, canTakeFocus)
   })

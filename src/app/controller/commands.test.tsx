@@ -882,7 +882,7 @@ test('another idea that is typed while the texts are written waits for the next 
   const making = app.commands.generate({ ai: false, slideCount: 2 })
   await expect.poll(() => bodiesOf('studio/generate')).toHaveLength(1)
   // One from the phone brings its own choices, and takes the place of the first.
-  keepIdea(briefFields(app.get().draft))
+  keepIdea({ ...briefFields(app.get().draft), topic: 'Bird calls ' })
   const next = { topic: 'Winter guests', runLanguage: 'fr', format: 'Story' } as const
   changeDraft(app, editor, next)
   texts.resolve({ slides: ['One', 'Two'].map((title) => ({ title, body: '' })) })
