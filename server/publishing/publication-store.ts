@@ -27,6 +27,7 @@ export interface PurgeTombstone {
 export type Delivery = Pick<
   StoredPublication,
   | 'id'
+  | 'createdAt'
   | 'draftId'
   | 'status'
   | 'fingerprint'
@@ -191,11 +192,12 @@ export function newReviewToken(): string {
 /** What a tombstone keeps. After a deletion report nothing is left that could be posted twice. */
 export function deliveryOf(publication: StoredPublication): Delivery | undefined {
   if (publication.deletionReport) return undefined
-  const { id, draftId, status, fingerprint, imageHashes, instagramHashes, drawnHash } = publication
+  const { id, createdAt, draftId, status, fingerprint, imageHashes, instagramHashes, drawnHash } = publication
   const { accountTargets, targets, channels, recreateOf, recreateChannel } = publication
   const { recreateSourceFingerprint, recreateSourceReceiptId, recreateSourceHashes } = publication
   return {
     id,
+    createdAt,
     draftId,
     status,
     fingerprint,

@@ -16,6 +16,8 @@ import {
   openPublishingRoom,
   type PublishingRoom,
 } from '../../tests/support/publishing.ts'
+import { claimedChannels } from './desktop-claim.ts'
+import { deliveryOf } from './publication-store.ts'
 import { type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
 let room: PublishingRoom
@@ -356,7 +358,7 @@ function removeSent(): void {
   store.put('publication-purge-tombstone', {
     id: String(sent?.id),
     workspaceId: 'main',
-    sent: store.get('publication', String(sent?.id)),
+    sent: deliveryOf(store.get<StoredPublication>('publication', String(sent?.id)) as StoredPublication),
   })
   store.removeDoc('publication', String(sent?.id))
 }
@@ -734,6 +736,34 @@ test('what had stopped does not follow its corrected version, unless its owner k
   await expect(repeat(onPhone)).rejects.toMatchObject({ details: { publicationId: newer.id } })
   expect(await repeat(newsUntil(room.publisher.history()))).toMatchObject({ status: 'ready' })
   expect(goOn('instagram')).toMatchObject({ status: 'ready' })
+})
+
+test.each([
+  { planned: 'before its corrected version went to TikTok', left: ['instagram'] },
+  { planned: 'after that, which was removed for good', left: ['instagram'] },
+  { planned: 'after that, which was deleted there', left: ['instagram', 'tiktok'] },
+])('what had stopped and is planned $planned goes to $left', async ({ planned, left }) => {
+  const { id } = await prepare()
+  const stored = () => room.store.get<StoredPublication>('publication', id) as StoredPublication
+  room.claim(stored())
+  room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  const plan = () => room.publisher.schedule(id, { reviewToken: stored().reviewToken, scheduledAt })
+  if (planned.startsWith('before')) plan()
+  await setTimeout(5)
+  const images = [await aSlidePicture(2), await aSlidePicture(1)]
+  const newer = await prepare({ channels: ['tiktok'], images })
+  post(room.claim(newer), 'tiktok')
+  if (planned.endsWith('removed for good')) removeSent()
+  if (planned.endsWith('deleted there')) {
+    const { fingerprint } = newer
+    room.publisher.reportDeleted(newer.id, { fingerprint, confirm: CONFIRMATIONS.allDeleted })
+  }
+  if (!planned.startsWith('before')) plan()
+  room.publisher.recover()
+  expect(stored().status).toBe('scheduled')
+  expect(claimedChannels(stored())).toEqual(left)
 })
 
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {

@@ -93,7 +93,7 @@ export function createPublisher({
     const isCorrected = (channel: SlideshowChannelId) =>
       hasStopped &&
       publications
-        .all()
+        .deliveries()
         .some((other) => other.createdAt > publication.createdAt && hasVersion(other, publication, channel))
     const takenChannels = left.filter(
       (channel) => isPostedElsewhere(publications, publication, [channel]) || isCorrected(channel),
@@ -250,6 +250,9 @@ export function createPublisher({
       status === 'scheduled' ? channels?.[channel] !== undefined : mayBeOut(channels?.[channel])
     /** Else the same slides keep their time, should it turn out that nothing was sent. */
     const isCertain = ({ status }: StoredPublication) => status === 'published' || status === 'scheduled'
+    /** What had stopped may be planned as it was reviewed, although its slides have been edited since. */
+    const isCorrectedBy = (post: StoredPublication, preview: StoredPublication) =>
+      preview.resumeImmutable === true && !post.deletionReport && publications.isEarlierVersion(preview)
     const replacementOf = (preview: StoredPublication) =>
       byDraft.get(preview.draftId)?.find(
         (post) =>
@@ -259,7 +262,9 @@ export function createPublisher({
           // One that is planned, or was missed, still goes to its other channels if it shows what its owner sees.
           (post.status === 'published' && preview.status === 'ready' && !preview.scheduledAt
             ? true
-            : slideshowOf(preview) === 'edited' || (isCertain(post) && isDone(preview))) &&
+            : slideshowOf(preview) === 'edited' ||
+              isCorrectedBy(post, preview) ||
+              (isCertain(post) && isDone(preview))) &&
           claimedChannels(preview).some(
             (channel) => brings(post, channel) && sameChannelAccount(preview, post, channel),
           ),
