@@ -4,7 +4,7 @@ import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } 
 import { removeShot } from '../timeline-operations.ts'
 import type { CaptionItem, VideoProject } from '../video-project.ts'
 import { withVoiceStart } from '../voice-alone.ts'
-import { addCaption, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
+import { addCaption, addCaptionNear, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
 import { captionText, chunkWords, keywordIndex, readingMs, timeWords } from './caption-text.ts'
 import { outdatedCaptionSlides, retakeSlideTexts } from './followed-captions.ts'
@@ -317,5 +317,13 @@ describe('editing', () => {
     expect(times(added(3500).captions.items).at(-1)).toEqual([3500, 4000])
     expect(added(5000).captions.source).toBe('srt')
     expect(added(3900)).toBe(video)
+  })
+  test('a new caption stands in the film, though the next one or the end of the film is too close', () => {
+    const added = (ms: number) => times(addCaptionNear(video, ms, 'eins zwei drei').captions.items).at(-1)
+    expect([3500, 3900, 9000].map(added)).toEqual([
+      [3500, 4000],
+      [4000, 5000],
+      [8000, 9000],
+    ])
   })
 })
