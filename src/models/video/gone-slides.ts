@@ -28,7 +28,8 @@ export function rememberGone(
     const items = captions.items.filter(
       (item) => item.anchor === 'shot' && own.some(({ shot }) => shot.id === item.shotId),
     )
-    return { slide: known[place]!, shots: own, captions: items }
+    const isSilent = items.length === 0 && captions.source === 'slides' && captions.items.length > 0
+    return { slide: known[place]!, shots: own, captions: items, ...(isSilent ? { isSilent } : {}) }
   })
   return [...gone, ...added].slice(-MOST_GONE_SLIDES)
 }

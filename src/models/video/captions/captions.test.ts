@@ -1,5 +1,6 @@
 import { describe, expect, test } from 'vitest'
 import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
+import { normalizeProject } from '../project-normalizer.ts'
 import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } from '../project-reconcile.ts'
 import { removeShot } from '../timeline-operations.ts'
 import type { CaptionItem, VideoProject } from '../video-project.ts'
@@ -162,6 +163,12 @@ describe('after a slide was corrected', () => {
     const captions = { ...shorter.captions, source: 'slides' as const, items: added }
     const { items: all } = reconcileWithSlides({ ...shorter, captions }, slides).captions
     expect(lines(all).sort()).toEqual(lines(items).sort())
+  })
+  test('a slide whose captions were taken away has none either once its deletion is taken back', () => {
+    const own = items.filter((item) => item.anchor === 'shot' && item.shotId !== made.shots[0]!.id)
+    const silent = { ...made, captions: { ...made.captions, source: 'slides' as const, items: own } }
+    const shorter = normalizeProject(reconcileWithSlides(silent, [slides[1]!]))
+    expect(lines(reconcileWithSlides(shorter, slides).captions.items)).toEqual(lines(own))
   })
   test('a copy whose correction is taken back has its captions once', () => {
     const source = { ...video, captions: { ...video.captions, source: 'slides' as const } }
