@@ -4,7 +4,7 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import {
-  addCaption,
+  addCaptionNear,
   editCaptionText,
   removeCaption,
   splitCaption,
@@ -44,7 +44,7 @@ export function CaptionList({
         <NewCaption
           onDone={(text) => {
             setIsAdding(false)
-            if (text) change(addCaption(project, playhead.ms, text))
+            if (text) change(addCaptionNear(project, playhead.ms, text))
           }}
         />
       ) : (

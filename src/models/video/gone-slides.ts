@@ -1,4 +1,4 @@
-import { appearanceOf } from './known-slides.ts'
+import { appearanceOf, isSameText } from './known-slides.ts'
 import {
   freeId,
   type GoneSlide,
@@ -28,7 +28,8 @@ export function rememberGone(
     const items = captions.items.filter(
       (item) => item.anchor === 'shot' && own.some(({ shot }) => shot.id === item.shotId),
     )
-    return { slide: known[place]!, shots: own, captions: items }
+    const isSilent = items.length === 0 && captions.source === 'slides' && captions.items.length > 0
+    return { slide: known[place]!, shots: own, captions: items, ...(isSilent ? { isSilent } : {}) }
   })
   return [...gone, ...added].slice(-MOST_GONE_SLIDES)
 }
@@ -41,8 +42,25 @@ export function withReturned(project: VideoProject, slides: readonly unknown[]):
     const { look } = gone.slide
     const countIn = (all: readonly string[]) => all.filter((other) => other === look).length
     // A copy of it may have stayed.
-    return countIn(looks) > countIn(known) ? putBack(film, gone, placeFor(look, looks, known)) : film
+    const now = countIn(looks) > countIn(known) ? look : correctedLook(film, gone.slide, slides)
+    return now === undefined ? film : putBack(film, gone, placeFor(now, looks, known))
   }, project)
+}
+
+/** It may have been corrected before it was deleted, which the film never saw. */
+function correctedLook(
+  { slides: known = [], gone = [] }: VideoProject,
+  deleted: KnownSlide,
+  slides: readonly unknown[],
+): string | undefined {
+  if (slides.length <= known.length) return undefined
+  const returned = slides.find(
+    (slide) =>
+      isSameText(deleted, slide) &&
+      !known.some((other) => isSameText(other, slide)) &&
+      !gone.some((other) => other.slide.look === appearanceOf(slide).look),
+  )
+  return returned ? appearanceOf(returned).look : undefined
 }
 
 /** Behind the nearest slide before it that the film knows. */

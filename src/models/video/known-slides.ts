@@ -55,10 +55,15 @@ function likeness(one: string, other: string): number {
 
 /** Whether a slide still says what it did, or shows a picture that no other has. */
 export function isSameContent(known: Remembered, slide: unknown, slides: readonly unknown[]): boolean {
-  const { text, picture, look } = appearanceOf(slide)
+  const { picture, look } = appearanceOf(slide)
   if (known.look === look) return true
   const isItsOwn = picture && slides.filter((other) => appearanceOf(other).picture === picture).length === 1
-  if (isItsOwn && known.picture === picture) return true
+  return (isItsOwn && known.picture === picture) || isSameText(known, slide)
+}
+
+/** But for a correction. Without texts, the picture tells. */
+export function isSameText(known: Remembered, slide: unknown): boolean {
+  const { text, picture } = appearanceOf(slide)
   return known.text || text ? likeness(known.text ?? '', text) >= 0.5 : known.picture === picture
 }
 

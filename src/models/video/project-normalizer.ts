@@ -110,7 +110,7 @@ function normalizeKnown(value: unknown): KnownSlide {
 }
 
 function normalizeGone(value: unknown): GoneSlide {
-  const { slide, shots, captions } = recordOf(value)
+  const { slide, shots, captions, isSilent } = recordOf(value)
   return {
     slide: normalizeKnown(slide),
     shots: recordsOf(shots)
@@ -123,6 +123,7 @@ function normalizeGone(value: unknown): GoneSlide {
         })),
       ),
     captions: normalizeItems(captions),
+    ...(isSilent === true ? { isSilent } : {}),
   }
 }
 

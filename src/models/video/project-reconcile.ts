@@ -137,7 +137,10 @@ export function reconcileWithSlides(
   const stayed = new Set(stored.shots.map(({ id }) => id))
   const captionedIds = new Set(items.map((item) => (item.anchor === 'shot' ? item.shotId : '')))
   const captioned = new Set(kept.flatMap(({ id, slideKey }) => (captionedIds.has(id) ? [slideKey] : [])))
-  const before = kept.filter(({ id, slideKey }) => stayed.has(id) || captioned.has(slideKey))
+  const silent = stored.gone?.flatMap(({ slide, isSilent }) => (isSilent ? [slide.key] : []))
+  const before = kept.filter(
+    ({ id, slideKey }) => stayed.has(id) || captioned.has(slideKey) || silent?.includes(slideKey),
+  )
   return followSlideTexts(withNewCaptions(joined, slides, before), slides)
 }
 

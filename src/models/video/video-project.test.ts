@@ -311,6 +311,12 @@ describe('a shot belongs to its slide', () => {
     // One after the other, they come back to their places, too.
     const ends = edited(projectFromSlides(texts), [second, third])
     expect(played(normalizeProject(edited(ends, [first, second, third]), texts))).toEqual([0, 1, 2, 3])
+    // The film never saw how it was corrected before it was deleted. Another one in its place is new.
+    const without = edited(film, [first, third, last])
+    const timesWith = (added: object) =>
+      normalizeProject(without, [first, added, third, last]).shots.map(({ durationMs }) => durationMs)
+    expect(timesWith({ ...second, title: `${habits[1]} gleich` })).toEqual([3000, 1000, 2000, 3000])
+    expect(timesWith(slide('Kalt duschen'))).not.toContain(2000)
   })
 
   test('projects of earlier versions keep their gaps, and take in what is new', () => {

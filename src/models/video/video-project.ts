@@ -122,6 +122,8 @@ export interface GoneSlide {
    */
   shots: { at: number | null; shot: Shot; into: TransitionId }[]
   captions: CaptionItem[]
+  /** Its captions had been taken away, while other slides had some. */
+  isSilent?: true
 }
 
 /** By the key of a slide, then by layer: `title`, `body` or the id of a text layer. */

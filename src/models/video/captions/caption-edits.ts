@@ -3,6 +3,7 @@ import {
   type CaptionStylePatch,
   commit,
   makeId,
+  projectDurationMs,
   type VideoProject,
 } from '../video-project.ts'
 import { joinWords, readingMs, splitWords, timeWords } from './caption-text.ts'
@@ -115,6 +116,20 @@ export function addCaption(project: VideoProject, startMs: number, text: string)
       items: [...captions.items, added],
     },
   })
+}
+
+/** At this moment, or where the next line or the end of the film leaves time for it: what was typed is never lost. */
+export function addCaptionNear(project: VideoProject, ms: number, text: string): VideoProject {
+  const starts = resolveCaptions(project).map(({ startMs }) => startMs)
+  const filmEndMs = projectDurationMs(project)
+  const latestMs = filmEndMs - SHORTEST_EDITED_MS
+  if (ms > latestMs) {
+    const inTimeMs = filmEndMs - readingMs(splitWords(text).length)
+    return addCaption(project, Math.max(0, inTimeMs, ...starts.filter((start) => start <= latestMs)), text)
+  }
+  const next = starts.find((start) => start > ms)
+  const isTooClose = next !== undefined && next - ms < SHORTEST_EDITED_MS
+  return addCaption(project, isTooClose ? next : ms, text)
 }
 
 /** A look of its own for one caption; null gives it that of the others again. */

@@ -1,10 +1,11 @@
 import { describe, expect, test } from 'vitest'
 import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
+import { normalizeProject } from '../project-normalizer.ts'
 import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } from '../project-reconcile.ts'
 import { removeShot } from '../timeline-operations.ts'
 import type { CaptionItem, VideoProject } from '../video-project.ts'
 import { withVoiceStart } from '../voice-alone.ts'
-import { addCaption, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
+import { addCaption, addCaptionNear, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
 import { captionText, chunkWords, keywordIndex, readingMs, timeWords } from './caption-text.ts'
 import { outdatedCaptionSlides, retakeSlideTexts } from './followed-captions.ts'
@@ -163,6 +164,12 @@ describe('after a slide was corrected', () => {
     const { items: all } = reconcileWithSlides({ ...shorter, captions }, slides).captions
     expect(lines(all).sort()).toEqual(lines(items).sort())
   })
+  test('a slide whose captions were taken away has none either once its deletion is taken back', () => {
+    const own = items.filter((item) => item.anchor === 'shot' && item.shotId !== made.shots[0]!.id)
+    const silent = { ...made, captions: { ...made.captions, source: 'slides' as const, items: own } }
+    const shorter = normalizeProject(reconcileWithSlides(silent, [slides[1]!]))
+    expect(lines(reconcileWithSlides(shorter, slides).captions.items)).toEqual(lines(own))
+  })
   test('a copy whose correction is taken back has its captions once', () => {
     const source = { ...video, captions: { ...video.captions, source: 'slides' as const } }
     const copied = [slides[0]!, ...slides]
@@ -317,5 +324,13 @@ describe('editing', () => {
     expect(times(added(3500).captions.items).at(-1)).toEqual([3500, 4000])
     expect(added(5000).captions.source).toBe('srt')
     expect(added(3900)).toBe(video)
+  })
+  test('a new caption stands in the film, though the next one or the end of the film is too close', () => {
+    const added = (ms: number) => times(addCaptionNear(video, ms, 'eins zwei drei').captions.items).at(-1)
+    expect([3500, 3900, 9000].map(added)).toEqual([
+      [3500, 4000],
+      [4000, 5000],
+      [8000, 9000],
+    ])
   })
 })
