@@ -339,12 +339,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       {first && (
         <div className="api-channels-send">
           <p>{t(hint)}</p>
-          <Button
-            icon={Send}
-            busy={sending}
-            disabled={!canSend}
-            onClick={() => onSending(() => send(next))}
-          >
+          <Button icon={Send} busy={sending} disabled={!canSend} onClick={() => onSending(() => send(next))}>
             {next.length === 1
               ? t('An {v0} senden', { v0: first.label })
               : t('An {v1} weitere Kanäle senden', { v1: next.length })}
