@@ -26,6 +26,8 @@ export interface UploadClaim {
   workspaceId: string
   accountId: string
   videoHash: string
+  /** Names the slides that it shows, whoever drew them. Missing where the film is one of its own. */
+  slidesKey?: string
   source: 'dividaro'
   videoPath: string
   title: string
@@ -67,6 +69,7 @@ export interface PublishResult extends JsonRecord {
 export interface PublishInput {
   publicationId: string
   videoPath: string
+  slidesKey?: string | undefined
   source?: string
   youtubeChannelId?: string | null
   channelId?: string | null
@@ -267,6 +270,13 @@ export function createYoutubeShortPublisher({
       isRepetition
         ? activeStatuses.includes(other.status)
         : !isSafeToRepeat(other) && !(other.status === 'published' && isDeletionReported(other.publicationId))
+    // A phone and the computer make other videos of the same slides. After a refusal, other music may help.
+    const showsTheSame = (other: UploadClaim) =>
+      other.videoHash === claim.videoHash ||
+      (!isRepetition &&
+        claim.slidesKey !== undefined &&
+        other.slidesKey === claim.slidesKey &&
+        other.status !== 'failed')
     const own = claimOf(claim.publicationId)
     const found =
       own ??
@@ -275,7 +285,7 @@ export function createYoutubeShortPublisher({
         .records.find(
           (other) =>
             other.channelId === claim.channelId &&
-            other.videoHash === claim.videoHash &&
+            showsTheSame(other) &&
             (other.workspaceId ?? LEGACY_WORKSPACE_ID) === claim.workspaceId &&
             counts(other),
         )
@@ -315,6 +325,7 @@ export function createYoutubeShortPublisher({
       workspaceId,
       accountId: account.id || `youtube-${account.channelId}`,
       videoHash: hash.digest('hex'),
+      ...(input.slidesKey ? { slidesKey: input.slidesKey } : {}),
       source: 'dividaro',
       videoPath,
       title: clipText(input.title || 'My post', 100),

@@ -216,10 +216,12 @@ export function createShortWork(parts: ShortWorkParts) {
       return
     }
     const current = publicationOf(publicationId) ?? publication
+    const { draftId, drawnHash, videoProject } = current
     await upload(record, {
       ...shortMetadata(current, music),
       publicationId,
       videoPath: records.find(publicationId)?.videoPath,
+      slidesKey: drawnHash && !videoProject ? `${draftId} ${drawnHash}` : undefined,
       youtubeChannelId: record.youtubeChannelId,
       workspaceId: record.workspaceId ?? current.workspaceId ?? LEGACY_WORKSPACE_ID,
     })

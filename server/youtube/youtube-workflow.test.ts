@@ -448,6 +448,23 @@ test.each(['cut-before', 'killed'] as const)(
   },
 )
 
+test('what a phone and the computer send at once is one Short, although each has drawn the slides itself', async () => {
+  const room = await openRoom()
+  const post = async (fields: Partial<StoredPublication>) => {
+    const publication = room.publication(fields)
+    await room.workflow.enqueue(publication.id)
+    release(room, publication)
+    return publication
+  }
+  const both = await Promise.all([post({ drawnHash: 'slides' }), post({ drawnHash: 'slides' })])
+  for (const each of both) await expect.poll(() => statusOf(room, each)).toBe('published')
+  expect(youtube.videos).toHaveLength(1)
+
+  const corrected = await post({ drawnHash: 'corrected slides' })
+  await expect.poll(() => statusOf(room, corrected)).toBe('published')
+  expect(youtube.videos).toHaveLength(2)
+})
+
 test('two posts with the same film follow its one upload, and both end when its owner deletes it early', async () => {
   let minutes = 0
   const room = await openRoom({ now: () => new Date(Date.now() + minutes * 60_000).toISOString() })

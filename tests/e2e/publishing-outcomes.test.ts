@@ -798,6 +798,7 @@ test('further channels are part of what “Send now” means, and none of them i
     .toBe(true)
   refused = ''
   asked.length = 0
+  await button('Send to LinkedIn').waitFor()
   await button('Send now').click()
   await page.getByText('LinkedIn: Published').waitFor()
   expect(asked).toEqual(['linkedin'])

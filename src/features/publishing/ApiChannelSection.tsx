@@ -210,6 +210,8 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   const unsent = namesOf(chosen.filter(({ id }) => !results[id]))
   const due = chosen.filter(({ id }) => isDue(results[id]))
   const isOver = due.length === 0
+  // What is out already doesn't go along once more with what failed, also when its slides were corrected since.
+  const next = isOver ? chosen : due
   const [issue] = unfit?.validation.issues ?? []
   const problem = issue ? t(issue.label, issue.values) : unfit ? `${unfit.label}: ${t('Board fehlt')}` : ''
   const tellChoice = useEffectEvent(onChoice)
@@ -295,7 +297,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
 
   const toggle = (id: ApiChannel, on: boolean) =>
     setSelected((last) => (on ? [...last, id] : last.filter((other) => other !== id)))
-  const [first] = chosen
+  const [first] = next
   const titled = chosen.filter(({ id, format }) => id === 'pinterest' || format === 'document')
   const readyHint = isTest
     ? 'Testmodus: es wird nichts gesendet.'
@@ -337,15 +339,10 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
       {first && (
         <div className="api-channels-send">
           <p>{t(hint)}</p>
-          <Button
-            icon={Send}
-            busy={sending}
-            disabled={!canSend}
-            onClick={() => onSending(() => send(chosen))}
-          >
-            {chosen.length === 1
+          <Button icon={Send} busy={sending} disabled={!canSend} onClick={() => onSending(() => send(next))}>
+            {next.length === 1
               ? t('An {v0} senden', { v0: first.label })
-              : t('An {v1} weitere Kanäle senden', { v1: chosen.length })}
+              : t('An {v1} weitere Kanäle senden', { v1: next.length })}
           </Button>
         </div>
       )}
