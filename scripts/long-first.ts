@@ -9,6 +9,7 @@ const longest = [
   'server/creation/every-button.test.ts',
   'desktop/publisher/sound-handover.test.ts',
   'desktop/publisher/stopped-steps.test.ts',
+  'desktop/publisher/proven-posts.test.ts',
   'server/ai/chatgpt/chatgpt-generation.test.ts',
   'tests/e2e/phone.test.ts',
   'tests/e2e/youtube.test.ts',

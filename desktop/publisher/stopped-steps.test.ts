@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openChannelRoom, post, room, signIn } from '../../tests/support/channel-room.ts'
+import { openChannelRoom, post, room } from '../../tests/support/channel-room.ts'
 import type { FakeTikTok } from '../../tests/support/platforms/tiktok.ts'
 import { reloadAfterCrash } from '../window/page-tools.ts'
 import { withCancelCheck } from './driver/steps.ts'
@@ -59,67 +59,6 @@ test('a page that crashes right after the click leaves the post unclear, and get
   await stopped
   expect(room.tiktok.posts).toHaveLength(1)
 }, 60_000)
-
-type SignIn = [name: string, account: string, isNameless: boolean, ends: string | undefined]
-const signIns: SignIn[] = [
-  ['another account', 'kiln', false, 'Zielkonto nicht bestätigt'],
-  ['the same account anew', 'my.shop', false, undefined],
-  ['somebody whom no page names', 'my.shop', true, undefined],
-  ['nobody', '', false, 'Anmeldung'],
-]
-for (const platform of ['tiktok', 'instagram'] as const) {
-  for (const [name, account, isNameless, ends] of signIns) {
-    test(`${name} is signed in on ${platform} while the composer is open: ${ends ? 'nothing is sent' : 'the post goes out'}`, async () => {
-      room.isNameless = isNameless
-      await signIn(platform, 'my.shop')
-      const { receipt } = post({
-        platform,
-        async progress(_status, phase) {
-          if (phase.includes('Beschreibung wird eingefügt')) await signIn(platform, account)
-        },
-      })
-      if (ends) await expect(receipt).rejects.toThrow(ends)
-      else await receipt
-      expect(room[platform].posts).toHaveLength(ends ? 0 : 1)
-    }, 60_000)
-  }
-}
-
-for (const [platform, works, fails] of [
-  ['tiktok', { afterPost: 'content' }, { afterPost: 'lost' }],
-  ['instagram', { afterShare: 'notice' }, { afterShare: 'lost' }],
-] as const) {
-  test(`a post that never reached ${platform} isn't proven by those right before it`, async () => {
-    Object.assign(room[platform].treatment, works)
-    const addresses = [await post({ platform }).receipt, await post({ platform }).receipt].map(
-      ({ url }) => url,
-    )
-    expect(addresses[0] && addresses[0] === addresses[1]).toBeFalsy()
-    Object.assign(room[platform].treatment, fails)
-    await expect(post({ platform }).receipt).rejects.toThrow()
-    expect(room[platform].posts).toHaveLength(2)
-  }, 90_000)
-}
-
-const ownHands = [
-  ['tiktok', 'Upload aller', 'post'],
-  ['instagram', 'Musik wird ausgewählt', 'share'],
-] as const
-for (const [platform, moment, button] of ownHands) {
-  test(`whoever watches ${platform} and presses its last button themselves has posted, once`, async () => {
-    const { receipt, view } = post({
-      platform,
-      wasInFront: () => true,
-      async progress(_status, phase) {
-        if (phase.includes(moment)) {
-          await view.webContents.executeJavaScript(`document.getElementById('${button}').click()`)
-        }
-      },
-    })
-    expect(await receipt).toMatchObject({ confirmed: true, signal: 'verified-post' })
-    expect(room[platform].posts).toHaveLength(1)
-  }, 60_000)
-}
 
 test('whoever cancels while the platform’s page hangs does not have to wait for it', async () => {
   const cancelled = new Error(CANCELLED)

@@ -68,7 +68,7 @@ test.for([
   ],
   [
     false,
-    'Danke, noch einen schönen Tag!|no more, please|nicht noch eine|bitte keine anderen|thanks, see you again|lustiger',
+    'Danke, noch einen schönen Tag!|no more, please|nicht noch eine|bitte keine anderen|thanks, see you again|lustiger|Ich brauche noch die Adresse',
   ],
 ] as const)('whether somebody asks for the same once more (%s): %s', ([isAgain, texts]) => {
   expect(texts.split('|').filter((said) => asksAgain(said) !== isAgain)).toEqual([])

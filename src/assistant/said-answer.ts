@@ -59,7 +59,8 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }
 
-const AGAIN = /\b(?:noch(?:mals?)?|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
+const AGAIN =
+  /\b(?:nochmals?|noch (?:mal|ein\w*|'?ne?|so)|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
 const NOT_AGAIN =
   /\b(?:danke|thanks?|(?:no|not|nicht|keine?n?) (?:noch|wieder|erneut|ander|again|another|more))/i
 
