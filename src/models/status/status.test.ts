@@ -149,6 +149,14 @@ const cases: Case[] = [
     shows: { state: 'cancelled', label: 'Slides schon gepostet', next: '' },
   },
   {
+    name: 'nor is one that goes out from the computer at that moment',
+    status: mobileCommandStatus({
+      status: 'failed',
+      error: 'A newer attempt is already running for this publication. Open the saved attempt.',
+    }),
+    shows: { state: 'cancelled', label: 'Übersprungen', next: '' },
+  },
+  {
     name: 'one that may be out is looked at on the Mac',
     status: mobileCommandStatus({
       status: 'failed',

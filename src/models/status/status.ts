@@ -423,6 +423,8 @@ const warnsOfSecondPost =
 
 /** It was faster from elsewhere, such as from the computer's own window. What became of that post, its own row says. */
 const isPostedAlready = /slides (?:wurden|were) .*(?:gesendet|sent)/i
+/** It goes out right now, from there. */
+const isOnItsWay = /läuft bereits ein neuer versuch|newer attempt is already running/i
 
 const unclearCommand = (detail: string) => makeStatus('uncertain', { detail, next: 'Auf dem Mac prüfen' })
 
@@ -452,6 +454,12 @@ export function mobileCommandStatus(command: MobileCommandFields | null | undefi
     return makeStatus('cancelled', {
       label: 'Slides schon gepostet',
       detail: 'Einer der Kanäle hat diese Slides schon.',
+    })
+  }
+  if (isOnItsWay.test(error)) {
+    return makeStatus('cancelled', {
+      label: 'Übersprungen',
+      detail: 'Für diese Veröffentlichung läuft bereits ein neuer Versuch. Öffne den gespeicherten Versuch.',
     })
   }
   if (warnsOfSecondPost.test(error))
