@@ -871,8 +871,8 @@ test('two windows that send a Short anew at once make one attempt, and none once
   room.store.put('publication', { ...room.store.get('publication', id), id, ...alone })
   const unsent = { status: 'failed', failurePhase: 'before-upload' }
   works.push({ publicationId: id, ...unsent })
-  const sendAnew = async (knownUntil?: number) =>
-    room.publisher.republish(id, {
+  const sendAnew = async (knownUntil?: number, from = id) =>
+    room.publisher.republish(from, {
       fingerprint,
       requestId: crypto.randomUUID(),
       channels: ['youtube'],
@@ -885,6 +885,9 @@ test('two windows that send a Short anew at once make one attempt, and none once
   const publicationId = first.status === 'fulfilled' ? first.value.id : ''
   works[1] = { publicationId, status: 'waiting-social' }
   await expect(sendAnew()).rejects.toMatchObject({ details: { publicationId, isUnsent: true } })
+  // The phone had sent the same slideshow, and failed as well.
+  room.store.put('publication', { ...room.store.get('publication', id), id: 'phone' })
+  await expect(sendAnew(undefined, 'phone')).rejects.toMatchObject({ details: { publicationId } })
   works[1] = { publicationId, ...unsent }
   const corrected = { ...room.store.get('publication', id), ...alone, id: 'corrected' }
   room.store.put('publication', { ...corrected, startedAt: new Date(Date.now() + 1000).toISOString() })

@@ -134,7 +134,8 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     return same
   }
 
-  function assertNoneRunning({ source, workspaceId, channels, social }: Republish): void {
+  function assertNoneRunning(request: Republish): void {
+    const { source, workspaceId, channels, social } = request
     const history = video.history()
     const hasVideoWork = (publication: StoredPublication) => {
       const isAsked =
@@ -157,11 +158,23 @@ export function createRepublish({ data, publications, video, preparations }: Pub
       other.status === 'ready'
         ? !other.trashedAt && !isOvertaken(deliveries, other, social)
         : ['scheduled', 'preparing', 'publishing'].includes(other.status) || isShortUnsent(other)
+    /** Somebody else goes on with another attempt that had failed: both would bring the same Short. */
+    const isShortOfSameSlideshow = ({
+      republishOf,
+      youtubeEnabled,
+      draftId,
+      youtubeChannelId,
+    }: StoredPublication) =>
+      channels.includes('youtube') &&
+      Boolean(republishOf && draftId) &&
+      youtubeEnabled === true &&
+      draftId === source.draftId &&
+      youtubeChannelId === (request.youtubeChannelId || source.youtubeChannelId)
     const running = publications
       .all()
       .find(
         (other) =>
-          other.republishOf === source.id &&
+          (other.republishOf === source.id || isShortOfSameSlideshow(other)) &&
           belongsToWorkspace(other, workspaceId) &&
           overlaps(other) &&
           (isOpen(other) || hasVideoWork(other)),
