@@ -76,7 +76,7 @@ export default defineConfig({
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts'],
-          maxWorkers: 6,
+          maxWorkers: 8,
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },
