@@ -896,6 +896,36 @@ test('two windows that send a Short anew at once make one attempt, and none once
   await expect(sendAnew()).resolves.toMatchObject({ republishOf: id })
 })
 
+test.each([
+  {
+    what: 'earlier slides',
+    earlier: { drawnHash: 'earlier', imageHashes: ['earlier'], instagramHashes: ['earlier'] },
+  },
+  { what: 'another film', earlier: { videoProject: { planHash: 'another film' } } },
+])(
+  'a Short that failed goes out anew while an attempt with $what waits for its owner',
+  async ({ earlier }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id, fingerprint } = await prepare()
+    const alone = { channels: {}, status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true }
+    const failed = { ...room.store.get('publication', id), id, ...alone }
+    room.store.put('publication', failed)
+    room.store.put('publication', { ...failed, ...earlier, id: 'waiting', republishOf: 'first' })
+    works.push({ publicationId: id, status: 'failed', failurePhase: 'before-upload' })
+    works.push({ publicationId: 'waiting', status: 'waiting-social' })
+    const anew = room.publisher.republish(id, {
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['youtube'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+    })
+    await expect(anew).resolves.toMatchObject({ republishOf: id })
+  },
+)
+
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []
   await room.close()
