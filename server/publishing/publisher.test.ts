@@ -766,6 +766,37 @@ test.each([
   expect(claimedChannels(stored())).toEqual(left)
 })
 
+test.each([
+  { brings: 'no Short', youtubeEnabled: false, becomes: { status: 'youtube-only', channels: {} } },
+  { brings: 'its own Short', youtubeEnabled: true, becomes: { status: 'blocked' } },
+])(
+  'what had stopped and is planned leaves its Short to its owner, unless its corrected version has one: $brings',
+  async ({ youtubeEnabled, becomes }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const stored = (id: string) => room.store.get<StoredPublication>('publication', id) as StoredPublication
+    const withShort = (id: string, hasShort: boolean) =>
+      room.store.put('publication', {
+        ...stored(id),
+        youtubeEnabled: hasShort,
+        youtubeChannelId: 'UCloma123456',
+      })
+    const { id } = await prepare({ channels: ['tiktok'] })
+    room.claim(withShort(id, true))
+    works.push({ publicationId: id, status: 'waiting-social' })
+    room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+    room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(id, { reviewToken: stored(id).reviewToken, scheduledAt })
+    await setTimeout(5)
+    const images = [await aSlidePicture(2), await aSlidePicture(1)]
+    const newer = await prepare({ channels: ['tiktok'], images })
+    post(room.claim(withShort(newer.id, youtubeEnabled)), 'tiktok')
+    expect(stored(id)).toMatchObject({ ...becomes, scheduledAt: null })
+  },
+)
+
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
   const { id, fingerprint } = await prepare()
   const uploads = join(room.data, 'publications', id, 'uploads')
