@@ -766,6 +766,37 @@ test.each([
   expect(claimedChannels(stored())).toEqual(left)
 })
 
+test.each([
+  { brings: 'no Short', youtubeEnabled: false, becomes: { status: 'youtube-only', channels: {} } },
+  { brings: 'its own Short', youtubeEnabled: true, becomes: { status: 'blocked' } },
+])(
+  'what had stopped and is planned leaves its Short to its owner, unless its corrected version has one: $brings',
+  async ({ youtubeEnabled, becomes }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const stored = (id: string) => room.store.get<StoredPublication>('publication', id) as StoredPublication
+    const withShort = (id: string, hasShort: boolean) =>
+      room.store.put('publication', {
+        ...stored(id),
+        youtubeEnabled: hasShort,
+        youtubeChannelId: 'UCloma123456',
+      })
+    const { id } = await prepare({ channels: ['tiktok'] })
+    room.claim(withShort(id, true))
+    works.push({ publicationId: id, status: 'waiting-social' })
+    room.publisher.abandonDesktop(id, { workspaceId: 'main' })
+    room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+    const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+    room.publisher.schedule(id, { reviewToken: stored(id).reviewToken, scheduledAt })
+    await setTimeout(5)
+    const images = [await aSlidePicture(2), await aSlidePicture(1)]
+    const newer = await prepare({ channels: ['tiktok'], images })
+    post(room.claim(withShort(newer.id, youtubeEnabled)), 'tiktok')
+    expect(stored(id)).toMatchObject({ ...becomes, scheduledAt: null })
+  },
+)
+
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
   const { id, fingerprint } = await prepare()
   const uploads = join(room.data, 'publications', id, 'uploads')
@@ -895,6 +926,36 @@ test('two windows that send a Short anew at once make one attempt, and none once
   await expect(sendAnew(Date.now())).rejects.toMatchObject({ details: { publicationId: 'corrected' } })
   await expect(sendAnew()).resolves.toMatchObject({ republishOf: id })
 })
+
+test.each([
+  {
+    what: 'earlier slides',
+    earlier: { drawnHash: 'earlier', imageHashes: ['earlier'], instagramHashes: ['earlier'] },
+  },
+  { what: 'another film', earlier: { videoProject: { planHash: 'another film' } } },
+])(
+  'a Short that failed goes out anew while an attempt with $what waits for its owner',
+  async ({ earlier }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id, fingerprint } = await prepare()
+    const alone = { channels: {}, status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true }
+    const failed = { ...room.store.get('publication', id), id, ...alone }
+    room.store.put('publication', failed)
+    room.store.put('publication', { ...failed, ...earlier, id: 'waiting', republishOf: 'first' })
+    works.push({ publicationId: id, status: 'failed', failurePhase: 'before-upload' })
+    works.push({ publicationId: 'waiting', status: 'waiting-social' })
+    const anew = room.publisher.republish(id, {
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['youtube'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+    })
+    await expect(anew).resolves.toMatchObject({ republishOf: id })
+  },
+)
 
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []

@@ -193,6 +193,10 @@ export function createPublisher({
   const isShortReplaced = ({ id }: StoredPublication, { inPlaceOf }: StoredPublication) =>
     inPlaceOf?.youtube?.includes(id) === true
 
+  /** Its Short goes to the channel that the earlier one was for. */
+  const bringsShort = (newer: StoredPublication, earlier: StoredPublication) =>
+    newer.youtubeEnabled === true && newer.youtubeChannelId === earlier.youtubeChannelId
+
   /** Those without a time look the same, and none of them is to go out in its place. */
   function versionsBefore(newer: StoredPublication) {
     // Made later, but of what was reviewed earlier.
@@ -217,8 +221,8 @@ export function createPublisher({
       places.some((place) => place.earlier.id === earlier.id)
     for (const { earlier, taken } of [...places, ...versionsBefore(newer).filter((one) => !isTold(one))]) {
       const { id, scheduledAt, youtubeEnabled, startedAt } = earlier
-      const isSameChannel = newer.youtubeChannelId === earlier.youtubeChannelId
-      const isShortTaken = newer.youtubeEnabled && (isSameChannel || isShortReplaced(earlier, newer))
+      const isShortTaken =
+        bringsShort(newer, earlier) || (newer.youtubeEnabled && isShortReplaced(earlier, newer))
       const isShortLeft = youtubeEnabled && !isShortTaken && (!startedAt || holdsShort(earlier))
       if (taken.length < claimedChannels(earlier).length) leaveOut(id, taken)
       else if (scheduledAt && isShortLeft && keepsShort(id)) leaveShort(id)
@@ -286,7 +290,7 @@ export function createPublisher({
         preview.youtubeEnabled === true &&
         (!preview.startedAt || holdsShort(preview)) &&
         !isShortReplaced(preview, replacement) &&
-        isDone(preview)
+        (isDone(preview) || (isCorrectedBy(replacement, preview) && !bringsShort(replacement, preview)))
       if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
         leaveShort(preview.id)
         continue

@@ -20,7 +20,7 @@ import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, hasVersion, isOvertaken, repeatedDeliveries } from './prior-delivery.ts'
+import { findDelivery, hasVersion, isOvertaken, repeatedDeliveries, sameSlides } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -159,22 +159,19 @@ export function createRepublish({ data, publications, video, preparations }: Pub
         ? !other.trashedAt && !isOvertaken(deliveries, other, social)
         : ['scheduled', 'preparing', 'publishing'].includes(other.status) || isShortUnsent(other)
     /** Somebody else goes on with another attempt that had failed: both would bring the same Short. */
-    const isShortOfSameSlideshow = ({
-      republishOf,
-      youtubeEnabled,
-      draftId,
-      youtubeChannelId,
-    }: StoredPublication) =>
+    const isSameShort = (other: StoredPublication) =>
       channels.includes('youtube') &&
-      Boolean(republishOf && draftId) &&
-      youtubeEnabled === true &&
-      draftId === source.draftId &&
-      youtubeChannelId === (request.youtubeChannelId || source.youtubeChannelId)
+      Boolean(other.republishOf && other.draftId) &&
+      other.youtubeEnabled === true &&
+      other.draftId === source.draftId &&
+      sameSlides(other, source) &&
+      other.videoProject?.planHash === source.videoProject?.planHash &&
+      other.youtubeChannelId === (request.youtubeChannelId || source.youtubeChannelId)
     const running = publications
       .all()
       .find(
         (other) =>
-          (other.republishOf === source.id || isShortOfSameSlideshow(other)) &&
+          (other.republishOf === source.id || isSameShort(other)) &&
           belongsToWorkspace(other, workspaceId) &&
           overlaps(other) &&
           (isOpen(other) || hasVideoWork(other)),
