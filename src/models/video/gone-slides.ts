@@ -90,11 +90,18 @@ function putBack(film: VideoProject, gone: GoneSlide, place: number): VideoProje
     id: freeId(item.id, captionIds),
     ...(item.anchor === 'shot' ? { shotId: names.get(item.shotId) ?? item.shotId } : {}),
   }))
+  // In their old order: a post that is planned with this film tells it by that, too.
+  const lastOwn = shots.findLastIndex(({ slideIndex }) => slideIndex === place)
+  const later = new Set(shots.slice(lastOwn + 1).map(({ id }) => id))
+  const next = captions.items.findIndex((item) => item.anchor === 'shot' && later.has(item.shotId))
   return {
     ...film,
     shots,
     slides: film.slides?.toSpliced(place, 0, gone.slide),
     gone: film.gone?.filter((other) => other !== gone),
-    captions: { ...captions, items: [...captions.items, ...items] },
+    captions: {
+      ...captions,
+      items: captions.items.toSpliced(next < 0 ? captions.items.length : next, 0, ...items),
+    },
   }
 }

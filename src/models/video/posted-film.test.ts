@@ -37,3 +37,9 @@ test('a post that was planned without a film waits once the studio plays other m
   // Tried in the publishing panel, and discarded.
   expect(isSamePostedFilm(planned('paper-boats'), planned('late-coffee'))).toBe(true)
 })
+
+test('a deletion that is taken back while the film is open leaves its planned posts as they are', () => {
+  const planned = normalizeProject({ ...film, captions }, slides)
+  const shorter = normalizeProject(planned, slides.slice(1))
+  expect(nameOf(normalizeProject(shorter, slides), slides)).toBe(nameOf(planned, slides))
+})

@@ -15,7 +15,10 @@ const textOf = (word: Word): string => (typeof word === 'string' ? word : word.t
 export const joinWords = (words: readonly Word[]): string => words.map(textOf).join(' ')
 
 /** What can be read aloud: without colours, markup and web addresses, and with spaces between Japanese phrases. */
-export function captionText(value: unknown): string {
+export const captionText = (value: unknown): string =>
+  unphrasedText(value).split(' ').flatMap(phrasesOf).join(' ')
+
+function unphrasedText(value: unknown): string {
   return plainText(value)
     .replace(/```[\s\S]*?```/g, ' ')
     .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
@@ -23,24 +26,26 @@ export function captionText(value: unknown): string {
     .replace(/<[^>]*>/g, ' ')
     .replace(/[*_~`#>]/g, ' ')
     .replace(/https?:\/\/\S+/g, ' ')
+    .replace(/\s+/g, ' ')
     .trim()
-    .split(/\s+/)
-    .flatMap(phrasesOf)
-    .join(' ')
 }
 
 export const splitWords = (value: unknown): string[] => captionText(value).split(' ').filter(Boolean)
 
 /** The texts that a slide shows, in reading order. */
-export function slideCaptionText(slide: Partial<Slide> | null | undefined): string {
+export function slideCaptionText(slide: Partial<Slide> | null | undefined, read = captionText): string {
   const { title, body, design, layers = [] } = slide ?? {}
   const texts = [
     design?.titleVisible === false ? '' : title,
     design?.bodyVisible === false ? '' : body,
     ...layers.map((layer) => (layer.type === 'text' && layer.visible !== false ? layer.text : '')),
   ]
-  return texts.map(captionText).filter(Boolean).join(' ')
+  return texts.map(read).filter(Boolean).join(' ')
 }
+
+/** The same as earlier versions captioned it, without phrases. */
+export const unphrasedSlideText = (slide: Partial<Slide> | null | undefined): string =>
+  slideCaptionText(slide, unphrasedText)
 
 /** The word that a line is about: the longest number, else the longest word; -1 without one. */
 export function keywordIndex(words: readonly Word[]): number {

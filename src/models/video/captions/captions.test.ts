@@ -3,7 +3,7 @@ import { aSlide, aVideo } from '../../../../tests/support/video-projects.ts'
 import { normalizeProject } from '../project-normalizer.ts'
 import { leftOutSlides, projectFromSlides, reconcileWithSlides, takeBackSlide } from '../project-reconcile.ts'
 import { removeShot } from '../timeline-operations.ts'
-import type { CaptionItem, VideoProject } from '../video-project.ts'
+import { type CaptionItem, textKey, type VideoProject } from '../video-project.ts'
 import { withVoiceStart } from '../voice-alone.ts'
 import { addCaption, addCaptionNear, editCaptionText, setCaptionEdge, splitCaption } from './caption-edits.ts'
 import { captionsFromSlides, captionsFromTranscript, normalizeTranscript } from './caption-sources.ts'
@@ -206,6 +206,15 @@ test('Japanese, which has no spaces, is read phrase by phrase, from slides and f
   const film = { ...made, captions: { ...made.captions, enabled: true, source: 'slides' as const, items } }
   const corrected = [aSlide({ title: '夜の習慣', body: '早く寝る' }), aSlide({ title: '水' })]
   expect(lines(reconcileWithSlides(film, corrected).captions.items)).toEqual(['夜の習慣', '早く寝る', '水'])
+
+  // Before there were phrases, a sentence was one line.
+  const sentence = `${slides[0]?.title} ${slides[0]?.body}`
+  for (const text of [sentence, '朝に飲む']) {
+    const line = { ...items[0]!, text, saidKey: textKey(sentence) }
+    const earlier = { ...film, captions: { ...film.captions, items: [line] } }
+    expect(outdatedCaptionSlides(earlier, slides)).toEqual([])
+    expect(outdatedCaptionSlides(earlier, corrected)).toEqual([0])
+  }
 
   const heard = ['毎朝', 'コップ', '一杯', 'の', '水', 'を', '飲む', 'と', '、', '頭', 'も']
   const words = heard.map((text, index) => ({ text, start: index * 200, end: index * 200 + 200 }))

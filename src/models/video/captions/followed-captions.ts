@@ -9,7 +9,7 @@ import {
   type VideoProject,
 } from '../video-project.ts'
 import { captionsFromSlides } from './caption-sources.ts'
-import { joinWords, slideCaptionText, splitWords, timeWords } from './caption-text.ts'
+import { joinWords, slideCaptionText, splitWords, timeWords, unphrasedSlideText } from './caption-text.ts'
 import { shotRuns } from './shot-runs.ts'
 
 interface SlideCaptions {
@@ -19,6 +19,8 @@ interface SlideCaptions {
   text: string
   /** What their slide says now. */
   said: string
+  /** Whether they were made from that, or written for it. */
+  isFollowed: boolean
 }
 
 /** The captions that were made from slides, together for each stretch of the film that shows one. */
@@ -29,24 +31,27 @@ function captionsBySlide(project: VideoProject, slides: readonly unknown[]): Sli
       own.filter(({ shotId }) => shotId === id).sort((a, b) => a.startMs - b.startMs),
     )
     const slideIndex = run[0]!.slideIndex
-    const said = slideCaptionText(slides[slideIndex] as Slide | undefined)
-    return items.length > 0 ? [{ slideIndex, items, text: joinWords(items), said }] : []
+    const slide = slides[slideIndex] as Slide | undefined
+    const said = slideCaptionText(slide)
+    const knownKey = knownKeyOf(items)
+    const isFollowed = [said, unphrasedSlideText(slide)].some((text) => textKey(text) === knownKey)
+    return items.length > 0 ? [{ slideIndex, items, text: joinWords(items), said, isFollowed }] : []
   })
 }
 
 const takenIds = ({ captions }: VideoProject) => new Set(captions.items.map(({ id }) => id))
 
-const knownKey = ({ items }: SlideCaptions) => items.find(({ saidKey }) => saidKey)?.saidKey
+const knownKeyOf = (items: readonly ShotCaption[]) => items.find(({ saidKey }) => saidKey)?.saidKey
 
 /** After a slide was corrected, its captions say the same. Those that somebody wrote on stay as they are. */
 export function followSlideTexts(project: VideoProject, slides: readonly unknown[]): VideoProject {
   const changes = new Map<string, CaptionItem[]>()
   for (const captions of captionsBySlide(project, slides)) {
-    const { items, text, said } = captions
+    const { items, text, said, isFollowed } = captions
+    if (isFollowed) continue
     const saidKey = textKey(said)
-    if (knownKey(captions) === saidKey) continue
     // Those of earlier versions don't tell what they were made from.
-    const isWrittenOn = text !== said && textKey(text) !== knownKey(captions)
+    const isWrittenOn = text !== said && textKey(text) !== knownKeyOf(items)
     if (isWrittenOn) continue
     const renewed = text === said ? items : retold(items, said)
     const next = renewed?.map((item) => ({ ...item, saidKey })) ?? anew(project, slides, items)
@@ -106,7 +111,7 @@ function anew(
 /** The slides that say something else now than the captions that somebody wrote for them. */
 export function outdatedCaptionSlides(project: VideoProject, slides: readonly unknown[]): number[] {
   const outdated = captionsBySlide(project, slides).filter(
-    (captions) => captions.text !== captions.said && knownKey(captions) !== textKey(captions.said),
+    ({ text, said, isFollowed }) => text !== said && !isFollowed,
   )
   return [...new Set(outdated.map(({ slideIndex }) => slideIndex))]
 }
