@@ -87,21 +87,8 @@ test('a storyboard is built as it was approved, and each text knows its original
   expect(remix).toMatchObject({ variantCount: 1, sources: [2, 0] })
 })
 
-test('pictures begun ahead of the texts may be paid for when the service dies: their owner goes on', async () => {
-  await savePost()
-  service = await startService({ data, env: { RADAREZ_REMIX_STUB_DELAY_MS: '20000' } })
-  const isUnderWay = (status: string) => status === 'running'
-  const { job } = await make({ mode: 'format', photos: 'source', stickers: false }, isUnderWay)
-  service = await restarted(service)
-  const headers = { Origin: service.url }
-  const progressOf = async () =>
-    (await service.request(`/api/public-adapt?jobId=${job.id}`, { headers })).body
-  expect((await progressOf()).job).toMatchObject({ status: 'blocked', errorCode: 'native-process-unknown' })
-  await service.request('/api/public-adapt', { body: { jobId: job.id }, headers })
-  await expect.poll(async () => (await progressOf()).job.status, { timeout: 60_000 }).toBe('completed')
-})
-
-test('what its person wrote on a version that was cut off stays in the finished one', async () => {
+/** The service dies while a version of a post is written. */
+async function cutOffVersion() {
   await savePost()
   service = await startService({ data, env: { RADAREZ_REMIX_STUB_DELAY_MS: '20000' } })
   const isUnderWay = (status: string) => status === 'running'
@@ -110,6 +97,21 @@ test('what its person wrote on a version that was cut off stays in the finished 
   const headers = { Origin: service.url }
   const progressOf = async (): Promise<CreationProgress> =>
     (await service.request(`/api/public-adapt?jobId=${job.id}`, { headers })).body
+  async function goOn(): Promise<void> {
+    await service.request('/api/public-adapt', { body: { jobId: job.id }, headers })
+    await expect.poll(async () => (await progressOf()).job.status, { timeout: 60_000 }).toBe('completed')
+  }
+  return { progressOf, goOn }
+}
+
+test('pictures begun ahead of the texts may be paid for when the service dies: their owner goes on', async () => {
+  const { progressOf, goOn } = await cutOffVersion()
+  expect((await progressOf()).job).toMatchObject({ status: 'blocked', errorCode: 'native-process-unknown' })
+  await goOn()
+})
+
+test('what its person wrote on a version that was cut off stays in the finished one', async () => {
+  const { progressOf, goOn } = await cutOffVersion()
   await expect.poll(async () => (await progressOf()).job.partialDraftId, { timeout: 20_000 }).toBeTruthy()
   const id = (await progressOf()).job.partialDraftId
   const cutOff = (await service.request(`/api/drafts/${id}`)).body
@@ -117,8 +119,7 @@ test('what its person wrote on a version that was cut off stays in the finished 
   const slides = [{ ...first, title: 'Mein eigener Anfang' }, ...others]
   expect((await service.request('/api/drafts', { body: { ...cutOff, slides } })).status).toBe(200)
 
-  await service.request('/api/public-adapt', { body: { jobId: job.id }, headers })
-  await expect.poll(async () => (await progressOf()).job.status, { timeout: 60_000 }).toBe('completed')
+  await goOn()
   const { draft } = await progressOf()
   expect(draft).toMatchObject({ id, title: 'Eigene Version' })
   expect(draft?.slides[0]?.title).toBe('Mein eigener Anfang')
