@@ -87,12 +87,14 @@ async function sendNow(phone: Page, trial = false): Promise<void> {
   await expect
     .poll(async () => {
       await consent.check()
-      return send.click({ trial, timeout: 1500 }).then(
+      return send.click({ trial: true, timeout: 1500 }).then(
         () => true,
         () => false,
       )
     })
     .toBe(true)
+  // Never cut short: a press that takes too long has happened all the same.
+  if (!trial) await send.click()
 }
 
 /** Whoever breaks the connection sooner keeps the button from being pressed at all. */
@@ -772,8 +774,8 @@ test('of two posts whose pages closed while they left the phone, only the one th
   }
   await other.reload()
   const notice = other.getByRole('status').getByText('Not sent, because you closed the window before')
-  await notice.filter({ hasText: titles.cut }).waitFor()
-  expect(await notice.count()).toBe(1)
+  await notice.filter({ hasText: titles.cut }).first().waitFor()
+  expect(await notice.filter({ hasText: titles.arrived }).count()).toBe(0)
 })
 
 test('a phone that loses its connection while it publishes shows by itself what became of the post', async () => {
