@@ -1,6 +1,7 @@
 import { isRecord, type JsonRecord, listOf } from '../models/core/json.ts'
 import { textForm } from '../models/core/text.ts'
 import { IDEA_MAX_LENGTH } from '../models/creator/create-form.ts'
+import { isSameIdea } from '../models/creator/same-idea.ts'
 import { openWindows, THIS_WINDOW } from './open-windows.ts'
 import { activeWorkspaceId, scopedStorage } from './workspace-scope.ts'
 
@@ -47,7 +48,7 @@ export async function releaseTypedIdeas(workspaceId: string): Promise<void> {
 export function takeKeptIdea(typed = ''): KeptIdea | null {
   let newest: KeptIdea | null = null
   change((ideas) => {
-    newest = ideas.find(({ keptBy, topic }) => !keptBy && (!typed || isSame(topic, typed))) ?? null
+    newest = ideas.find(({ keptBy, topic }) => !keptBy && (!typed || topic.trim() === typed.trim())) ?? null
     return ideas.filter((idea) => idea !== newest)
   })
   return newest
@@ -59,14 +60,13 @@ export function dropKeptIdea(
   workspaceId?: string,
   isIt: (idea: KeptIdea) => boolean = () => true,
 ): void {
-  const stays = (idea: KeptIdea) => !isSame(idea.topic, topic) || idea.keptBy === THIS_WINDOW || !isIt(idea)
+  const stays = (idea: KeptIdea) =>
+    !isSameIdea(idea.topic, topic) || idea.keptBy === THIS_WINDOW || !isIt(idea)
   change((ideas) => ideas.filter(stays), workspaceId)
 }
 
-const without = (ideas: KeptIdea[], topic: string) => ideas.filter((idea) => !isSame(idea.topic, topic))
-
-/** What is made of an idea does without the space that was typed behind it. */
-const isSame = (topic: string, other: string) => topic.trim() === other.trim()
+const without = (ideas: KeptIdea[], topic: string) =>
+  ideas.filter((idea) => idea.topic.trim() !== topic.trim())
 
 /** False when it can't be kept. A lost idea is no reason to hold the user back. */
 function change(edit: (ideas: KeptIdea[]) => KeptIdea[], workspaceId = activeWorkspaceId()): boolean {

@@ -1,18 +1,26 @@
 /** What this page does that would end with it, such as making a video. */
-let running = 0
+const running = new Set<{ subject: string | undefined }>()
 const listeners = new Set<() => void>()
 
-export const pageWorks = (): boolean => running > 0
+export const pageWorks = (): boolean => running.size > 0
 
-function count(by: 1 | -1): void {
-  running += by
+/** Whether photos are on their way to a collection, for example, whatever its person looks at meanwhile. */
+export const isWorkedOn = (subject: string | undefined): boolean =>
+  subject !== undefined && [...running].some((work) => work.subject === subject)
+
+function tell(): void {
   for (const listener of listeners) listener()
 }
 
 /** Answers how to tell that it has ended. */
-export function beginPageWork(): () => void {
-  count(1)
-  return () => count(-1)
+export function beginPageWork(subject?: string): () => void {
+  const work = { subject }
+  running.add(work)
+  tell()
+  return () => {
+    running.delete(work)
+    tell()
+  }
 }
 
 const unsaved = new Set<object>()
@@ -24,7 +32,7 @@ export function noteUnsaved(owner: object, isUnsaved: boolean): void {
   if (unsaved.has(owner) === isUnsaved) return
   if (isUnsaved) unsaved.add(owner)
   else unsaved.delete(owner)
-  for (const listener of listeners) listener()
+  tell()
 }
 
 export function subscribePageWork(listener: () => void): () => void {

@@ -125,7 +125,6 @@ export function emptyDraft({ draftId = null, brief }: NewEditor = {}): OpenDraft
     unanswered: [],
     saving: 0,
     uploading: 0,
-    awaitedPhotos: null,
     draftTitle: '',
     topic: String(saved.topic ?? ''),
     standInTopic: '',

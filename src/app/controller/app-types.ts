@@ -119,8 +119,6 @@ export interface OpenDraft {
   saving: number
   /** Image uploads on their way. */
   uploading: number
-  /** Photos for the idea are on their way, to be chosen once they are there, unless another choice ends that. */
-  awaitedPhotos: AbortController | null
   draftTitle: string
   /** The idea. */
   topic: string

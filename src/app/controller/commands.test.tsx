@@ -1025,7 +1025,8 @@ test('whoever turns to something else while their approval is stored has it buil
 
 test('an idea that is built after another one was begun is no longer offered for the next slideshow', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
-  await app.commands.createPost('Bird calls')
+  // As a storyboard keeps it, it has no doubled blank.
+  await app.commands.createPost('Bird  calls')
   await app.commands.createPost('Three soups for cold days')
   const brief = { topic: 'Bird calls', language: 'de' }
   const board = { id: 's1', kind: 'create', status: 'approved', brief, slides: [{}, {}], options: {} }
@@ -1040,7 +1041,7 @@ test('an idea that is built after another one was begun is no longer offered for
 
 test('an idea that was built after its brand was left is not begun there any more', async () => {
   service['public-adapt'] = () => ({ job: { id: 'c1', status: 'pending' } })
-  await app.commands.createPost('Bird calls')
+  await app.commands.createPost('Bird  calls')
   await app.commands.startCreation()
   rememberView(app)
   setActiveWorkspace({ id: 'other', name: 'Other' })

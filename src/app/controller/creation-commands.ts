@@ -15,6 +15,7 @@ import {
   wishedSlideCount,
 } from '../../models/creator/create-form.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
+import { isSameIdea } from '../../models/creator/same-idea.ts'
 import { makeMoreDefaults, splitImageSeries } from '../../models/creator/series.ts'
 import { draftIdea } from '../../models/drafts/draft-presentation.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
@@ -142,7 +143,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       await beginCreation(request, app.workspace.id)
       const { draft } = app.get()
       // From here on the service has the idea.
-      if (draft.topic.trim() === request.idea) changeDraft(app, draft.editor, { briefTouched: false })
+      if (isSameIdea(draft.topic, request.idea)) changeDraft(app, draft.editor, { briefTouched: false })
       dropBuilt(request)
       if (app.workspace.id !== activeWorkspaceId()) rememberView(app)
       keepOpenIdea(app)
@@ -297,7 +298,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     async takeUpCreations([first, ...variants]) {
       if (!first) return
       const { draft } = app.get()
-      const isOther = isBriefStarted(draft) && draft.topic.trim() !== textForm(first.idea).trim()
+      const isOther = isBriefStarted(draft) && !isSameIdea(draft.topic, first.idea)
       if (draft.slides.length > 0 || isOther) {
         const begun = [first, ...variants].map((body) => beginCreation(body, app.workspace.id))
         return void (await Promise.all(begun).catch(commands.fail))

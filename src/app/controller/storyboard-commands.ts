@@ -16,8 +16,8 @@ import { getCurrentLocale } from '../../locales/translate.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { normalizeCreatorFormat } from '../../models/creator/creator-formats.ts'
+import { isSameIdea } from '../../models/creator/same-idea.ts'
 import { previewSlideCount, slidePreviews } from '../../models/references/reference-media.ts'
-import { cardText } from '../../models/storyboard/card-text.ts'
 import {
   normalizeBrief,
   type StoryboardKind,
@@ -140,8 +140,8 @@ export function createStoryboardCommands(app: AppController): StoryboardCommands
       if (storyboard.kind === 'create') {
         const { draft } = app.get()
         // A plan from earlier is built: what the brief says now is another idea.
-        const isSameIdea = cardText(draft.topic, 300) === cardText(screen.brief.topic, 300)
-        if (isBriefStarted(draft) && !isSameIdea) keepIdea(briefFields(draft))
+        if (isBriefStarted(draft) && !isSameIdea(draft.topic, screen.brief.topic))
+          keepIdea(briefFields(draft))
         const { topic: idea, language } = storyboard.brief
         const slideCount = storyboard.slides.length
         return commands.startCreation({ ...options, storyboardId: storyboard.id, idea, language, slideCount })

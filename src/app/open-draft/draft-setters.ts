@@ -38,7 +38,6 @@ export function createDraftSetters(app: AppController, editor: EditorContext): D
       app.update({ brandForm: { ...form, brand: brandForm?.brand } })
     },
     setCreatorOptions: setter('creatorOptions'),
-    setAwaitedPhotos: setter('awaitedPhotos'),
     setIdeaSlideCount: setter('ideaSlideCount'),
     setHookStyle: setter('hookStyle'),
     setRunLanguage: setter('runLanguage'),

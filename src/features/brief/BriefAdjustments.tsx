@@ -106,8 +106,7 @@ export function BriefAdjustments({
                   slideCount={form.slideCount}
                   collections={state.collections}
                   reloadCollections={state.reloadCollections}
-                  awaited={props.awaitedPhotos}
-                  setAwaited={props.setAwaitedPhotos}
+                  uploading={state.awaitsPhotos}
                   templateMode={template.isChosen}
                   templateCover={template.cover}
                 />

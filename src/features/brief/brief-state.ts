@@ -1,7 +1,8 @@
-import { useState } from 'react'
+import { useState, useSyncExternalStore } from 'react'
 import { aiKeyStatus, useAiSetup } from '../../clients/ai-setup.ts'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { isWorkedOn, subscribePageWork } from '../../clients/page-work.ts'
 import { useSettledValue } from '../../clients/use-settled-value.ts'
 import {
   type CreateFormState,
@@ -68,6 +69,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     return isFresh && !hasNoPhotos ? photoSource(options, { ai, generateImages }) : 'text'
   })()
   const collection = collections?.find(({ id }) => id === options.photos?.collectionId)
+  const awaitsPhotos = useSyncExternalStore(subscribePageWork, () => isWorkedOn(options.photos?.collectionId))
   const makesImages = isFresh && !templateMode && ai && photos === 'ai'
   const keyStatus = onPhone ? 'unknown' : aiKeyStatus(setup, { images: makesImages })
   const form: CreateFormState = createFormState({
@@ -82,7 +84,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     mode,
     photos,
     photoCount: collection?.items.length ?? 0,
-    awaitsPhotos: props.awaitedPhotos !== null,
+    awaitsPhotos,
     template: templateMode,
     templateGone,
     style: options.style,
@@ -151,6 +153,7 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     options,
     hasNoPhotos,
     photos,
+    awaitsPhotos,
     collectionIsGone: isFresh && photos === 'collection' && collections !== null && !collection,
     collectionPhotos,
     makesImages,

@@ -6,6 +6,7 @@ import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { addToCollection, createCollection } from './collections-client.ts'
 
 export const PHOTO_TYPES = 'image/png,image/jpeg,image/webp'
+export const isPhotoType = ({ type }: File): boolean => PHOTO_TYPES.split(',').includes(type)
 /** Photos of one upload. */
 export const UPLOAD_LIMIT = 40
 /** Sent as text, a photo grows by a third, and the service takes 18 MB. */
@@ -35,7 +36,7 @@ export async function uploadPhotos(
     road = roadToBrand(),
   }: UploadRules = {},
 ): Promise<PhotoUpload> {
-  const isPhoto = ({ type, size }: File) => PHOTO_TYPES.split(',').includes(type) && size <= maxBytes
+  const isPhoto = (file: File) => isPhotoType(file) && file.size <= maxBytes
   const [photos, others] = [[...files].filter(isPhoto), [...files].filter((file) => !isPhoto(file))]
   if (photos.length === 0) throw new AppError(refusal)
   const tooMany = 'Es sind zu viele auf einmal. Wähle sie noch einmal aus.'
@@ -68,9 +69,9 @@ export async function uploadPhotos(
 export async function collectPhotos(
   files: Iterable<File>,
   target: { id: string } | { newName: string },
+  road = roadToBrand(),
 ): Promise<PhotoUpload & { collectionId: string }> {
-  const road = roadToBrand()
-  const end = beginPageWork()
+  const end = beginPageWork('id' in target ? target.id : undefined)
   try {
     const upload = await uploadPhotos(files, { road })
     if (upload.urls.length === 0) return { ...upload, collectionId: '' }

@@ -231,8 +231,6 @@ export interface CreateBriefProps {
   setFormat: Setter<string>
   creatorOptions: CreatorOptions
   setCreatorOptions: Setter<CreatorOptions>
-  awaitedPhotos: AbortController | null
-  setAwaitedPhotos: Setter<AbortController | null>
   ideaSlideCount: number
   setIdeaSlideCount: Setter<number>
   hookStyle: string | null

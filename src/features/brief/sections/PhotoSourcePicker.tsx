@@ -2,6 +2,7 @@ import { CaseSensitive, Sparkles, Upload } from 'lucide'
 import { type DragEvent, type JSX, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
+import { roadToBrand } from '../../../clients/workspace-scope.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
@@ -14,9 +15,10 @@ import { messageOf } from '../../../models/core/app-error.ts'
 import { collectionPhotoOrder, slidePhotos } from '../../../models/creator/create-form.ts'
 import type { CreatorOptions, PhotoOrigin } from '../../../models/creator/creator-looks.ts'
 import { topicTitle } from '../../../models/creator/topic-title.ts'
+import { createCollection } from '../../collections/collections-client.ts'
 import { PhotoInput } from '../../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../collections/PinterestPicker.tsx'
-import { collectPhotos, uploadProblem } from '../../collections/upload-photos.ts'
+import { collectPhotos, isPhotoType, uploadProblem } from '../../collections/upload-photos.ts'
 import type { Setter } from '../../frame/screen-props.ts'
 
 const NEW = 'new'
@@ -34,9 +36,8 @@ interface PhotoSourcePickerProps {
   /** Null while they are read. */
   collections: readonly ImageCollection[] | null
   reloadCollections: () => Promise<void>
-  /** Photos are on their way, also from before the brief was left. Another choice ends that they are chosen. */
-  awaited: AbortController | null
-  setAwaited: Setter<AbortController | null>
+  /** Photos for the chosen collection are on their way, also from before the brief was left. */
+  uploading: boolean
   /** A template brings photos of its own. */
   templateMode: boolean
   templateCover: string
@@ -45,7 +46,7 @@ interface PhotoSourcePickerProps {
 /** Where the photos of the slides come from. */
 export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const { value, onChange, ai, generateImages, setGenerateImages, topic, slideCount } = props
-  const { templateMode, templateCover, collections, reloadCollections, awaited, setAwaited } = props
+  const { templateMode, templateCover, collections, reloadCollections, uploading } = props
   const { t } = useLocale()
   const mayAddPhotos = mayAsk('collections')
   const chooser = useRef<HTMLInputElement>(null)
@@ -53,19 +54,17 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const uploadTarget = useRef(NEW)
   const [listOpen, setListOpen] = useState(false)
   const [pickerTarget, setPickerTarget] = useState<string | null>(null)
-  const [sending, setSending] = useState(false)
-  const uploading = sending || awaited !== null
   const [problem, setProblem] = useProblem()
 
   const usable = (collections ?? []).filter(({ items }) => items.length > 0)
   const chosen = collections?.find(({ id }) => id === value.photos?.collectionId)
   const origin = value.photos?.origin
   const shown = origin ?? (templateMode ? 'template' : ai && generateImages ? 'ai' : 'text')
+  /** Photos that failed are chosen once more for the collection that was made for them. */
+  const emptyOrNew = chosen?.items.length === 0 ? chosen.id : NEW
   const newName = topicTitle(topic, 60) || t('Meine Fotos')
 
   const settle = () => {
-    awaited?.abort()
-    setAwaited(null)
     setListOpen(false)
     setProblem('')
   }
@@ -92,28 +91,27 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
   const originFor = (target: string, usual: PhotoOrigin) =>
     target !== NEW && target === chosen?.id ? (origin ?? usual) : usual
 
+  /** A new collection is chosen before its photos are there: whoever leaves meanwhile pays for no others. */
   const upload = async (files: File[], wanted: string) => {
-    const choice = new AbortController()
-    setSending(true)
-    setAwaited(choice)
+    const road = roadToBrand()
+    let id = wanted
     setProblem('')
     try {
-      const photos = await collectPhotos(files, wanted === NEW ? { newName } : { id: wanted })
-      if (photos.collectionId) {
+      if (wanted === NEW && files.some(isPhotoType)) {
+        id = (await createCollection(newName, road, { forPhotos: true })).id
         await reloadCollections()
-        if (!choice.signal.aborted) chooseCollection(photos.collectionId, originFor(wanted, 'upload'))
+        chooseCollection(id, 'upload')
       }
+      const photos = await collectPhotos(files, { id }, road)
+      await reloadCollections()
       setProblem(uploadProblem(photos, t))
     } catch (error) {
       setProblem(t(messageOf(error)))
-    } finally {
-      setSending(false)
-      setAwaited((now) => (now === choice ? null : now))
     }
   }
   const dropped = (event: DragEvent) => {
     event.preventDefault()
-    if (!uploading) void upload([...event.dataTransfer.files], NEW)
+    if (!uploading) void upload([...event.dataTransfer.files], emptyOrNew)
   }
   const chooseOwn = () => {
     const [only, ...others] = usable
@@ -185,7 +183,7 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
                   </span>
                 )
               }
-              onPick={() => openUpload(NEW)}
+              onPick={() => openUpload(emptyOrNew)}
             />
           </span>
         )}
@@ -245,7 +243,9 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
             )}
           </p>
           {chosen.items.length === 0 ? (
-            <p className="brief-hint">{t('Noch keine Fotos in dieser Sammlung.')}</p>
+            <p className="brief-hint">
+              {t(uploading ? 'Bilder werden hochgeladen' : 'Noch keine Fotos in dieser Sammlung.')}
+            </p>
           ) : (
             <ol className="brief-chosen-photos" aria-label={t('Fotos pro Slide')}>
               {slidePhotos(collectionPhotoOrder(chosen.items, chosen.usage), slideCount).map((url, index) => (
