@@ -59,10 +59,9 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }
 
-const AGAIN =
-  /\b(?:nochmals?|noch (?:mal|ein\w*|'?ne?|so)|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
+const AGAIN = /\b(?:noch(?:mals?)?|wieder|erneut|ander(?:e[nrs]?|s)|even|again|another|more)\b/i
 const NOT_AGAIN =
   /\b(?:danke|thanks?|(?:no|not|nicht|keine?n?) (?:noch|wieder|erneut|ander|again|another|more))/i
 
-/** "Nochmal bitte" and "another one" ask for what was done before. "Danke, noch einen schönen Tag" doesn't. */
+/** "Nochmal bitte", "noch kürzer" and "another one" ask for what was done before. "Danke, noch einen schönen Tag" doesn't. */
 export const asksAgain = (said: string): boolean => AGAIN.test(said) && !NOT_AGAIN.test(said)
