@@ -19,12 +19,12 @@ let platforms: PlatformPages
 let tiktok: FakeTikTok
 let sent: StudioPayload[]
 let isBusy: boolean
+let isChecked: boolean
 let listed: readonly AccountProfile[]
 
 beforeAll(async () => {
-  platforms = await startPlatformPages(
-    ['www.tiktok.com'],
-    (_host, path) => tiktok.page(path, 'my.shop') ?? 'TikTok',
+  platforms = await startPlatformPages(['www.tiktok.com'], (_host, path) =>
+    isChecked ? '<div id="captcha-box">Slide to verify</div>' : (tiktok.page(path, 'my.shop') ?? 'TikTok'),
   )
   program.switches.push(...platforms.switches)
 })
@@ -36,6 +36,7 @@ beforeEach(() => {
   tiktok = createTikTok()
   sent = []
   isBusy = false
+  isChecked = false
   rmSync(file, { force: true })
 })
 
@@ -99,6 +100,11 @@ test('the statistics page gives the numbers of the account that is signed in, on
   expect(await start(undefined, hours(19)).run()).toEqual([{ profileId, status: 'fresh' }])
   expect(await start(undefined, hours(19)).run({ force: true })).toMatchObject([{ status: 'ok' }])
   expect(JSON.parse(readFileSync(file, 'utf8'))[profileId]).toMatchObject({ status: 'ok', okAt: hours(19) })
+})
+
+test('a security check needs its person as a login that has ended does', async () => {
+  isChecked = true
+  expect(await start().run()).toMatchObject([{ status: 'login-required' }])
 })
 
 test('nothing is sent for a login that has ended, and nothing is read while the accounts are needed', async () => {

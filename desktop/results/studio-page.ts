@@ -1,7 +1,7 @@
 /** What TikTok's own statistics page lists. */
 export interface StudioReading {
   href: string
-  /** The account is signed out. */
+  /** The account is signed out, or has to prove that a person is there. */
   login: boolean
   /** As the page's head says it. */
   total: number | null
@@ -73,9 +73,15 @@ function readStudioPage(): StudioReading {
   }
   // biome-ignore lint/performance/useDomNodeTextContent: the text of scripts would count, too
   const [, total = ''] = /\bPosts\s*(\d[\d,.]*)/.exec(document.body.innerText) ?? []
+  const isChecked = [
+    ...document.querySelectorAll<HTMLElement>('[id*="captcha" i], [class*="captcha" i]'),
+  ].some(({ offsetHeight }) => offsetHeight > 0)
   return {
     href: location.href,
-    login: /\/login/.test(location.pathname) || document.querySelector('input[type="password"]') !== null,
+    login:
+      /\/login/.test(location.pathname) ||
+      document.querySelector('input[type="password"]') !== null ||
+      (rows.length === 0 && isChecked),
     total: numberOf(total),
     rows,
   }
