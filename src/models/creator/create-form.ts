@@ -163,7 +163,7 @@ export interface CreateFormInput {
   mode?: CreateMode
   photos?: SlidePhotoSource | null
   photoCount?: number
-  /** Own photos are on their way, and are chosen once they are there. */
+  /** The chosen photos are still on their way. */
   awaitsPhotos?: boolean
   /** A starter template is chosen. */
   template?: boolean
