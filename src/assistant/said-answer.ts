@@ -14,12 +14,12 @@ export interface QuestionWords {
 // another slide's number, the assistant is asked what was meant, and nothing is done until then.
 
 const PHRASES =
-  /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing)\b/g
+  /\b(?:auf jeden(?: fall)?|in ordnung|of course|go ahead|go for it|do it|sounds good|sure thing|mach['’]?s(?!.*gut))\b/g
 const AGREES = /^(?:ja|jo|joa|jau|yo|j[aeou]p|jawoh?l|klaro?|natürlich|gerne?|y|ya|yes|yep|yup|yeah?|sure)$/
 /** With thanks or praise, these may be for what was said before. */
 const ACCEPTS =
   /^(?:ok|oki|okey?|okay|passt|genau|sicher|einverstanden|meinetwegen|unbedingt|mache?n?|tu|fine|absolutely|👍)$/
-const THANKS = /^(?:danke?|thanks?|super|perfekt|prima|great)$/
+const THANKS = /^(?:danke?|thanks?|super|perfe[ck]t|prima|great)$/
 const REFUSES = /^(?:n[eö]|nein|no|nope|nah|nicht|not|dont|las|👎)$/
 const STOPS = /^(?:stop|halt|abbrechen|cancel)$/
 const BESIDE =
