@@ -3,12 +3,14 @@ import { MAX_SLIDES } from '../../src/models/drafts/slide-mapping.ts'
 import type { MediaEntry } from '../../src/models/research/bridge-protocol.ts'
 import { compareCandidates, postIdentity } from '../../src/models/research/metrics.ts'
 import { diversifyCandidates } from '../../src/models/research/query-plans.ts'
+import type { ResearchJob } from '../../src/models/research/research-job.ts'
 import type { Capture } from './page-reader.ts'
 import type { Run } from './research-run.ts'
 import {
   type Candidate,
   type DetailResult,
   isRelevant,
+  kindOf,
   mergeReading,
   postIdOf,
   type RunState,
@@ -174,6 +176,10 @@ async function storeMedia(
   return answer?.media ?? []
 }
 
+/** It was to read certain posts, and none has shown its images. A creation judges its own captures. */
+export const sawNoImages = (job: ResearchJob, { detailResults }: RunState): boolean =>
+  kindOf(job) !== 'research' && !job.adaptationId && detailResults.every(({ slideCount }) => slideCount === 0)
+
 /** Visits the selected posts and stores their previews; for a creation, all their slides. */
 export async function captureDetails(run: Run): Promise<void> {
   const { job, kind, state, tab, reader } = run
@@ -216,11 +222,7 @@ export async function captureDetails(run: Run): Promise<void> {
       total: state.detailUrls.length,
     })
   }
-  if (
-    kind !== 'research' &&
-    !job.adaptationId &&
-    state.detailResults.every(({ slideCount }) => slideCount === 0)
-  ) {
+  if (sawNoImages(job, state)) {
     await run.fail('Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.')
   }
 

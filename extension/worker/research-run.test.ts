@@ -61,10 +61,16 @@ function aRun({ job: fields = {}, pending = {}, bridge: others, onOpen = () => {
 }
 
 test('the pages of earlier workers count: a search that has used them all up ends with what it has', async () => {
-  const { run, reports, session } = aRun({ job: { pages: 9 } })
+  const { run, reports, session } = aRun({ job: { pages: 40, jobKind: undefined, postUrls: [] } })
   expect(await run()).toBe('Seitenlimit erreicht.')
-  expect(reports).toMatchObject([{ status: 'done', pageCapReached: true, pages: 6, pageCap: 6 }])
+  expect(reports.at(-1)).toMatchObject({ status: 'done', pageCapReached: true, pages: 36, pageCap: 36 })
   expect(session).toMatchObject({ busy: false, activeClaim: '' })
+})
+
+test('a link whose post has shown nothing until the last page counts as unread', async () => {
+  const { run, reports } = aRun({ job: { pages: 9 } })
+  await run()
+  expect(reports).toMatchObject([{ status: 'error', pages: 6 }])
 })
 
 test("a search steps aside for a creation, but not a creation's own", async () => {

@@ -9,6 +9,7 @@ import {
   endBatches,
   finish,
   qualityStopState,
+  sawNoImages,
   selectDetails,
 } from './detail-phase.ts'
 import { failLoad, PageCapReached, type PageReader, TabGone } from './page-reader.ts'
@@ -112,6 +113,10 @@ export function createResearchRun(options: ResearchRunOptions): ResearchRun {
     } catch (error) {
       if (error instanceof RunEnded) return error.message
       if (error instanceof TabGone && state) return pause(job, state, error.message)
+      if (error instanceof PageCapReached && state && sawNoImages(job, state)) {
+        await report(job, 'error', 'Die Originale konnten nicht erfasst werden.', {}).catch(() => {})
+        return error.message
+      }
       if (error instanceof PageCapReached) {
         const message = 'Seitenlimit erreicht. Gefundene Treffer sind gespeichert.'
         await report(job, 'done', message, { pageCapReached: true }).catch(() => {})

@@ -129,6 +129,8 @@ export function createResearchRoutes(options: ResearchRoutesOptions): RouteHandl
       pauseReason: null,
       errorCode: null,
       resumeAllowed: false,
+      // Posts that could not be read are visited anew.
+      ...(name === 'restart' && !isActiveResearch(job) && namesPosts(job) && { pages: 0 }),
       // Also for a search that a person took over from an older version.
       ...(!cancels && { workerId: null, userInitiated: true }),
       updatedAt: status === 'running' ? RUN_AT_ONCE : at,

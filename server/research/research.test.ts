@@ -230,6 +230,18 @@ test('a pasted link has one post read, and shows it beside its creator', async (
   expect(known.body.known).toMatchObject({ [urls[0]!]: { views: 2_500_000 } })
 })
 
+test('a link that could not be read has all its pages again with another try', async () => {
+  const worker = await connectWorker(service)
+  const url = 'https://www.tiktok.com/@maker/photo/7300000000000000055'
+  const { id } = (await service.request('/api/research/link', { body: { url } })).body.job
+  await worker.ask('claim', {})
+  await worker.ask('progress', { id, status: 'error', message: 'Keine Bilder.', pages: 6, pageCap: 6 })
+  const body = { keyword: '@maker', jobId: id, action: 'restart' }
+  const again = await service.request('/api/public-research', { body, headers: { Origin: service.url } })
+  expect(again.body).toMatchObject({ job: { pages: 0 } })
+  await service.request(`/api/jobs/${id}/cancel`, { body: {} })
+})
+
 test('a creator whose post is read again for an own version keeps the topic that they were found for', async () => {
   const worker = await connectWorker(service)
   const read = async (wish: object, niche: string) => {
