@@ -28,6 +28,9 @@ const MOVED_AHEAD_MS = 7 * DAY_MS
 /** So far may the note of the last look lag behind, which spares the disk a write at every one. */
 const CHECKED_LAG_MS = 10 * 60_000
 
+/** Whoever moves the posting times of one channel mostly goes on with those of the next. */
+const SETTLING_MS = 2 * 60_000
+
 /** What its owner changes to put such a failure right. */
 const LACKS: Readonly<Record<string, 'topics' | 'look'>> = {
   'topics-exhausted': 'topics',
@@ -171,6 +174,14 @@ export function createAutomationRecords({
   const followedTimes = (schedule: EffectiveSchedule) =>
     schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
 
+  function isSettling({ scheduleKey, workspaceId }: Automation): boolean {
+    const ageOf = ({ updatedAt }: PostingRhythm) => now() - Date.parse(updatedAt)
+    return (
+      scheduleKey !== undefined &&
+      rhythmsOf(workspaceId).some((rhythm) => ageOf(rhythm) >= 0 && ageOf(rhythm) < SETTLING_MS)
+    )
+  }
+
   function passOne(automation: Automation): void {
     const schedule = scheduleOf(automation)
     // Times of its own change with the automation only. One that followed the brand's may still have their key.
@@ -182,6 +193,8 @@ export function createAutomationRecords({
     const isKnown = checked <= now() + leadMs
     const from = isChanged || !isKnown ? now() : checked
     if (isChanged) leaveOldTimes(automation)
+    // A draft for a time between two changes would go out beside the one that is planned already.
+    const aheadMs = key !== undefined && isSettling(automation) ? 0 : leadMs
 
     const taken = new Set(
       runs
@@ -194,7 +207,7 @@ export function createAutomationRecords({
     const decisions = planSlots(schedule, {
       from,
       now: now(),
-      leadMs,
+      leadMs: aheadMs,
       catchUp: automation.catchUp,
       isTaken: (slot) => taken.has(slot),
       isReplaced: (slot) => replaced.has(slot),
@@ -206,7 +219,7 @@ export function createAutomationRecords({
       if (action === 'run') runs.create(automation, { slotAt, trigger })
       else runs.create(automation, { slotAt, trigger, state: 'skipped', reason })
     }
-    const checkedAt = now() + leadMs
+    const checkedAt = now() + aheadMs
     const isNoted = key === automation.scheduleKey && isKnown && checkedAt - checked < CHECKED_LAG_MS
     if (isNoted && decisions.length === 0) return
     save({

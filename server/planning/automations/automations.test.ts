@@ -578,6 +578,37 @@ test('a post that keeps its old time stands for the new one next to it', async (
   ])
 })
 
+test('whoever moves the posting times of one channel after the other gets no second post that day', async () => {
+  const channels = ['tiktok', 'instagram'] as const
+  const rhythm = { workspaceId: 'main', weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC', enabled: true }
+  const setTimes = (tiktok: string, instagram: string) => {
+    const updatedAt = new Date(clock).toISOString()
+    const times = { tiktok, instagram }
+    rhythms = channels.map(
+      (channel) => ({ ...rhythm, channel, times: [times[channel]], updatedAt }) as PostingRhythm,
+    )
+  }
+  const look = () => {
+    server.schedulePass()
+    clock += 30_000
+  }
+  setTimes('07:00', '07:00')
+  saveAutomation({ channels, schedule: { source: 'rhythm', times: [], weekdays: [] } })
+  look()
+  await server.processPass()
+  const { draftId } = runsOf()[0]!
+  store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
+  setTimes('08:30', '07:00')
+  for (let looks = 0; looks < 3; looks++) look()
+  setTimes('08:30', '08:30')
+  for (let looks = 0; looks < 6; looks++) look()
+  const shown = () => runsOf().map(({ slotAt, state }) => `${slotAt.slice(8, 16)} ${state}`)
+  expect(shown()).toEqual(['02T07:00 ready', '02T08:30 skipped'])
+  clock += 3 * hour
+  look()
+  expect(shown()).toEqual(['02T07:00 ready', '02T08:30 skipped', '03T08:30 queued'])
+})
+
 test('drafts that wait for their connection keep their topics to themselves', async () => {
   saveAutomation()
   server.schedulePass()
