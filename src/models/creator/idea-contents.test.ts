@@ -15,6 +15,10 @@ test.each([
   ['My dog turns one today', 'I had to show you this', 'pets'],
   ['How to photograph food with your phone', 'Wipe the lens first', 'hobbies'],
   ['20% off all candles until Sunday', 'Come by', 'signoff'],
+  ['How I save an old bicycle from rust', 'Air, lights, brakes', 'outdoor'],
+  ['Saving for a bicycle', 'Save first, spend later', 'money'],
+  ['Sparen für ein Fahrrad', 'Save first, spend later', 'money'],
+  ['Zeit sparen beim Kochen', 'Set everything out first', 'mealprep'],
   ['Vintage watches', 'What comes to mind first?', 'late'],
 ])('%s: the lines may stand under it, and the photos show its subject', (idea, line, photo) => {
   const { en, photos } = contentsForIdea(idea, 'Loma')

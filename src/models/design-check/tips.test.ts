@@ -21,6 +21,14 @@ describe('the last slide', () => {
       { patch: { text: { body: 'Danke\nSave this for later.' } } },
     ])
     expect(rules(deck('Danke').slice(1))).toEqual(['', ''])
+    // Its template may show a heading alone.
+    const hidden = (body: string) => [{}, {}, { title: 'End', body, design: { bodyVisible: false } }]
+    for (const body of ['', 'Save this for later.']) {
+      const [tip] = slideshowTips(hidden(body), { language: 'en' })[2]!
+      expect(tip?.fix).toMatchObject({
+        patch: { text: { body: 'Save this for later.' }, design: { bodyVisible: true } },
+      })
+    }
     expect(rules(deck('Réservez votre table'), 'fr')).toEqual(['', '', ''])
   })
 })

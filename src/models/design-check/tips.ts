@@ -56,13 +56,17 @@ function hookTip(slides: readonly CheckedSlide[]): LintTip[] {
 }
 
 function callToActionTip(slides: readonly CheckedSlide[], language: string): LintTip[] {
-  const last = slides.at(-1)
+  const { title, body, design } = recordOf(slides.at(-1))
+  const isHidden = recordOf(design).bodyVisible === false
   const sentence = callToAction(language)
-  if (!sentence || slides.length < 3 || hasCallToAction(last?.title, last?.body)) return []
-  const body = typeof last?.body === 'string' ? last.body.trim() : ''
+  if (!sentence || slides.length < 3 || hasCallToAction(title, isHidden ? '' : body)) return []
+  const text = typeof body === 'string' ? body.trim() : ''
   const fix: LintFix = {
     label: 'Aufforderung ergänzen',
-    patch: { text: { body: body ? `${body}\n${sentence}` : sentence } },
+    patch: {
+      text: { body: !text ? sentence : hasCallToAction(text) ? text : `${text}\n${sentence}` },
+      ...(isHidden && { design: { bodyVisible: true } }),
+    },
   }
   return [makeTip('missing-cta', slides.length - 1, 'Letzte Slide ohne Aufforderung', fix)]
 }
