@@ -44,7 +44,7 @@ export function Inspector(): JSX.Element {
         className="inspector-body"
         key={tab}
         onPointerOver={keepToolsInPlace}
-        onPointerLeave={showAllChecks}
+        onPointerLeave={releaseTools}
       >
         {tab !== 'more' && (
           <div className="inspector-checks" key={slideKey}>
@@ -70,6 +70,11 @@ function keepToolsInPlace(event: PointerEvent): void {
   const checks = checksIn(event.currentTarget)
   if (checks?.contains(event.target as Node)) showAllChecks(event)
   else if (checks?.offsetHeight) checks.style.height ||= `${checks.offsetHeight}px`
+}
+
+/** A finger leaves after each touch, also to write there. */
+function releaseTools(event: PointerEvent): void {
+  if (event.pointerType !== 'touch') showAllChecks(event)
 }
 
 function showAllChecks({ currentTarget }: PointerEvent): void {
