@@ -73,6 +73,35 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: { state: 'uncertain' } })
 })
 
+test('what a phone could not send is named by its slideshow, and forgotten once that was sent anew', () => {
+  const refused = {
+    method: 'prepareAndPublishPublication',
+    status: 'failed',
+    error: 'Doppelte Slides erkannt.',
+    createdAt: now - 300_000,
+    completedAt: now - 240_000,
+  }
+  const shown = (sentAt?: string) =>
+    feed({
+      'mobile-command': [
+        { id: 'first', ...refused, payload: { draftId: 'd1' } },
+        { id: 'again', ...refused, payload: { sourceId: 'p1' } },
+      ],
+      draft: [{ id: 'd1', title: 'Rosen' }],
+      publication: [
+        { id: 'p1', draftId: 'd1', createdAt: minutesAgo(90) },
+        ...(sentAt ? [{ id: 'p2', draftId: 'd1', createdAt: sentAt }] : []),
+      ],
+    }).map(({ title, draftId }) => [title, draftId])
+  const named = [
+    ['Rosen', 'd1'],
+    ['Rosen', 'd1'],
+  ]
+  expect(shown()).toEqual(named)
+  expect(shown(minutesAgo(60))).toEqual(named)
+  expect(shown(minutesAgo(1))).toEqual([])
+})
+
 test('a search that waits for the browser says what for, and is not late once it is free', () => {
   const search = { id: 'search', status: 'pending', userInitiated: true, createdAt: minutesAgo(9) }
   const shown = (documents: Record<string, JsonRecord[]>) => {

@@ -69,7 +69,7 @@ interface WorkKind {
   route: ActivityItem['route']
   status: (record: JsonRecord) => StatusRecord
   /** Whether a person waits for this record; all of them when absent. */
-  shows?: (record: JsonRecord) => boolean
+  shows?: (record: JsonRecord, list: ActivityFeedOptions['list']) => boolean
   read?: (record: JsonRecord, options: ActivityFeedOptions) => JsonRecord
 }
 
@@ -120,13 +120,17 @@ const workKinds: readonly WorkKind[] = [
     label: 'Vom Handy',
     route: 'published-library',
     status: mobileCommandStatus,
-    shows: (command) => publishingMethods.includes(String(command.method)),
+    shows: (command, list) =>
+      publishingMethods.includes(String(command.method)) && !isAskedAnew(command, list),
     read: (command, { list }) => {
       const { publicationId } = recordOf(command.payload)
       const post = list('publication').find(({ id }) => id === publicationId)
+      const draftId = unpreparedDraft(command, list)
+      const draft = draftId && list('draft').find(({ id }) => id === draftId)
       return {
         ...command,
-        title: plainText(post?.tiktokTitle || post?.title),
+        title: plainText(post?.tiktokTitle || post?.title || recordOf(draft).title),
+        draftId: draft ? draftId : undefined,
         postId: post && !post.trashedAt ? post.id : undefined,
       }
     },
@@ -144,6 +148,21 @@ const workKinds: readonly WorkKind[] = [
     }),
   },
 ]
+
+/** The slideshow of a phone's wish that has no post yet. */
+function unpreparedDraft({ payload }: JsonRecord, list: ActivityFeedOptions['list']): unknown {
+  const { draftId, sourceId } = recordOf(payload)
+  return draftId ?? list('publication').find(({ id }) => id === sourceId)?.draftId
+}
+
+/** Refused before it was a post. What its person asked for since has a ticket of its own: this one would bring a second. */
+function isAskedAnew(command: JsonRecord, list: ActivityFeedOptions['list']): boolean {
+  const draftId = command.status === 'failed' && unpreparedDraft(command, list)
+  return (
+    Boolean(draftId) &&
+    list('publication').some((post) => post.draftId === draftId && String(post.createdAt) > stampOf(command))
+  )
+}
 
 /** One browser reads for all brands: a search that waits for it says what for. */
 function withTurn(job: JsonRecord, { list, now }: ActivityFeedOptions): JsonRecord {
@@ -169,9 +188,9 @@ interface ActivityFeedOptions {
 /** The long-running work of a brand from the last day, newest first. */
 export function activityFeed(options: ActivityFeedOptions): ActivityItem[] {
   const { workspaceId, list, readers, now } = options
-  const recent = (kind: string, fits: (record: JsonRecord) => boolean = () => true) =>
+  const recent = (kind: string, fits: NonNullable<WorkKind['shows']> = () => true) =>
     list(kind)
-      .filter((record) => belongsToWorkspace(record, workspaceId) && fits(record))
+      .filter((record) => belongsToWorkspace(record, workspaceId) && fits(record, list))
       .filter((record) => now - Date.parse(stampOf(record)) <= windowMs)
       .sort((a, b) => (stampOf(a) < stampOf(b) ? 1 : -1))
       .slice(0, perKind)

@@ -35,3 +35,24 @@ test('without a thumbnail the original is tried, and only its failure is reporte
   )
   expect([...tried]).toEqual(['/media/gone.jpg?w=720', '/media/gone.jpg'])
 })
+
+test('a picture that the phone could not load is asked for again once the computer is back', async () => {
+  const streams: EventTarget[] = []
+  vi.stubGlobal(
+    'EventSource',
+    class extends EventTarget {
+      constructor() {
+        super()
+        streams.push(this)
+      }
+      close() {}
+    },
+  )
+  const { container } = await render(<ThumbnailImage src="/media/away.jpg" loading="eager" />)
+  const shown = () => container.querySelector('img')!
+  await expect.poll(() => shown().dataset.failed).toBe('true')
+  const missing = shown()
+  streams[0]!.dispatchEvent(new MessageEvent('hello', { data: '{}' }))
+  await expect.poll(() => missing.isConnected).toBe(false)
+  await expect.poll(() => shown().dataset.failed).toBe('true')
+})

@@ -1,8 +1,12 @@
 import './ThumbnailImage.css'
 import { type ComponentProps, type JSX, useState } from 'react'
+import { useAnotherTry } from '../clients/use-another-try.ts'
 import { thumbnailSrcSet, thumbnailUrl } from './thumbnail-url.ts'
 
-/** A picture that loads when it comes near, at the width it is shown. `sizes` says how wide that is. */
+/**
+ * A picture that loads when it comes near, at the width it is shown. `sizes` says how wide that is. What a phone could not
+ * load on its way is asked for again once it has its connection back.
+ */
 export function ThumbnailImage({
   src,
   sizes = '(max-width: 700px) 50vw, 360px',
@@ -12,13 +16,16 @@ export function ThumbnailImage({
   onError,
   ...rest
 }: Omit<ComponentProps<'img'>, 'src' | 'srcSet'> & { src: string }): JSX.Element {
-  // Both remember the address they are about, so a new picture starts afresh.
+  const { attempt, missed } = useAnotherTry()
+  const wanted = `${attempt} ${src}`
+  // Both remember what they are about, so a new picture starts afresh.
   const [withoutThumbnail, setWithoutThumbnail] = useState('')
   const [failed, setFailed] = useState('')
-  const srcSet = withoutThumbnail === src ? undefined : thumbnailSrcSet(src)
+  const srcSet = withoutThumbnail === wanted ? undefined : thumbnailSrcSet(src)
 
   return (
     <img
+      key={attempt}
       decoding="async"
       draggable={false}
       {...rest}
@@ -28,11 +35,12 @@ export function ThumbnailImage({
       sizes={srcSet && sizes}
       srcSet={srcSet}
       src={srcSet ? thumbnailUrl(src, 720) : src}
-      data-failed={failed === src || undefined}
+      data-failed={failed === wanted || undefined}
       onError={(event) => {
-        if (srcSet) setWithoutThumbnail(src)
+        if (srcSet) setWithoutThumbnail(wanted)
         else {
-          setFailed(src)
+          setFailed(wanted)
+          missed()
           onError?.(event)
         }
       }}

@@ -302,7 +302,20 @@ test('what a press opens in the tools of a slide is in sight, below the tips for
 
   await phone.getByRole('button', { name: 'Edit text' }).click()
   await phone.getByRole('button', { name: /^I own six creams.*Heading$/ }).click()
-  await expect.poll(() => isInSight(phone.getByRole('textbox', { name: 'Heading' }))).toBe(true)
+  const heading = phone.getByRole('textbox', { name: 'Heading' })
+  await expect.poll(() => isInSight(heading)).toBe(true)
+
+  // What is found meanwhile doesn't push away what somebody writes on.
+  await heading.tap()
+  await heading.press('ControlOrMeta+A')
+  await phone.keyboard.type('Six creams')
+  await phone.getByText('Shorten the hook').waitFor({ state: 'detached' })
+  await heading.tap()
+  const placeOf = async () => (await heading.boundingBox())?.y
+  const place = await placeOf()
+  await phone.keyboard.type(' and a serum that all promise me the very same skin by the end of the week')
+  await phone.getByText('Shorten the hook').waitFor({ state: 'attached' })
+  expect(await placeOf()).toBe(place)
 })
 
 test('an automation is changed on the phone, which offers it no photos that only the computer may keep', async () => {

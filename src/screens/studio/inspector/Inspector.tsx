@@ -5,6 +5,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { IconButton } from '../../../kit/IconButton.tsx'
 import { CollapsibleSection } from '../../../kit/inspector/CollapsibleSection.tsx'
+import { isTextEntry } from '../../../kit/text-entry.ts'
 import { isBaseId } from '../../../models/editor/slide-elements.ts'
 import { slideHasLookText, slideTikTokBoxColor, slideTikTokLook } from '../../../models/slide/text-looks.ts'
 import { type EditorTab, useEditor } from '../editor-state.ts'
@@ -44,7 +45,7 @@ export function Inspector(): JSX.Element {
         className="inspector-body"
         key={tab}
         onPointerOver={keepToolsInPlace}
-        onPointerLeave={showAllChecks}
+        onPointerLeave={releaseTools}
       >
         {tab !== 'more' && (
           <div className="inspector-checks" key={slideKey}>
@@ -72,7 +73,21 @@ function keepToolsInPlace(event: PointerEvent): void {
   else if (checks?.offsetHeight) checks.style.height ||= `${checks.offsetHeight}px`
 }
 
-function showAllChecks({ currentTarget }: PointerEvent): void {
+/** What a tap presses is found only after its finger has left. */
+const AFTER_TAP_MS = 300
+
+/** A finger leaves with each touch. What somebody writes on stays in its place all the same. */
+function releaseTools({ currentTarget, pointerType }: PointerEvent): void {
+  const release = () => {
+    const { activeElement } = document
+    const isWriting = currentTarget.contains(activeElement) && isTextEntry(activeElement)
+    if (pointerType !== 'touch' || !isWriting) showAllChecks({ currentTarget })
+  }
+  if (pointerType === 'touch') setTimeout(release, AFTER_TAP_MS)
+  else release()
+}
+
+function showAllChecks({ currentTarget }: Pick<PointerEvent, 'currentTarget'>): void {
   checksIn(currentTarget)?.style.removeProperty('height')
 }
 
