@@ -175,7 +175,7 @@ export function compose(core: ServiceCore) {
     generate: ai.generateSelected,
     youtubeHistory: youtube.history,
     keepStarterPhotos: (slides) => decks.keepStarterPhotos(slides),
-    onTranslated: (draft) => video.followSlides(draft),
+    onTranslated: (draft, before) => video.followSlides(draft, before),
   })
   const references = createReferences({ core, readMedia: media.read, ...ai })
   const stickers = createStickers({

@@ -26,7 +26,7 @@ interface DraftsOptions extends Pick<ImageUploadOptions, 'media'> {
   youtubeHistory: () => readonly JsonRecord[] | Promise<readonly JsonRecord[]>
   keepStarterPhotos: KeepStarterPhotos
   /** Its film goes with the translated slides. */
-  onTranslated: (draft: Draft) => Promise<void>
+  onTranslated: (draft: Draft, before: Draft['slides']) => Promise<void>
 }
 
 export interface Drafts {

@@ -20,7 +20,7 @@ interface TranslateRouteOptions {
   store: DocumentStore
   brands: Pick<DraftBrands, 'workspaceFor'>
   translateDraft: TranslateDraft
-  onTranslated: (draft: Draft) => Promise<void>
+  onTranslated: (draft: Draft, before: Draft['slides']) => Promise<void>
   now: () => string
 }
 
@@ -83,7 +83,7 @@ export function createTranslateRoute({
       updatedAt: changeTime(now(), current.updatedAt),
     })
     // The translation counts more than the film beside it.
-    await onTranslated(saved as Draft).catch((error) =>
+    await onTranslated(saved as Draft, current.slides).catch((error) =>
       console.error('Film not translated:', messageOf(error)),
     )
     return { draft: saved, ...report }

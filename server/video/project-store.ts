@@ -23,10 +23,11 @@ export interface VideoProjectStore {
   /** Names what a post of this draft shows and plays as its film. Lists ask for it again and again. */
   postedFilm(draft: Pick<Draft, 'id' | 'slides' | 'videoMusicSelection'>): string | undefined
   /**
-   * Tells the draft's film how its slides look now. Translated ones without photos are known by their places alone, and
-   * somebody may move them before the film is opened again.
+   * Tells the draft's film how its slides looked right before they were translated, and how they look now. Translated ones
+   * without photos are known by their places alone, and somebody may have moved them, or move them before the film is
+   * opened again.
    */
-  follow(draft: Pick<Draft, 'id' | 'slides'>): Promise<void>
+  follow(draft: Pick<Draft, 'id' | 'slides'>, before: Draft['slides']): Promise<void>
   /** Where the projects lie. */
   dir: string
 }
@@ -101,10 +102,11 @@ export function createVideoProjectStore({ data }: { data: string }): VideoProjec
       names.set(draft, { project, name })
       return name
     },
-    follow: ({ id, slides }) =>
+    follow: ({ id, slides }, before) =>
       inTurn(async () => {
         const stored = await read(id)
-        if (stored) await save(id, { ...normalizeProject(stored, slides) }, stored.revision)
+        const film = stored && normalizeProject(normalizeProject(stored, before), slides)
+        if (film) await save(id, { ...film }, stored.revision)
       }),
     save: (draftId, project, baseRevision) =>
       inTurn(() => {
