@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
-import { postSteps } from '../../src/models/publishing/post-steps.ts'
+import { postState, postSteps } from '../../src/models/publishing/post-steps.ts'
 import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
@@ -17,6 +17,7 @@ import {
   type PublishingRoom,
 } from '../../tests/support/publishing.ts'
 import { claimedChannels } from './desktop-claim.ts'
+import { openPostFacts } from './post-facts.ts'
 import { deliveryOf } from './publication-store.ts'
 import { type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
@@ -796,6 +797,29 @@ test.each([
     expect(stored(id)).toMatchObject({ ...becomes, scheduledAt: null })
   },
 )
+
+test('a Short that failed asks for nothing more once its corrected version has one', async () => {
+  const failed = { status: 'failed', failurePhase: 'before-upload' }
+  const works: VideoWorkRecord[] = []
+  await room.close()
+  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+  const { id } = await prepare()
+  const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456', channels: {} }
+  const post = { ...room.store.get<StoredPublication>('publication', id)!, ...short, status: 'youtube-only' }
+  const startedAt = new Date(Date.now() + 1000).toISOString()
+  room.store.put('publication', post)
+  room.store.put('publication', { ...post, id: 'corrected', startedAt })
+  works.push({ publicationId: id, ...failed }, { publicationId: 'corrected', ...failed })
+  const stateNow = () => {
+    const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
+    const posts = room.store.list<StoredPublication>('publication')
+    const facts = openPostFacts(posts, { ...room.publisher, ...sources }, new Set([id])).get(id)
+    return postState({ ...post, ...facts, youtube: failed }, 'youtube')
+  }
+  expect(stateNow()).toBe('blocked')
+  works[1] = { publicationId: 'corrected', status: 'published' }
+  expect(stateNow()).toBe('posted')
+})
 
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
   const { id, fingerprint } = await prepare()
