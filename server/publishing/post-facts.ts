@@ -49,14 +49,15 @@ export async function compareOpenPosts(
 export function openPostFacts(
   publications: readonly StoredPublication[],
   { factsOf, versionOf, hasShortSince, plannedTimes, isSignedOut, isExchanged }: FactSources,
-  failedShorts: ReadonlySet<unknown>,
+  /** The posts whose Short failed, or was stopped. */
+  leftShorts: ReadonlySet<unknown>,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
   // Of these, only the Short may go out once more.
   const isShortLeft = ({ id, status }: StoredPublication) =>
-    ['published', 'youtube-only'].includes(status) && failedShorts.has(id)
+    ['published', 'youtube-only'].includes(status) && leftShorts.has(id)
   const withShort = (publication: StoredPublication, facts: SlideshowFacts): SlideshowFacts =>
-    failedShorts.has(publication.id) && !isUnsent(publication) && hasShortSince(publication)
+    leftShorts.has(publication.id) && !isUnsent(publication) && hasShortSince(publication)
       ? { ...facts, takenChannels: [...(facts.takenChannels ?? []), 'youtube'] }
       : facts
   return new Map(

@@ -798,28 +798,37 @@ test.each([
   },
 )
 
-test('a Short that failed asks for nothing more once its corrected version has one', async () => {
-  const failed = { status: 'failed', failurePhase: 'before-upload' }
-  const works: VideoWorkRecord[] = []
-  await room.close()
-  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
-  const { id } = await prepare()
-  const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456', channels: {} }
-  const post = { ...room.store.get<StoredPublication>('publication', id)!, ...short, status: 'youtube-only' }
-  const startedAt = new Date(Date.now() + 1000).toISOString()
-  room.store.put('publication', post)
-  room.store.put('publication', { ...post, id: 'corrected', startedAt })
-  works.push({ publicationId: id, ...failed }, { publicationId: 'corrected', ...failed })
-  const stateNow = () => {
-    const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
-    const posts = room.store.list<StoredPublication>('publication')
-    const facts = openPostFacts(posts, { ...room.publisher, ...sources }, new Set([id])).get(id)
-    return postState({ ...post, ...facts, youtube: failed }, 'youtube')
-  }
-  expect(stateNow()).toBe('blocked')
-  works[1] = { publicationId: 'corrected', status: 'published' }
-  expect(stateNow()).toBe('posted')
-})
+test.each([
+  { was: 'blocked', short: { status: 'failed', failurePhase: 'before-upload' } },
+  { was: 'cancelled', short: { status: 'rendered-waiting-social', cancelled: true } },
+])(
+  'a Short that is $was asks for nothing more once its corrected version has one',
+  async ({ was, short: left }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id } = await prepare()
+    const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456', channels: {} }
+    const post = {
+      ...room.store.get<StoredPublication>('publication', id)!,
+      ...short,
+      status: 'youtube-only',
+    }
+    const startedAt = new Date(Date.now() + 1000).toISOString()
+    room.store.put('publication', post)
+    room.store.put('publication', { ...post, id: 'corrected', startedAt })
+    works.push({ publicationId: id, ...left }, { publicationId: 'corrected', ...left })
+    const stateNow = () => {
+      const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
+      const posts = room.store.list<StoredPublication>('publication')
+      const facts = openPostFacts(posts, { ...room.publisher, ...sources }, new Set([id])).get(id)
+      return postState({ ...post, ...facts, youtube: left }, 'youtube')
+    }
+    expect(stateNow()).toBe(was)
+    works[1] = { publicationId: 'corrected', status: 'published' }
+    expect(stateNow()).toBe('posted')
+  },
+)
 
 test('a post whose upload images a failing disk has ruined goes out with new ones of the approved slides', async () => {
   const { id, fingerprint } = await prepare()

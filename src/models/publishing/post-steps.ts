@@ -192,7 +192,9 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (!state) return 'inactive'
   const deletionState = publicationChannelDeletionState(post, channel, state)
   const { kind } = projectPublicationChannel({ ...state, deletionState }, channel, post)
-  if (channel === 'youtube' && state.cancelled) return isReplaced(post) ? 'replaced' : 'cancelled'
+  if (channel === 'youtube' && state.cancelled && !isServed(post, channel)) {
+    return isReplaced(post) ? 'replaced' : 'cancelled'
+  }
   if (kind !== 'waiting' && kind !== 'blocked') return kind
   if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
   if (isReplaced(post)) return 'replaced'
