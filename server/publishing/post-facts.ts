@@ -14,6 +14,8 @@ export type PostFacts = SlideshowFacts & Pick<ListedPublication, 'planned' | 'si
 export interface FactSources {
   factsOf: (publication: StoredPublication) => SlideshowFacts
   versionOf: (publication: StoredPublication) => VersionFacts
+  /** Whether a newer post has brought the Short that this one didn't. */
+  hasShortSince: (publication: StoredPublication) => boolean
   plannedTimes: () => PlannedTimes
   /** Whether a brand's YouTube channel was removed, or Google takes its sign-in no longer. */
   isSignedOut: (youtubeChannelId: string, workspaceId: string) => boolean
@@ -21,6 +23,7 @@ export interface FactSources {
   isExchanged: (youtubeChannelId: string, workspaceId: string) => boolean
 }
 
+const isUnsent = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
 const isOpen = ({ status, trashedAt }: StoredPublication) => openStatuses.includes(status) && !trashedAt
 
 const LONGEST_TURN_MS = 20
@@ -45,15 +48,21 @@ export async function compareOpenPosts(
 /** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  { factsOf, versionOf, plannedTimes, isSignedOut, isExchanged }: FactSources,
-  failedShorts: ReadonlySet<unknown>,
+  { factsOf, versionOf, hasShortSince, plannedTimes, isSignedOut, isExchanged }: FactSources,
+  /** The posts whose Short failed, or was stopped. */
+  leftShorts: ReadonlySet<unknown>,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
   // Of these, only the Short may go out once more.
-  const isShortLeft = ({ id, status }: StoredPublication) => status === 'published' && failedShorts.has(id)
+  const isShortLeft = ({ id, status }: StoredPublication) =>
+    ['published', 'youtube-only'].includes(status) && leftShorts.has(id)
+  const withShort = (publication: StoredPublication, facts: SlideshowFacts): SlideshowFacts =>
+    leftShorts.has(publication.id) && !isUnsent(publication) && hasShortSince(publication)
+      ? { ...facts, takenChannels: [...(facts.takenChannels ?? []), 'youtube'] }
+      : facts
   return new Map(
     publications.flatMap((publication): [string, PostFacts][] => {
-      if (isShortLeft(publication)) return [[publication.id, versionOf(publication)]]
+      if (isShortLeft(publication)) return [[publication.id, withShort(publication, versionOf(publication))]]
       if (!isOpen(publication)) return []
       const time = planned.get(publication.id)
       const { youtubeEnabled, youtubeChannelId, workspaceId = LEGACY_WORKSPACE_ID } = publication
@@ -64,7 +73,7 @@ export function openPostFacts(
         isSignedOut(youtubeChannelId, workspaceId)
       const signedOut = time?.lacksAccount ? [time.lacksAccount] : lacksYoutube ? ['youtube'] : []
       const facts = {
-        ...factsOf(publication),
+        ...withShort(publication, factsOf(publication)),
         ...(time && { planned: time }),
         ...(signedOut.length > 0 && { signedOut }),
         ...(lacksYoutube && isExchanged(youtubeChannelId, workspaceId) && { shortExchanged: true }),

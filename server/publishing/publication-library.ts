@@ -51,9 +51,9 @@ export function createPublicationLibrary({
   let firstComparison: Promise<void> | undefined
 
   function factsNow(): ReturnType<typeof openPostFacts> {
-    const failed = video.history().filter(({ status }) => status === 'failed')
-    const failedShorts = new Set(failed.map(({ publicationId }) => publicationId))
-    return openPostFacts(store.cachedList<StoredPublication>('publication'), sources, failedShorts)
+    const left = video.history().filter(({ status, cancelled }) => status === 'failed' || cancelled === true)
+    const leftShorts = new Set(left.map(({ publicationId }) => publicationId))
+    return openPostFacts(store.cachedList<StoredPublication>('publication'), sources, leftShorts)
   }
   const stamp = (publicationRevision: number, videoRevision: string, facts = factsNow()) => {
     // A post's slideshow and its time in the plan change without it.

@@ -47,7 +47,7 @@ export function createPublicationRoutes({
   workspaceFor,
   plannedTimes,
 }: PublicationRoutesOptions): RouteHandler {
-  const { history, factsOf, versionOf } = publisher
+  const { history, factsOf, versionOf, hasShortSince } = publisher
   const library = createPublicationLibrary({
     store,
     video,
@@ -56,6 +56,7 @@ export function createPublicationRoutes({
     workspaceFor,
     factsOf,
     versionOf,
+    hasShortSince,
     plannedTimes,
     isSignedOut: video.isSignedOut,
     isExchanged: video.isExchanged,

@@ -5,7 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { DesktopClaim, PhotoManifest } from '../../src/models/publishing/desktop-run.ts'
-import { postSteps } from '../../src/models/publishing/post-steps.ts'
+import { postState, postSteps } from '../../src/models/publishing/post-steps.ts'
 import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import {
@@ -17,6 +17,7 @@ import {
   type PublishingRoom,
 } from '../../tests/support/publishing.ts'
 import { claimedChannels } from './desktop-claim.ts'
+import { openPostFacts } from './post-facts.ts'
 import { deliveryOf } from './publication-store.ts'
 import { type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
@@ -794,6 +795,38 @@ test.each([
     const newer = await prepare({ channels: ['tiktok'], images })
     post(room.claim(withShort(newer.id, youtubeEnabled)), 'tiktok')
     expect(stored(id)).toMatchObject({ ...becomes, scheduledAt: null })
+  },
+)
+
+test.each([
+  { was: 'blocked', short: { status: 'failed', failurePhase: 'before-upload' } },
+  { was: 'cancelled', short: { status: 'rendered-waiting-social', cancelled: true } },
+])(
+  'a Short that is $was asks for nothing more once its corrected version has one',
+  async ({ was, short: left }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id } = await prepare()
+    const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456', channels: {} }
+    const post = {
+      ...room.store.get<StoredPublication>('publication', id)!,
+      ...short,
+      status: 'youtube-only',
+    }
+    const startedAt = new Date(Date.now() + 1000).toISOString()
+    room.store.put('publication', post)
+    room.store.put('publication', { ...post, id: 'corrected', startedAt })
+    works.push({ publicationId: id, ...left }, { publicationId: 'corrected', ...left })
+    const stateNow = () => {
+      const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
+      const posts = room.store.list<StoredPublication>('publication')
+      const facts = openPostFacts(posts, { ...room.publisher, ...sources }, new Set([id])).get(id)
+      return postState({ ...post, ...facts, youtube: left }, 'youtube')
+    }
+    expect(stateNow()).toBe(was)
+    works[1] = { publicationId: 'corrected', status: 'published' }
+    expect(stateNow()).toBe('posted')
   },
 )
 

@@ -347,6 +347,8 @@ export function createPublisher({
     slideshowOf,
     factsOf,
     versionOf,
+    hasShortSince: (publication: StoredPublication) =>
+      hasShortSince(publication, publications.all(), video.history),
     ...createPreparation(parts),
     ...createChannelRecreation(parts),
     ...createDesktopManifest(parts),

@@ -1,6 +1,6 @@
 import { recordOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
-import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
+import { failedBeforeUpload, isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { channelIssue } from './channels/registry.ts'
 import type { VideoWorkRecord } from './video-services.ts'
@@ -16,7 +16,10 @@ function isServed(work: VideoWorkRecord): boolean {
   return !neverLeft.includes(status) && cancelled !== true
 }
 
-/** Whether another post of its slideshow took the Short of a planned one to the same channel since. */
+const isUnsent = (work: VideoWorkRecord) =>
+  isBeforeUpload(work) || (work.status === 'failed' && failedBeforeUpload(work))
+
+/** Whether another post of its slideshow took the Short that a post has yet to bring to the same channel since. */
 export function hasShortSince(
   planned: StoredPublication,
   posts: readonly StoredPublication[],
@@ -35,7 +38,7 @@ export function hasShortSince(
   const works = history()
   const workOf = (post: StoredPublication) => works.find(({ publicationId }) => publicationId === post.id)
   const own = workOf(planned)
-  if (own && !isBeforeUpload(own)) return false
+  if (own && !isUnsent(own)) return false
   return others.some((post) => {
     const work = workOf(post)
     const startedAt = post.startedAt || textForm(recordOf(work?.youtubeStartApproval).approvedAt)

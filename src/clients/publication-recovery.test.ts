@@ -50,6 +50,9 @@ test('posting again starts with what lacks its post alone', () => {
   }
   expect(preselectedRepublishChannels(aPublication({ channels }))).toEqual(['instagram'])
   expect(preselectedRepublishChannels(aPublication({ channels: { instagram: proven } }))).toEqual([])
+  // Its corrected version went there.
+  const corrected = { channels, status: 'uncertain', takenChannels: ['instagram'] }
+  expect(preselectedRepublishChannels(aPublication(corrected))).toEqual([])
   const underReview = { status: 'pending-review' }
   expect(preselectedRepublishChannels(aPublication({ channels: { tiktok: underReview } }))).toEqual([])
 })

@@ -219,9 +219,10 @@ export function preselectedRepublishChannels(
   posts: readonly ListedPublication[] = [],
 ): string[] {
   if (!publication) return []
+  // A corrected version has gone where it is "posted".
+  const isLacking = (channel: string) => !['inactive', 'posted'].includes(postState(publication, channel))
   return republishChannels(publication).filter(
-    (channel) =>
-      postState(publication, channel) !== 'inactive' && !statesOn(publication, channel, posts).some(isOut),
+    (channel) => isLacking(channel) && !statesOn(publication, channel, posts).some(isOut),
   )
 }
 

@@ -12,7 +12,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
-import { channelSteps } from '../../models/publishing/post-steps.ts'
+import { channelSteps, isServed } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
@@ -92,6 +92,7 @@ export function ChannelResultRow({
     projection.kind === 'blocked' &&
     row.state.issue?.kind === 'retry-safe' &&
     offered.includes('again') &&
+    !isServed(job, channel) &&
     !isStarting
 
   const startsShort = !isSocial && offered.includes('send')

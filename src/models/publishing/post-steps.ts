@@ -192,12 +192,14 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (!state) return 'inactive'
   const deletionState = publicationChannelDeletionState(post, channel, state)
   const { kind } = projectPublicationChannel({ ...state, deletionState }, channel, post)
-  if (channel === 'youtube' && state.cancelled) return isReplaced(post) ? 'replaced' : 'cancelled'
+  if (channel === 'youtube' && state.cancelled && !isServed(post, channel)) {
+    return isReplaced(post) ? 'replaced' : 'cancelled'
+  }
   if (kind !== 'waiting' && kind !== 'blocked') return kind
   if (post.status === 'publishing' && channel !== 'youtube' && kind === 'waiting') return 'preparing'
   if (isReplaced(post)) return 'replaced'
-  const isTaken = isServed(post, channel) || (post.slideshow === 'posted' && !post.takenChannels)
-  if (isTaken && channel !== 'youtube') return 'posted'
+  const isWhole = channel !== 'youtube' && post.slideshow === 'posted' && !post.takenChannels
+  if (isWhole || isServed(post, channel)) return 'posted'
   if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'

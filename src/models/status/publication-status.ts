@@ -220,7 +220,7 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
     case 'posted': {
       const { label, reason } = renewal(post)
       // Of one that had stopped, nothing is left to send.
-      const isOver = post.status === 'blocked'
+      const isOver = post.status !== 'ready' && post.status !== 'scheduled'
       return makeStatus(isOver ? 'cancelled' : isTimed(post) ? 'needs-you' : 'waiting', {
         label: state === 'posted' ? 'Slides schon gepostet' : holdWord(post),
         detail: reason,
