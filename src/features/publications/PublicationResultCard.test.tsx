@@ -137,3 +137,23 @@ test('a new version whose request never arrived can be asked for again, as nothi
   await expect.element(prepare).toBeEnabled()
   answer.mockRestore()
 })
+
+test('only what its platform has yet to confirm is said to be confirmed by itself', async () => {
+  const url = 'https://www.tiktok.com/@my.shop/photo/7'
+  const verification = { source: 'tiktok-studio-row', captionMatched: true, underReview: true, url }
+  const confirmation = 'verified-pending-post'
+  const accepted = { status: 'pending-review', confirmation, contentMatched: true, url, verification }
+  const card = (tiktok: object) => (
+    <PublicationResultCard
+      job={{ id: 'p7', status: 'uncertain', channels: { tiktok } } as unknown as ListedPublication}
+    />
+  )
+  const screen = await render(card({ status: 'uncertain', autoConfirm: { status: 'stopped' } }))
+  const hint = screen.getByRole('button', { name: /Was „zu prüfen“ heißt/ })
+  const toCheck = screen.getByRole('definition').nth(1)
+  await expect.element(toCheck).toHaveTextContent('1')
+  expect(hint.elements()).toEqual([])
+  await screen.rerender(card(accepted))
+  await expect.element(hint).toBeVisible()
+  await expect.element(toCheck).toHaveTextContent('1')
+})

@@ -22,7 +22,6 @@ import { getFormattingLocale } from '../../locales/translate.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationDiagnostics } from '../../models/publishing/publication-diagnostics.ts'
-import { mayBeOut } from '../../models/publishing/publication-evidence.ts'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { ChannelResultRow, needsLook } from './ChannelResultRow.tsx'
 import { plannedFor, type ResultRow, resultCounts, resultRows, resultSummary } from './channel-rows.ts'
@@ -117,10 +116,6 @@ const verdictIcons: Readonly<Record<string, IconNode>> = {
 export const titleOfPublication = ({ tiktokTitle, title }: ListedPublication): string =>
   tiktokTitle || title || ''
 
-/** It is to be looked at although, or because, the platform may have its post. */
-const isTaken = ({ state, status }: ResultRow) =>
-  ['needs-you', 'uncertain'].includes(status?.state ?? '') && mayBeOut(state)
-
 const formatTime = (time: string, style: Intl.DateTimeFormatOptions) =>
   new Intl.DateTimeFormat(getFormattingLocale(), { ...style, hourCycle: 'h23' }).format(new Date(time))
 
@@ -138,7 +133,7 @@ function Head({
   const sentAt = job.startedAt ?? job.createdAt
   const { label, tone } = publicationHistoryState(job)
   const summary = resultSummary(job, rows)
-  const { live, toCheck, failed } = resultCounts(rows)
+  const { live, toCheck, failed, withPlatform } = resultCounts(rows)
   const slides = images.length || imageHashes.length
   const isEarlier =
     summary.current.length === 0 && rows.some(({ projection }) => projection.kind === 'historical')
@@ -183,7 +178,7 @@ function Head({
         <dl className="result-counts">
           <Count value={live}>{t('live')}</Count>
           <Count value={toCheck}>
-            {t('zu prüfen')} {rows.some(isTaken) && <InfoTip id="publish.statusTiles" />}
+            {t('zu prüfen')} {withPlatform > 0 && <InfoTip id="publish.statusTiles" />}
           </Count>
           <Count value={failed}>{t('fehlgeschlagen')}</Count>
         </dl>

@@ -69,17 +69,18 @@ export function resultSummary(job: ListedPublication, rows: readonly ResultRow[]
   return projectPublicationSummary({ ...job, channels: Object.fromEntries(stateOf), youtube })
 }
 
-/** How many channels are live, need a look, and failed. A post under review does not count as live. */
+/** How many channels are live, are to be checked, and failed. What its platform has yet to confirm isn't live. */
 export function resultCounts(rows: readonly ResultRow[]) {
   const count = (...states: string[]) =>
     rows.filter(({ status }) => states.includes(status?.state ?? '')).length
-  const underReview = rows.filter(
+  const withPlatform = rows.filter(
     ({ status, projection }) => status?.state === 'succeeded' && !projection.confirmed,
-  )
+  ).length
   return {
-    live: count('succeeded') - underReview.length,
-    toCheck: count('needs-you', 'uncertain'),
+    live: count('succeeded') - withPlatform,
+    toCheck: count('needs-you', 'uncertain') + withPlatform,
     failed: count('failed'),
+    withPlatform,
   }
 }
 
