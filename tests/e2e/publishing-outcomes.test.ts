@@ -832,7 +832,7 @@ test('further channels are part of what “Send now” means, and none of them i
 test('another try for a further channel leads to that one alone, whatever is planned elsewhere', async () => {
   await connectFurther()
   const title = 'How to tell good salt'
-  const { post } = await makePost(service, title, { channels: ['tiktok'] })
+  const { post, draftId } = await makePost(service, title, { channels: ['tiktok'] })
   await planPost(service, post, 3)
   let asked = Promise.withResolvers<void>()
   await page.route('**/api/channel-posts', (route) =>
@@ -867,6 +867,16 @@ test('another try for a further channel leads to that one alone, whatever is pla
     expect(await choice('TikTok').isChecked()).toBe(false)
     await button('Close').click()
   }
+
+  // One that LinkedIn refused leads there from “Posts”, too.
+  await page.unroute('**/api/channel-posts')
+  const createdAt = new Date().toISOString()
+  const refused = { id: 'refused', channel: 'linkedin', draftId, status: 'blocked', createdAt }
+  await page.route('**/api/channel-posts', (route) => route.fulfill({ json: { posts: [refused] } }))
+  await page.goto(`${service.url}/#published-library`)
+  await page.locator('#channel-post-refused').getByRole('button', { name: 'Open draft' }).click()
+  await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
+  expect(await choice('TikTok').isChecked()).toBe(false)
   await page.unroute('**/api/channel-posts')
 })
 

@@ -61,8 +61,8 @@ export function OtherChannelPosts({
 }: {
   posts: readonly ChannelPostRecord[]
   titleOf: (draftId: string) => string
-  /** Opens the slideshow, to send it again; none when it is gone. */
-  toDraft: (draftId: string) => (() => void) | undefined
+  /** Opens the slideshow, to send it there again; none when it is gone. */
+  toDraft: (post: ChannelPostRecord) => (() => void) | undefined
   onChanged: () => void
 }): JSX.Element {
   const { t } = useLocale()
@@ -89,7 +89,7 @@ export function OtherChannelPosts({
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const wasSent = status === 'published' || status === 'uncertain'
           const mayBeOut = !deletionReport && wasSent
-          const openDraft = status === 'blocked' ? toDraft(draftId) : undefined
+          const openDraft = status === 'blocked' ? toDraft(post) : undefined
           const ownPosts = mayBeOut && !receipt?.url ? ownPostsPage(channel, post) : ''
           const address = (!deletionReport && receipt?.url) || ownPosts
           const mayReport = wasSent && mayAsk(`channel-posts/${id}/deleted`)

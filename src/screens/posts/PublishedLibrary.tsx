@@ -255,9 +255,10 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           <OtherChannelPosts
             posts={shownOthers}
             titleOf={nameOfDraft}
-            toDraft={(id) => {
-              const draft = draftsById.get(id)
-              return draft && (() => void onDraft(draft, { publish: mayAsk('channel-posts') }))
+            toDraft={({ draftId = '', channel }) => {
+              const draft = draftsById.get(draftId)
+              const opening = { publish: mayAsk('channel-posts'), channels: [channel] }
+              return draft && (() => void onDraft(draft, opening))
             }}
             onChanged={() => void others.read()}
           />
