@@ -166,7 +166,10 @@ function isAskedAnew(command: JsonRecord, list: ActivityFeedOptions['list']): bo
     ...Object.keys(recordOf(channels)),
     ...(youtubeEnabled === true ? ['youtube'] : []),
   ])
-  return since.length > 0 && listOf(recordOf(command.payload).channels).every((one) => served.includes(String(one)))
+  return (
+    since.length > 0 &&
+    listOf(recordOf(command.payload).channels).every((one) => served.includes(String(one)))
+  )
 }
 
 /** One browser reads for all brands: a search that waits for it says what for. */
