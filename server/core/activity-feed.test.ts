@@ -81,16 +81,16 @@ test('what a phone could not send is named by its slideshow, and forgotten once 
     createdAt: now - 300_000,
     completedAt: now - 240_000,
   }
-  const shown = (sentAt?: string) =>
+  const shown = (sentAt?: string, sentTo: object = { channels: { tiktok: {} }, youtubeEnabled: true }) =>
     feed({
       'mobile-command': [
-        { id: 'first', ...refused, payload: { draftId: 'd1' } },
+        { id: 'first', ...refused, payload: { draftId: 'd1', channels: ['tiktok', 'youtube'] } },
         { id: 'again', ...refused, payload: { sourceId: 'p1' } },
       ],
       draft: [{ id: 'd1', title: 'Rosen' }],
       publication: [
         { id: 'p1', draftId: 'd1', createdAt: minutesAgo(90) },
-        ...(sentAt ? [{ id: 'p2', draftId: 'd1', createdAt: sentAt }] : []),
+        ...(sentAt ? [{ id: 'p2', draftId: 'd1', createdAt: sentAt, ...sentTo }] : []),
       ],
     }).map(({ title, draftId }) => [title, draftId])
   const named = [
@@ -100,6 +100,8 @@ test('what a phone could not send is named by its slideshow, and forgotten once 
   expect(shown()).toEqual(named)
   expect(shown(minutesAgo(60))).toEqual(named)
   expect(shown(minutesAgo(1))).toEqual([])
+  // The Short is still missing.
+  expect(shown(minutesAgo(1), { channels: { tiktok: {} } })).toEqual([['Rosen', 'd1']])
 })
 
 test('a search that waits for the browser says what for, and is not late once it is free', () => {

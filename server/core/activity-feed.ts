@@ -155,12 +155,20 @@ function unpreparedDraft({ payload }: JsonRecord, list: ActivityFeedOptions['lis
   return draftId ?? list('publication').find(({ id }) => id === sourceId)?.draftId
 }
 
-/** Refused before it was a post. What its person asked for since has a ticket of its own: this one would bring a second. */
+/** Refused before it was a post. What went to the same channels since has a ticket of its own: this one would bring a second. */
 function isAskedAnew(command: JsonRecord, list: ActivityFeedOptions['list']): boolean {
   const draftId = command.status === 'failed' && unpreparedDraft(command, list)
+  if (!draftId) return false
+  const since = list('publication').filter(
+    (post) => post.draftId === draftId && String(post.createdAt) > stampOf(command),
+  )
+  const served = since.flatMap(({ channels, youtubeEnabled }) => [
+    ...Object.keys(recordOf(channels)),
+    ...(youtubeEnabled === true ? ['youtube'] : []),
+  ])
   return (
-    Boolean(draftId) &&
-    list('publication').some((post) => post.draftId === draftId && String(post.createdAt) > stampOf(command))
+    since.length > 0 &&
+    listOf(recordOf(command.payload).channels).every((one) => served.includes(String(one)))
   )
 }
 

@@ -1,6 +1,6 @@
 import { type ForwardedMethod, isForwardedMethod } from '../../src/models/bridge/forwarded-methods.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
 
 interface CommandRequest {
   requestId: string
@@ -41,7 +41,13 @@ export function goesToYoutubeAlone({ input, republish }: JsonRecord): boolean {
 
 /** A publication's images are far too large to keep with the command. */
 export function publicationNames({ workspaceId, input, republish }: JsonRecord): JsonRecord {
-  const draftId = isRecord(input) ? input.draftId : undefined
-  const sourceId = isRecord(republish) ? republish.sourceId : undefined
-  return { workspaceId, ...(draftId ? { draftId } : {}), ...(sourceId ? { sourceId } : {}) }
+  const { draftId } = recordOf(input)
+  const { sourceId, input: anew } = recordOf(republish)
+  const { channels, youtubeEnabled } = recordOf(anew ?? input)
+  return {
+    workspaceId,
+    ...(draftId ? { draftId } : {}),
+    ...(sourceId ? { sourceId } : {}),
+    channels: [...listOf(channels), ...(youtubeEnabled === true ? ['youtube'] : [])],
+  }
 }

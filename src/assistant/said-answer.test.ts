@@ -64,11 +64,11 @@ test.each([
 test.for([
   [
     true,
-    'Nochmal, bitte|noch eine|und wieder lustiger|another one|once more|gefällt mir nicht, schreib es nochmal|noch kürzer|even shorter',
+    'Nochmal, bitte|noch eine|und wieder lustiger|another one|once more|gefällt mir nicht, schreib es nochmal|noch kürzer|Noch etwas länger|even shorter',
   ],
   [
     false,
-    'Danke, noch einen schönen Tag!|no more, please|nicht noch eine|bitte keine anderen|thanks, see you again|lustiger',
+    'Danke, noch einen schönen Tag!|no more, please|nicht noch eine|bitte keine anderen|thanks, see you again|lustiger|Ich brauche noch die Adresse|Kannst du noch Bilder einfügen?|Jetzt noch der Titel',
   ],
 ] as const)('whether somebody asks for the same once more (%s): %s', ([isAgain, texts]) => {
   expect(texts.split('|').filter((said) => asksAgain(said) !== isAgain)).toEqual([])

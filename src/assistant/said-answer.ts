@@ -59,9 +59,13 @@ export function saidAnswer(said: string, question?: QuestionWords): 'yes' | 'no'
   return has(THANKS) && isAll([THANKS, ACCEPTS, BESIDE]) ? 'thanks' : null
 }
 
-const AGAIN = /\b(?:noch(?:mals?)?|wieder|erneut|ander(?:e[nrs]?|s)|even|again|another|more)\b/i
+const AGAIN =
+  /\b(?:nochmals?|noch (?:mal|ein\w*|'?ne?|so)|wieder|erneut|ander(?:e[nrs]?|s)|again|another|more)\b/i
+/** "Noch kürzer", and not "noch der Titel" or "noch Bilder". */
+const STILL_MORE = /\b(?:[Nn]och|[Ee]ven) (?:etwas |viel )?(?!immer|unser|unter)[a-zäöüß]{3,}er\b/
 const NOT_AGAIN =
   /\b(?:danke|thanks?|(?:no|not|nicht|keine?n?) (?:noch|wieder|erneut|ander|again|another|more))/i
 
 /** "Nochmal bitte", "noch kürzer" and "another one" ask for what was done before. "Danke, noch einen schönen Tag" doesn't. */
-export const asksAgain = (said: string): boolean => AGAIN.test(said) && !NOT_AGAIN.test(said)
+export const asksAgain = (said: string): boolean =>
+  (AGAIN.test(said) || STILL_MORE.test(said)) && !NOT_AGAIN.test(said)

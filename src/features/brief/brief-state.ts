@@ -30,6 +30,7 @@ import {
 import { templateReferenceTitle } from '../../models/drafts/template-reference.ts'
 import { shownLanguageName } from '../../models/language/content-language.ts'
 import { starterCatalog } from '../../models/starter/starter-gallery.ts'
+import { NEW_COLLECTION } from '../collections/upload-photos.ts'
 import { useCollections } from '../collections/use-collections.ts'
 import type { StudioEditorProps } from '../frame/screen-props.ts'
 import { useFormats } from '../templates/formats-client.ts'
@@ -69,7 +70,9 @@ export function useBriefState(props: StudioEditorProps, opening: boolean) {
     return isFresh && !hasNoPhotos ? photoSource(options, { ai, generateImages }) : 'text'
   })()
   const collection = collections?.find(({ id }) => id === options.photos?.collectionId)
-  const awaitsPhotos = useSyncExternalStore(subscribePageWork, () => isWorkedOn(options.photos?.collectionId))
+  const awaitsPhotos = useSyncExternalStore(subscribePageWork, () =>
+    [NEW_COLLECTION, options.photos?.collectionId].some(isWorkedOn),
+  )
   const makesImages = isFresh && !templateMode && ai && photos === 'ai'
   const keyStatus = onPhone ? 'unknown' : aiKeyStatus(setup, { images: makesImages })
   const form: CreateFormState = createFormState({

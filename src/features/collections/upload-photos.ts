@@ -7,6 +7,8 @@ import { addToCollection, createCollection } from './collections-client.ts'
 
 export const PHOTO_TYPES = 'image/png,image/jpeg,image/webp'
 export const isPhotoType = ({ type }: File): boolean => PHOTO_TYPES.split(',').includes(type)
+/** Names the work on a collection that has no id yet. */
+export const NEW_COLLECTION = 'new-collection'
 /** Photos of one upload. */
 export const UPLOAD_LIMIT = 40
 /** Sent as text, a photo grows by a third, and the service takes 18 MB. */

@@ -16,6 +16,7 @@ test.each([
   ['How to photograph food with your phone', 'Wipe the lens first', 'hobbies'],
   ['20% off all candles until Sunday', 'Come by', 'signoff'],
   ['How I save an old bicycle from rust', 'Air, lights, brakes', 'outdoor'],
+  ['How to save your first 1000 euros', 'Save first, spend later', 'money'],
   ['Saving for a bicycle', 'Save first, spend later', 'money'],
   ['Sparen für ein Fahrrad', 'Save first, spend later', 'money'],
   ['Zeit sparen beim Kochen', 'Set everything out first', 'mealprep'],

@@ -115,7 +115,7 @@ export const subjects: readonly IdeaSubject[] = [
   {
     words: about(
       // Who saves an old bike, a plant or an hour has no piggy bank in mind.
-      'geld (?<!zeit.)spar(?:en|e|t)~ budget~ finanz konto investi schulden money sav(?:e|ing)~(?!.(?:an?|the|my|your|our|time|old|this)~) savings finance debt spend',
+      'geld (?<!zeit.)spar(?:en|e|t)~ budget~ finanz konto investi schulden money sav(?:e|ing)~(?!.(?:an?|the|my|your|our|time|old|this)~(?!.*(?:euro|dollar|deposit|payment|fund))) savings finance debt spend',
     ),
     photos: photos('money-1 savings-06 savings-03 savings-02 savings-07 savings-05'),
     de: [

@@ -1,5 +1,11 @@
 import { cardText } from '../storyboard/card-text.ts'
 
-/** A storyboard keeps the beginning of a long idea, without doubled blanks: what is built of it is still the same one. */
-export const isSameIdea = (one: unknown, other: unknown): boolean =>
-  cardText(one, 300) === cardText(other, 300)
+/**
+ * A storyboard keeps the beginning of a long idea, without doubled blanks: what is built of it is still the same one. Two
+ * whole ideas that only begin alike are not.
+ */
+export function isSameIdea(one: unknown, other: unknown): boolean {
+  const whole = (idea: unknown) => cardText(idea, Number.POSITIVE_INFINITY)
+  const isFrom = (card: unknown, idea: unknown) => whole(card) === cardText(idea, 300).trimEnd()
+  return whole(one) === whole(other) || isFrom(one, other) || isFrom(other, one)
+}

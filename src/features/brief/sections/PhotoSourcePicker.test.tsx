@@ -4,6 +4,7 @@ import { userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { isWorkedOn } from '../../../clients/page-work.ts'
 import { type CreatorOptions, normalizeCreatorOptions } from '../../../models/creator/creator-looks.ts'
+import { NEW_COLLECTION } from '../../collections/upload-photos.ts'
 import { PhotoSourcePicker } from './PhotoSourcePicker.tsx'
 
 afterEach(() => vi.restoreAllMocks())
@@ -40,8 +41,10 @@ test.each([
 ])(
   'own photos are chosen before they are uploaded, and "$meanwhile", chosen meanwhile, stays',
   async ({ meanwhile, style, collection }) => {
+    const created = Promise.withResolvers<void>()
     const stored = Promise.withResolvers<void>()
     vi.spyOn(window, 'fetch').mockImplementation(async (input) => {
+      if (String(input).endsWith('collections')) await created.promise
       if (String(input).endsWith('vault')) await stored.promise
       return Response.json({ id: 'ic-new', url: '/media/a.png' })
     })
@@ -52,13 +55,16 @@ test.each([
     await expect.element(screen.getByRole('alert')).toBeVisible()
     expect(window.fetch).not.toHaveBeenCalled()
     await userEvent.upload(chooser, new File(['x'], 'a.png', { type: 'image/png' }))
+    // Nothing may be begun with other images meanwhile.
+    await vi.waitFor(() => expect(isWorkedOn(NEW_COLLECTION)).toBe(true))
+    created.resolve()
     await vi.waitFor(() =>
       expect(shown).toHaveBeenLastCalledWith(
         expect.objectContaining({ photos: expect.objectContaining({ collectionId: 'ic-new' }) }),
         false,
       ),
     )
-    expect(isWorkedOn('ic-new')).toBe(true)
+    expect([NEW_COLLECTION, 'ic-new'].map(isWorkedOn)).toEqual([false, true])
     await screen.getByText(meanwhile).click()
     stored.resolve()
     await vi.waitFor(() => expect(isWorkedOn('ic-new')).toBe(false))

@@ -2,6 +2,7 @@ import { CaseSensitive, Sparkles, Upload } from 'lucide'
 import { type DragEvent, type JSX, useRef, useState } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { mayAsk } from '../../../clients/may-ask.ts'
+import { beginPageWork } from '../../../clients/page-work.ts'
 import { roadToBrand } from '../../../clients/workspace-scope.ts'
 import { Button } from '../../../kit/Button.tsx'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
@@ -18,7 +19,7 @@ import { topicTitle } from '../../../models/creator/topic-title.ts'
 import { createCollection } from '../../collections/collections-client.ts'
 import { PhotoInput } from '../../collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../collections/PinterestPicker.tsx'
-import { collectPhotos, isPhotoType, uploadProblem } from '../../collections/upload-photos.ts'
+import { collectPhotos, isPhotoType, NEW_COLLECTION, uploadProblem } from '../../collections/upload-photos.ts'
 import type { Setter } from '../../frame/screen-props.ts'
 
 const NEW = 'new'
@@ -98,9 +99,14 @@ export function PhotoSourcePicker(props: PhotoSourcePickerProps): JSX.Element {
     setProblem('')
     try {
       if (wanted === NEW && files.some(isPhotoType)) {
-        id = (await createCollection(newName, road, { forPhotos: true })).id
-        await reloadCollections()
-        chooseCollection(id, 'upload')
+        const end = beginPageWork(NEW_COLLECTION)
+        try {
+          id = (await createCollection(newName, road, { forPhotos: true })).id
+          await reloadCollections()
+          chooseCollection(id, 'upload')
+        } finally {
+          end()
+        }
       }
       const photos = await collectPhotos(files, { id }, road)
       await reloadCollections()
