@@ -292,6 +292,15 @@ test('whoever writes on a slide stays on it when another window adds one before 
   expect([titles(), app.get().draft.slideIndex]).toEqual([['New', 'One', 'Mine'], 2])
 })
 
+test('a slide keeps what belongs to it when another window has the slideshow translated', () => {
+  const pendingTranslation = { from: 'en', to: 'es' } as const
+  app.commands.loadDraft({ ...aDraft('d1', ['Old radios', 'Clean the dial']), pendingTranslation })
+  const { editor, slides } = app.get().draft
+  const keys = editor.slideKeys.follow(slides)
+  app.commands.joinStoredDraft({ ...aDraft('d1', ['Radios viejas', 'Limpia el dial']), updatedAt: 'later' })
+  expect(editor.slideKeys.follow(app.get().draft.slides)).toEqual(keys)
+})
+
 test('what another window saves while a save waits for its answer shows once that is there', async () => {
   const answer = Promise.withResolvers<unknown>()
   service.drafts = () => answer.promise

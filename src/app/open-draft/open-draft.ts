@@ -131,7 +131,10 @@ export function receive(
   if (hasHistory) observe()
   if (kind === 'edits of others' && change.slides) {
     editor.slideKeys.follow(draft.slides)
-    editor.slideKeys.follow(change.slides, { byOthers: true })
+    // A translation leaves each in its place, with none of its words.
+    const { pendingTranslation = draft.pendingTranslation } = change
+    const byOthers = !pendingTranslation === !draft.pendingTranslation
+    editor.slideKeys.follow(change.slides, { byOthers })
     for (const slide of change.slides) if (!draft.slides.includes(slide)) editor.received.add(slide)
   }
   changeDraft(app, editor, change)

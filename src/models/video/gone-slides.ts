@@ -54,12 +54,16 @@ function correctedLook(
   slides: readonly unknown[],
 ): string | undefined {
   if (slides.length <= known.length) return undefined
-  const returned = slides.find(
-    (slide) =>
+  const returned = slides.find((slide) => {
+    const { look, picture } = appearanceOf(slide)
+    // In a list of alike lines, the photo tells.
+    const isShown = picture === deleted.picture && !known.some((other) => other.picture === picture)
+    return (
       isSameText(deleted, slide) &&
-      !known.some((other) => isSameText(other, slide)) &&
-      !gone.some((other) => other.slide.look === appearanceOf(slide).look),
-  )
+      (isShown || !known.some((other) => isSameText(other, slide))) &&
+      !gone.some((other) => other.slide.look === look)
+    )
+  })
   return returned ? appearanceOf(returned).look : undefined
 }
 

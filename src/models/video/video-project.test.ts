@@ -304,8 +304,8 @@ describe('a shot belongs to its slide', () => {
     }
     const shorter = edited(film, [first, third, last])
     expect(played(shorter)).toEqual([1, 0, 1])
-    const { shots, captions, gone } = normalizeProject(edited(shorter, [first]), texts)
-    expect(shots).toEqual(film.shots)
+    const { shots: found, captions, gone } = normalizeProject(edited(shorter, [first]), texts)
+    expect(found).toEqual(film.shots)
     expect(captions.items.map(({ text }) => text).sort()).toEqual(['also', 'by hand'])
     expect(gone).toBeUndefined()
     // One after the other, they come back to their places, too.
@@ -317,6 +317,13 @@ describe('a shot belongs to its slide', () => {
       normalizeProject(without, [first, added, third, last]).shots.map(({ durationMs }) => durationMs)
     expect(timesWith({ ...second, title: `${habits[1]} gleich` })).toEqual([3000, 1000, 2000, 3000])
     expect(timesWith(slide('Kalt duschen'))).not.toContain(2000)
+    // Where all say nearly the same, its photo tells.
+    const radios = ['a', 'b', 'c'].map((name) => photo(name, `Radio vom Flohmarkt ${name}`))
+    const longer = projectFromSlides(radios)
+    const shots = longer.shots.map((shot, index) => ({ ...shot, durationMs: 1000 * (index + 1) }))
+    const corrected = radios.with(1, photo('b', 'Altes Radio vom Flohmarkt'))
+    const back = normalizeProject(edited({ ...longer, shots }, [radios[0]!, radios[2]!]), corrected)
+    expect(back.shots.map(({ durationMs }) => durationMs)).toEqual([1000, 2000, 3000])
   })
 
   test('projects of earlier versions keep their gaps, and take in what is new', () => {
