@@ -20,6 +20,7 @@ window.fetch = async (input, init) => {
   const address = String(input)
   if (address.includes('/api/client-errors')) reports.push(String(init?.body))
   else if (address.includes('/api/slow')) return slow.promise
+  else if (address.includes('/api/picture')) return new Promise<never>(() => {})
   else if (!address.includes('/api/')) return realFetch(input, init)
   return Response.json({})
 }
@@ -78,5 +79,18 @@ test('a button shows that its request takes a while, and only then', async () =>
   await expect.poll(busy).toEqual(['Slow'])
   slow.resolve(Response.json({}))
   await expect.poll(busy).toEqual([])
+  expect(document.querySelectorAll('.auto-busy-spinner')).toHaveLength(0)
+})
+
+test('what is asked for again while another button is clicked leaves that one alone', async () => {
+  const ask = () => void fetch('/api/picture', { headers: { 'X-Radarez-Request': 'picture-1' } })
+  await render(
+    <button type="button" onClick={ask}>
+      Tab
+    </button>,
+  )
+  ask()
+  await page.getByRole('button', { name: 'Tab' }).click()
+  await new Promise((done) => setTimeout(done, 400))
   expect(document.querySelectorAll('.auto-busy-spinner')).toHaveLength(0)
 })

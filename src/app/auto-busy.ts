@@ -56,8 +56,10 @@ export function installAutoBusy(): void {
   const send = window.fetch
   window.fetch = (...request) => {
     const answer = send.apply(window, request)
+    // Also asked of those without a click: the next one meets their repetition.
+    const isRepeated = wasAsked(request[1])
     const button = clickedButton()
-    if (button && countsAsWork(request[0])) {
+    if (button && !isRepeated && countsAsWork(request[0])) {
       beginBusy(button)
       const end = () => endBusy(button)
       answer.then(end, end)
@@ -82,6 +84,17 @@ function rememberClick({ target }: MouseEvent): void {
 function clickedButton(): HTMLElement | undefined {
   if (!lastClick || performance.now() > lastClick.until || !lastClick.button.isConnected) return undefined
   return lastClick.button
+}
+
+const askedNames = new Set<string>()
+
+/** What takes long is asked for again under its name every few seconds, whatever was clicked since. */
+function wasAsked(options?: RequestInit): boolean {
+  const name = new Headers(options?.headers).get('X-Radarez-Request')
+  if (!name) return false
+  const isKnown = askedNames.has(name)
+  askedNames.add(name)
+  return isKnown
 }
 
 function countsAsWork(input: RequestInfo | URL): boolean {

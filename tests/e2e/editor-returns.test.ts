@@ -156,12 +156,17 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
   await makePicture.click()
   await made
+  // Also after it was written on.
+  await onSlide(page, 'title').dblclick()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.type(' more')
+  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one more', '', 'New two'])
   await page.reload()
   await onSlide(page, 'title').waitFor()
   await expect.poll(async () => (await slidesOf(morning))[0].image).toMatch(/^\/media\//)
   expect(new Set(names).size).toBe(1)
-  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one', '', 'New two'])
-}, 60_000)
+  await expect.poll(() => titlesOf(morning)).toEqual(['Morning one more', '', 'New two'])
+}, 120_000)
 
 test('what was begun on a slide stays with it while another window moves and deletes slides', async () => {
   const id = await saveShow('Noon')

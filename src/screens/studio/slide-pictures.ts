@@ -4,8 +4,7 @@ import { failureFields } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
-import { slideText } from '../../models/drafts/draft-signature.ts'
-import type { SlideKeys } from '../../models/editor/slide-keys.ts'
+import { createSlideKeys, type SlideKeys } from '../../models/editor/slide-keys.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { showFailure } from './ai-actions.ts'
@@ -16,7 +15,7 @@ import type { OpenDeck } from './open-deck.ts'
 const TIMEOUT_MS = 240_000
 /** A minute, in which a phone that wakes finds its network again: the picture is paid for. */
 const PATIENT_TRIES = 30
-const KEY = 'radarez:ordered-pictures'
+const KEY = 'radarez:pictures-on-their-way'
 const FAILURE = 'Das Bild konnte nicht erstellt werden.'
 const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
 const KEPT_ASIDE = 'picture-kept-aside'
@@ -48,8 +47,11 @@ export function leavePictures({ draftId, slideKeys }: EditorContext, slides: rea
 
 /** What a page that is loaded anew, as phones do by themselves, has to know of a picture on its way. */
 interface Order extends JsonRecord {
+  id: string
   draftId: string
-  slide: string
+  /** What the slides held then, by which its slide is known although it was edited since. */
+  slides: Pick<Slide, 'title' | 'body' | 'image'>[]
+  place: number
   prompt: string
   page: string
 }
@@ -70,17 +72,16 @@ export async function orderPicture(
   { editor, prompt, takesUp }: PictureOrder,
 ): Promise<{ index: number; image: string }> {
   const orders = ordersOf(activeWorkspaceId())
-  const order = editor.draftId
-    ? { draftId: editor.draftId, slide: slideText(asked), prompt, page: THIS_PAGE }
-    : null
-  if (order) orders.keep(order)
-  const { slideKeys } = editor
+  const { draftId, slideKeys } = editor
   const slides = deck.slides()
   const place = slideKeys.find(asked, slides)
+  const held = slides.map(({ title, body, image }) => ({ title, body, image }))
+  const order = draftId ? { id: randomUuid(), draftId, slides: held, place, prompt, page: THIS_PAGE } : null
+  if (order) orders.keep(order)
   const key = slideKeys.follow(slides)[place]
   if (key !== undefined) orderedPictures.set(slideKeys, key, { image: asked.image })
   try {
-    const image = await makePicture(prompt, { takesUp, place: { draftId: editor.draftId, slide: place } })
+    const image = await makePicture(prompt, { takesUp, place: { draftId, slide: place } })
     let index = -1
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
@@ -122,13 +123,21 @@ async function makePicture(prompt: string, { takesUp, place }: PictureWish): Pro
   return url
 }
 
+/** Where the slide is by now; -1 when it is gone, or has another picture, which is the newer wish. */
+function placeOf(order: Order, slides: readonly Slide[]): number {
+  const slideKeys = createSlideKeys()
+  const key = slideKeys.follow(order.slides as Slide[])[order.place]
+  const place = slideKeys.follow(slides, { byOthers: true }).indexOf(key ?? 0)
+  return slides[place]?.image === order.slides[order.place]?.image ? place : -1
+}
+
 /** Waits for the pictures that were ordered for a slideshow before the page was loaded anew. */
 export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
   const orders = ordersOf(activeWorkspaceId())
   const isLeft = ({ draftId, page }: Order) => draftId === editor.draftId && page !== THIS_PAGE
   for (const order of orders.read().filter(isLeft)) {
     const slides = deck.slides()
-    const index = slides.findIndex((slide) => slideText(slide) === order.slide)
+    const index = placeOf(order, slides)
     const { prompt } = order
     orders.drop(order)
     const slide = slides[index]
@@ -146,8 +155,6 @@ export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
 
 function ordersOf(workspaceId: string) {
   const storage = () => scopedStorage(sessionStorage, workspaceId)
-  const isSame = (one: Order, other: Order) =>
-    one.draftId === other.draftId && one.slide === other.slide && one.prompt === other.prompt
   function read(): Order[] {
     try {
       return recordsOf(JSON.parse(storage().getItem(KEY) ?? '[]')) as Order[]
@@ -164,7 +171,7 @@ function ordersOf(workspaceId: string) {
   }
   return {
     read,
-    keep: (order: Order) => write([...read().filter((other) => !isSame(other, order)), order]),
-    drop: (order: Order) => write(read().filter((other) => !isSame(other, order))),
+    keep: (order: Order) => write([...read(), order]),
+    drop: ({ id }: Order) => write(read().filter((other) => other.id !== id)),
   }
 }

@@ -80,7 +80,7 @@ export function NewImage(): JSX.Element {
       <p className="inspector-note">
         {t('Der Stil gilt für das nächste neue Bild, nicht für das aktuelle.')}
       </p>
-      <Button look="primary" icon={Sparkles} disabled={making || props.cloud} onClick={() => void make()}>
+      <Button look="primary" icon={Sparkles} busy={making} disabled={props.cloud} onClick={() => void make()}>
         {t(making ? 'Wird erstellt' : 'Bild erstellen')}
       </Button>
       {wish?.problem && (
