@@ -1253,6 +1253,16 @@ test('a slideshow whose creation goes on shows each picture as it comes, and ope
   await expect.poll(() => app.get().creation.studioView, { timeout: 3000 }).toBe('editor')
 })
 
+test('a slideshow that comes back from the trash to be finished is listed again while its pictures are made', async () => {
+  const draft = aDraft('d1', ['One'])
+  app.commands.placeDrafts([{ ...draft, trashedAt: '1' }])
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'running' }, draft })
+  const isInTrash = () => app.get().brandState?.drafts.map(({ trashedAt }) => Boolean(trashedAt))
+  expect(isInTrash()).toEqual([true])
+  await app.commands.retryCreation('c1')
+  expect(isInTrash()).toEqual([false])
+})
+
 test('a slide whose deletion is undone after its creation ended waits for no picture, and has the one that came', async () => {
   const [one, two, three] = aDraft('d1', ['One', 'Two', 'Three']).slides as [Slide, Slide, Slide]
   const waiting = [one, { ...two, imagePending: 'c1:1' }, { ...three, imagePending: 'c1:2' }]
