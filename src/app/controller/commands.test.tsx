@@ -312,6 +312,10 @@ test('a creation that goes on tells the open editor which slides wait for their 
   // Without the mark, it could be posted before its picture is there.
   expect(hasPendingImages(app.get().draft.slides)).toBe(true)
   expect(titles()).toEqual(['Mine', 'Two'])
+  // It has ended without that picture.
+  const { imagePending: _ended, ...two } = stored.slides[1]!
+  app.commands.joinStoredDraft({ ...stored, slides: [stored.slides[0]!, two], updatedAt: 'still later' })
+  expect(hasPendingImages(app.get().draft.slides)).toBe(false)
 })
 
 test('what another window saves while a save waits for its answer shows once that is there', async () => {
