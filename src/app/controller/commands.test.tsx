@@ -19,6 +19,7 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { normalizeCreatorOptions } from '../../models/creator/creator-looks.ts'
 import { draftCard } from '../../models/drafts/draft-card.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { hasPendingImages } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
@@ -299,6 +300,22 @@ test('a slide keeps what belongs to it when another window has the slideshow tra
   const keys = editor.slideKeys.follow(slides)
   app.commands.joinStoredDraft({ ...aDraft('d1', ['Radios viejas', 'Limpia el dial']), updatedAt: 'later' })
   expect(editor.slideKeys.follow(app.get().draft.slides)).toEqual(keys)
+})
+
+test('a creation that goes on tells the open editor which slides wait for their picture', async () => {
+  const stored = aDraft('d1', ['One', 'Two'])
+  stored.slides[1]!.imagePrompt = 'Tea'
+  app.commands.loadDraft(structuredClone(stored))
+  type('Mine')
+  stored.slides[1]!.imagePending = 'c1:1'
+  app.commands.joinStoredDraft({ ...stored, updatedAt: 'later' })
+  // Without the mark, it could be posted before its picture is there.
+  expect(hasPendingImages(app.get().draft.slides)).toBe(true)
+  expect(titles()).toEqual(['Mine', 'Two'])
+  // It has ended without that picture.
+  const { imagePending: _ended, ...two } = stored.slides[1]!
+  app.commands.joinStoredDraft({ ...stored, slides: [stored.slides[0]!, two], updatedAt: 'still later' })
+  expect(hasPendingImages(app.get().draft.slides)).toBe(false)
 })
 
 test('what another window saves while a save waits for its answer shows once that is there', async () => {
@@ -1238,6 +1255,16 @@ test('a slideshow whose creation goes on shows each picture as it comes, and ope
   expect(app.get().creation.studioView).toBe('progress')
   status = 'completed'
   await expect.poll(() => app.get().creation.studioView, { timeout: 3000 }).toBe('editor')
+})
+
+test('a slideshow that comes back from the trash to be finished is listed again while its pictures are made', async () => {
+  const draft = aDraft('d1', ['One'])
+  app.commands.placeDrafts([{ ...draft, trashedAt: '1' }])
+  service['public-adapt'] = () => ({ job: { id: 'c1', status: 'running' }, draft })
+  const isInTrash = () => app.get().brandState?.drafts.map(({ trashedAt }) => Boolean(trashedAt))
+  expect(isInTrash()).toEqual([true])
+  await app.commands.retryCreation('c1')
+  expect(isInTrash()).toEqual([false])
 })
 
 test('a slide whose deletion is undone after its creation ended waits for no picture, and has the one that came', async () => {

@@ -13,6 +13,7 @@ export function followCreation(app: AppController): () => void {
   // Told when it ended, though the window may have been reloaded since; or waiting for photos, which a person gave.
   let told = known?.status === 'completed' || known?.status === 'needsReview' ? known.id : null
   let wasRunning = false
+  let placed = ''
 
   function follow(): void {
     const { job, result, submitting } = creationJob.getState()
@@ -26,6 +27,11 @@ export function followCreation(app: AppController): () => void {
       app.update((state) => ({ creation: { ...state.creation, creating: false } }))
     }
     wasRunning = isRunning
+    // The brand's state rests until it has ended, and the list would still have this one in the trash.
+    const made = isRunning ? result?.draft : null
+    const version = made ? `${made.id} ${made.updatedAt}` : ''
+    if (made && version !== placed) commands.placeDrafts([made])
+    placed = version
     if (isRunning) told = null
     else if (job?.status === 'needsReview') told = job.id
     if (result?.draft?.id === draft.draftId) {

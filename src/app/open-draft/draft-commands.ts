@@ -17,7 +17,7 @@ import { draftDisplayTitle, draftIdea, draftTopic } from '../../models/drafts/dr
 import { slideText } from '../../models/drafts/draft-signature.ts'
 import type { Draft, PendingTranslation } from '../../models/drafts/draft-types.ts'
 import { EDITED_FIELDS } from '../../models/drafts/join-edits.ts'
-import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import { type EditorContext, markAwaited, mergeLateImages } from '../../models/editor/slide-operations.ts'
 import { normalizeContentLanguage } from '../../models/language/content-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
@@ -82,7 +82,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
     const joined = joinStored(stored, draftPayload(state))
     if (!joined) return false
     const fields = editedFields(app, stored, joined)
-    const slides = keepSame(fields.slides ?? [], draft.slides)
+    const joinedSlides = mergeLateImages(keepSame(fields.slides ?? [], draft.slides), stored)
+    const slides = markAwaited(joinedSlides, stored.slides)
     const asStored = { ...draft, ...storedFields(app, stored), stored }
     asStored.slides = keepSame(asStored.slides, slides)
     receive(app, draft.editor, 'edits of others', {

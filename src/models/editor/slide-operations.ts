@@ -190,6 +190,15 @@ export function mergeLateImages(slides: Slide[], stored: StoredImages | null | u
   return merged.some((slide, index) => slide !== slides[index]) ? merged : slides
 }
 
+/** Marks the slides that wait for a picture again, since their creation goes on. */
+export function markAwaited(slides: Slide[], stored: readonly Slide[]): Slide[] {
+  return slides.map((slide, index) => {
+    const { imagePending, imagePrompt } = stored[index] ?? {}
+    const isAwaited = imagePending && !slide.image && !slide.imagePending && slide.imagePrompt === imagePrompt
+    return isAwaited ? { ...slide, imagePending } : slide
+  })
+}
+
 export function hasPendingImages(slides: unknown): boolean {
   return (
     Array.isArray(slides) &&

@@ -107,7 +107,7 @@ export function ImagePanel(): JSX.Element {
           ) : (
             <>
               <Icon icon={Image} size={24} />
-              {t('Noch kein Bild')}
+              {t(slide.imagePending ? 'Bild folgt' : 'Noch kein Bild')}
             </>
           )}
         </div>
