@@ -177,8 +177,18 @@ test('while an account has no credit, another key that is there can take its tas
   await service.request('/api/ai/preferences', { body: { textProvider: 'openai' } })
   await saveKey('anthropic')
   expect(substituteFor(await read())).toBeNull()
-  fakes.behave = () => ({ status: 429, code: 'insufficient_quota' })
+  // One picture is still being made when the next ones are refused.
+  const others = Promise.withResolvers<void>()
+  fakes.behave = ({ path }) =>
+    path.includes('/images/')
+      ? { status: 200, until: others.promise }
+      : { status: 429, code: 'insufficient_quota' }
+  const asked = fakes.requests.length
+  const drawing = service.request('/api/agent/slide-image', { body: { prompt: 'Ein See' } })
+  await expect.poll(() => fakes.requests.length).toBeGreaterThan(asked)
   await work('main')
+  others.resolve()
+  expect((await drawing).status).toBe(200)
   expect(substituteFor(await read())?.provider.id).toBe('anthropic')
   fakes.behave = () => 'good'
   await work('main')
