@@ -241,6 +241,20 @@ test('each brand’s tasks return to its own key, where keys come one after anot
   expect((await texts())[0]).toBe('chatgpt')
 })
 
+test('a brand whose key is gone still hears of it when ChatGPT takes its own tasks back', async () => {
+  await signIn()
+  for (const provider of ['openai', 'anthropic']) await saveKey(provider)
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Mill' } })
+  const workspace = body.workspace.id
+  await service.request('/api/ai/preferences', { body: { textProvider: 'anthropic' }, workspace })
+  await chatgpt({ action: 'logout' })
+  await removeKey('anthropic')
+  await signIn()
+  const { preferences, movedFrom } = (await service.request('/api/ai/providers', { workspace })).body
+  expect([preferences.textProvider, preferences.imageProvider]).toEqual(['openai', 'chatgpt'])
+  expect(movedFrom).toBe('anthropic')
+})
+
 test('who signs in to ChatGPT while the keychain is locked leaves the tasks of other brands with their keys', async () => {
   await signIn()
   await saveKey('openai')
