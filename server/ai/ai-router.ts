@@ -125,8 +125,11 @@ export function createAiRouter({
     work: (apiKey: string) => Promise<T>,
   ): Promise<T> {
     const apiKey = await storedKey(entry)
+    const before = credentials.lastTest(entry.id)
     try {
       const answer = await work(apiKey)
+      // Pictures are made several at a time: the others may have found out since that the key is no good any more.
+      if (credentials.lastTest(entry.id) !== before) return answer
       const refusal = refused.get(entry.id)
       const writesOnly = refusal?.apiKey === apiKey && refusal.use === 'pictures' && use === 'texts'
       if (writesOnly) {

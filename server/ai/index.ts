@@ -1,7 +1,7 @@
 import { planDraws } from '../../src/models/ai/chatgpt-status.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { messageOf } from '../../src/models/core/app-error.ts'
-import type { JsonRecord } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { ProviderCredentialStore } from '../core/provider-credentials.ts'
 import type { RouteHandler } from '../core/request-road.ts'
@@ -88,10 +88,13 @@ export function createAi({ core, credentials, tasks, workspaceFor, ...others }: 
   })
   const router = withChatGPTRoute(createAiRouter({ credentials }), chatgpt)
 
+  /** While the keychain is locked, its keys are only out of reach: their tasks stay with them. */
+  const keysBefore = (): Record<string, boolean> =>
+    Object.fromEntries(listOf(store.get('ai-connection', 'providers')?.connected).map((id) => [id, true]))
+
   async function connected(): Promise<Connected> {
     const [keys, { signedIn, plan }, keepsSignIn] = await Promise.all([
-      // A key that can't be read can't be used, either.
-      credentials.configured().catch(() => ({})),
+      credentials.configured().catch(keysBefore),
       chatgpt.status(),
       chatgpt.keepsSignIn(),
     ])

@@ -133,7 +133,8 @@ export function movedTasks(
   const left = [...new Set([...planTasks, ...planTasksOf(preferences)])].filter(
     (kind) => !planTasksNow.includes(kind) && !returned.includes(kind),
   )
-  return { ...changes, movedFrom: movedFrom || null, planTasks: left, keyTasks }
+  const stillGone = Object.values(keyTasks).find(({ provider }) => provider === stored?.movedFrom)
+  return { ...changes, movedFrom: movedFrom || stillGone?.provider || null, planTasks: left, keyTasks }
 }
 
 interface TaskRoutingOptions {

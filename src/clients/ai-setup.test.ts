@@ -60,6 +60,12 @@ for (const { name, setup, images, status, billing } of cases) {
   })
 }
 
+test('work that looks at pictures bills a key where one does that', () => {
+  const preferences = { textProvider: 'chatgpt', visionProvider: 'openai' }
+  const setup = { ...read, catalog: { ...read.catalog, preferences } }
+  expect([aiBilling(setup), aiBilling(setup, { looks: true })]).toEqual(['subscription', 'key'])
+})
+
 test('a key for a voice alone does not count as AI', () => {
   const signedOut = { ...read, catalog: {}, credentials: { configured: { elevenlabs: true } } }
   expect(hasAnyAiKey(signedOut)).toBe(false)

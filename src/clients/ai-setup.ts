@@ -12,7 +12,7 @@ export interface ProviderCatalog extends JsonRecord {
   providers?: JsonRecord[]
   /** The brand's own choice. */
   selected?: { provider?: string; model?: string }
-  preferences?: { textProvider?: string; imageProvider?: string } & JsonRecord
+  preferences?: { textProvider?: string; visionProvider?: string; imageProvider?: string } & JsonRecord
   chatgpt?: { signedIn?: boolean } & JsonRecord
 }
 
@@ -179,9 +179,15 @@ export function aiKeyStatus(state: AiSetup = currentSetup(), { images = false } 
   return withKey.every((provider) => configured[provider]) ? 'ready' : 'missing'
 }
 
-/** `subscription`: covered by the user's plan; `key`: the provider bills each call. */
-export function aiBilling(state: AiSetup = currentSetup(), { images = false } = {}): 'subscription' | 'key' {
-  const covered = neededProviders(state, images).every((provider) => provider === PLAN_PROVIDER)
+/** `subscription`: covered by the user's plan; `key`: the provider bills each call. Some work looks at pictures. */
+export function aiBilling(
+  state: AiSetup = currentSetup(),
+  { images = false, looks = false } = {},
+): 'subscription' | 'key' {
+  const needed = neededProviders(state, images)
+  const viewer = state.catalog?.preferences?.visionProvider
+  if (looks && viewer) needed.push(viewer)
+  const covered = needed.every((provider) => provider === PLAN_PROVIDER)
   return covered ? 'subscription' : 'key'
 }
 

@@ -60,7 +60,11 @@ export function createPlanGeneration({
   const pictureServer = isWarm ? createCodexAppServer({ network }) : null
   const appServerSees = env.RADAREZ_CODEX_WARM_VISION !== '0'
 
+  /** Changes with the account, and when it is refused: whoever asked before that knows nothing of it. */
+  let era = 0
+
   function forgetAccount({ signsOut } = { signsOut: false }): void {
+    era++
     for (const server of [appServer, pictureServer]) {
       if (signsOut) server?.stop()
       else server?.retire()
@@ -74,15 +78,16 @@ export function createPlanGeneration({
     options?: { draws: boolean },
   ): Promise<T> {
     const program = await unlessAborted(requireSignIn(options), signal, planCancelled)
+    const asked = era
     try {
       const answer = await work(program)
-      await noteAnswer(false)
+      if (era === asked) await noteAnswer(false)
       return answer
     } catch (cause) {
       const error = cause instanceof AppError ? cause : new ChatGPTError('CHATGPT_FAILED', { cause })
-      if (error.code === 'CHATGPT_NOT_SIGNED_IN') {
-        await noteAnswer(true)
+      if (error.code === 'CHATGPT_NOT_SIGNED_IN' && era === asked) {
         forgetAccount()
+        await noteAnswer(true)
       }
       // Whoever signed out meanwhile has ended the program.
       if (error.code === 'CHATGPT_FAILED') await requireSignIn(options)

@@ -8,6 +8,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { promisify } from 'node:util'
 import { expect, onTestFinished, test, vi } from 'vitest'
+import { LOST_SIGN_IN } from '../../../tests/support/ai-answers.ts'
 import { type FakeCodexBehaviour, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { commandsOfGroup } from '../../../tests/support/process-list.ts'
 import { createChatGPTCodex } from './chatgpt-runtime.ts'
@@ -244,6 +245,37 @@ test('the first sign-in loads the program, says how far it is, and keeps nothing
     if (status === 'signed-in') expect(await plan.generate({ prompt: 'x' })).toMatchObject({ ok: true })
   }
   log.mockRestore()
+})
+
+test('what was asked before a sign-in was lost, or before a new one, says nothing of it', async () => {
+  const lost = { error: LOST_SIGN_IN }
+  const { codex, plan, reaches } = await aPlan({ appServer: [{ delayMs: 1500 }, lost, {}, {}], exec: [lost] })
+  const ask = async () => {
+    const turns = async () => (await codex.calls('appServer')).length
+    const before = await turns()
+    const answer = plan.generate({ prompt: 'x' }).then(
+      () => 'good',
+      ({ code }) => code,
+    )
+    await vi.waitFor(async () => assert.equal(await turns(), before + 1), 8000)
+    return { answer }
+  }
+  await plan.startLogin('device')
+  await reaches('signed-in')
+  const early = await ask()
+  assert.equal(await (await ask()).answer, 'CHATGPT_NOT_SIGNED_IN')
+  assert.equal(await early.answer, 'good')
+  assert.equal((await plan.status()).signedIn, false)
+  assert.equal(await (await ask()).answer, 'good')
+  assert.equal((await plan.status()).signedIn, true)
+
+  await codex.behave({ appServer: [{ ...lost, delayMs: 3000 }], exec: [lost] })
+  const late = await ask()
+  await codex.behave({ email: 'new@example.com' })
+  await plan.startLogin('device')
+  await vi.waitFor(async () => assert.equal((await plan.status()).email, 'new@example.com'), 8000)
+  assert.equal(await late.answer, 'CHATGPT_NOT_SIGNED_IN')
+  assert.equal((await plan.status()).signedIn, true)
 })
 
 test('a program that found no room is not loaded again', async () => {

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { BRAND_IDEAS, LOST_SIGN_IN } from '../../../tests/support/ai-answers.ts'
 import { type FakeCodex, installFakeCodex } from '../../../tests/support/fake-codex.ts'
 import { FAKE_KEY, type FakeProviders, startFakeProviders } from '../../../tests/support/fake-providers.ts'
-import { type RunningService, startService } from '../../../tests/support/start-service.ts'
+import { type RunningService, restarted, startService } from '../../../tests/support/start-service.ts'
 import type { AiSetup } from '../../clients/ai-setup.ts'
 import { aiObstacle } from './ai-obstacle.ts'
 import { substituteFor } from './provider-keys.ts'
@@ -15,20 +15,20 @@ let folder: string
 let codex: FakeCodex
 let fakes: FakeProviders
 let service: RunningService
+let env: Record<string, string>
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), 'ai-connections-'))
   codex = await installFakeCodex(folder)
   fakes = await startFakeProviders()
   fakes.answer = BRAND_IDEAS
   const route = fileURLToPath(new URL('../../../tests/support/route-providers.ts', import.meta.url))
-  service = await startService({
-    env: {
-      RADAREZ_CODEX_BIN: codex.binary,
-      RADAREZ_AI_STUB: '',
-      FAKE_PROVIDERS: fakes.url,
-      NODE_OPTIONS: `--import=${route}`,
-    },
-  })
+  env = {
+    RADAREZ_CODEX_BIN: codex.binary,
+    RADAREZ_AI_STUB: '',
+    FAKE_PROVIDERS: fakes.url,
+    NODE_OPTIONS: `--import=${route}`,
+  }
+  service = await startService({ env })
 })
 afterAll(async () => {
   await service.stop()
@@ -177,8 +177,18 @@ test('while an account has no credit, another key that is there can take its tas
   await service.request('/api/ai/preferences', { body: { textProvider: 'openai' } })
   await saveKey('anthropic')
   expect(substituteFor(await read())).toBeNull()
-  fakes.behave = () => ({ status: 429, code: 'insufficient_quota' })
+  // One picture is still being made when the next ones are refused.
+  const others = Promise.withResolvers<void>()
+  fakes.behave = ({ path }) =>
+    path.includes('/images/')
+      ? { status: 200, until: others.promise }
+      : { status: 429, code: 'insufficient_quota' }
+  const asked = fakes.requests.length
+  const drawing = service.request('/api/agent/slide-image', { body: { prompt: 'Ein See' } })
+  await expect.poll(() => fakes.requests.length).toBeGreaterThan(asked)
   await work('main')
+  others.resolve()
+  expect((await drawing).status).toBe(200)
   expect(substituteFor(await read())?.provider.id).toBe('anthropic')
   fakes.behave = () => 'good'
   await work('main')
@@ -229,4 +239,31 @@ test('each brand’s tasks return to its own key, where keys come one after anot
   await removeKey('anthropic')
   await saveKey('anthropic')
   expect((await texts())[0]).toBe('chatgpt')
+})
+
+test('a brand whose key is gone still hears of it when ChatGPT takes its own tasks back', async () => {
+  await signIn()
+  for (const provider of ['openai', 'anthropic']) await saveKey(provider)
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Mill' } })
+  const workspace = body.workspace.id
+  await service.request('/api/ai/preferences', { body: { textProvider: 'anthropic' }, workspace })
+  await chatgpt({ action: 'logout' })
+  await removeKey('anthropic')
+  await signIn()
+  const { preferences, movedFrom } = (await service.request('/api/ai/providers', { workspace })).body
+  expect([preferences.textProvider, preferences.imageProvider]).toEqual(['openai', 'chatgpt'])
+  expect(movedFrom).toBe('anthropic')
+})
+
+test('who signs in to ChatGPT while the keychain is locked leaves the tasks of other brands with their keys', async () => {
+  await signIn()
+  await saveKey('openai')
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Harbour' } })
+  const workspace = body.workspace.id
+  await service.request('/api/ai/preferences', { body: { textProvider: 'openai' }, workspace })
+  service = await restarted(service, { ...env, DIVIDARO_KEYCHAIN_HELPER: '/usr/bin/false' })
+  await signIn()
+  service = await restarted(service, env)
+  const { preferences } = (await service.request('/api/ai/providers', { workspace })).body
+  expect(preferences.textProvider).toBe('openai')
 })

@@ -98,7 +98,9 @@ export function BreakdownPanel({
   const cost = () => {
     if (originals === 0) return t('Lade zuerst die Originalbilder.')
     return t(
-      aiBilling(setup) === 'subscription' ? 'Über dein ChatGPT-Abo' : '1 KI-Anfrage · über deinen API-Key',
+      aiBilling(setup, { looks: true }) === 'subscription'
+        ? 'Über dein ChatGPT-Abo'
+        : '1 KI-Anfrage · über deinen API-Key',
     )
   }
   const breakdown = known?.breakdown
