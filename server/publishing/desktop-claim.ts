@@ -20,6 +20,7 @@ import { mayHaveBegun, recoverInterrupted, tokenHash } from './publication-recov
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { assertRepublishLineage } from './republish-lineage.ts'
+import { hasShortSince } from './short-since.ts'
 
 const settledStates: readonly unknown[] = ['published', 'blocked', 'uncertain', 'pending-review', 'reported']
 
@@ -123,6 +124,9 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
     if (!publications.isStillReviewed(publication, channels)) {
       throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.', { code: 'draft-changed' })
     }
+    // YouTube would take the same video twice from a repetition.
+    const isShortOut =
+      Boolean(publication.republishOf) && hasShortSince(publication, publications.all(), video.history)
     const desktopToken = randomBytes(32).toString('hex')
     queue.busy = true
     try {
@@ -136,6 +140,7 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
         startedAt: publications.now(),
         error: null,
         resumeChannels: channels,
+        ...(isShortOut && { youtubeEnabled: false }),
       }
       store.transaction(() => takePlaces(publications.save(claimed)))
     } catch (error) {

@@ -9,7 +9,7 @@ import { createScheduleRoutes } from '../../server/planning/schedule-routes.ts'
 import { createScheduler } from '../../server/planning/scheduler.ts'
 import { createPublicationRoutes } from '../../server/publishing/publication-routes.ts'
 import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
-import { withoutVideo } from '../../server/publishing/video-services.ts'
+import type { VideoServices } from '../../server/publishing/video-services.ts'
 import { type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 
 // All of the service that posts, behind its two doors: one for the computer's own pages, one for a paired phone.
@@ -28,6 +28,8 @@ interface PostingServiceOptions {
   /** Every write goes through it, so that the service can die there. */
   put: DocumentStore['put']
   now: () => number
+  /** The Shorts, which outlive the service. */
+  video: VideoServices
 }
 
 const brand = { id: 'main', name: 'Mein Laden' }
@@ -50,11 +52,12 @@ export class PostingService {
 
   /** A new run of the service over the same data. */
   start(): void {
-    const { data, now, put } = this.options
+    const { data, now, put, video } = this.options
     const store = { ...this.options.store, put }
     const time = () => new Date(now()).toISOString()
-    const publisher = createPublisher({ data, store, now: time })
-    const scheduler = createScheduler({ store, publisher, shortOf: () => null, now })
+    const publisher = createPublisher({ data, store, now: time, video })
+    const shortOf = (id: string) => video.history().find(({ publicationId }) => publicationId === id)
+    const scheduler = createScheduler({ store, publisher, shortOf, now })
     const claims = createScheduleClaims(scheduler)
     const workspaceFor = () => brand as never
     const { plannedTimes } = scheduler
@@ -70,12 +73,11 @@ export class PostingService {
       prepareAndQueue: createPhonePublications({
         store,
         publisher,
-        youtube: { ...withoutVideo, enqueueSafely: async () => null } as never,
+        youtube: { ...video, enqueueSafely: ({ id }) => video.enqueue(id) },
         warmPublicationMusic: async () => null,
       }),
       hasBegun: (id) => publisher.begun(id) !== null,
     })
-    const video = withoutVideo
     Object.assign(this, { publisher, claims, access })
     this.routes = [
       access.routes,

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
 import { claimedChannels } from '../../server/publishing/desktop-claim.ts'
 import type { Publisher } from '../../server/publishing/publisher.ts'
+import type { WorkRecord } from '../../server/youtube/workflow-records.ts'
 import {
   channelsWithSlides,
   preselectedRepublishChannels,
@@ -19,16 +20,19 @@ import {
   COMPUTER_ONLY,
   channelSteps,
   type PostStep,
+  postState,
   postSteps,
 } from '../../src/models/publishing/post-steps.ts'
+import { newsUntil } from '../../src/models/publishing/publication-evidence.ts'
 import type { AccountTargets, StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { AccountTarget } from '../../src/models/publishing/publication-types.ts'
 import { type Answer, type Door, PostingService } from './posting-service.ts'
 import { accounts, aDraft, aReviewedRequest, aSlidePicture } from './publishing.ts'
+import { SHORTS_CHANNEL, ShortsInTurn } from './shorts-in-turn.ts'
 
 // A small world in which one slideshow is posted: a service and a desktop program that are killed at any step, a
-// network that loses, repeats and delays, two platforms with moods, and a person who edits, and presses whatever is
-// offered at any moment.
+// network that loses, repeats and delays, two platforms and YouTube with moods, and a person who corrects the slides
+// between attempts, and presses whatever is offered at any moment.
 
 /** Same seed, same world. */
 function randomFrom(seed: number): () => number {
@@ -85,8 +89,10 @@ const searchedChannel = ({ channels }: Pick<StoredPublication, 'channels'>) =>
 /** What the person sees of a publication. */
 type Listed = ListedPublication & StoredPublication
 
-/** The slideshow before and after an edit. */
-const versions = [aDraft(), aDraft({ slides: [...aDraft().slides].reverse() })]
+/** The slideshow after each of its edits. */
+const versions = ['', 'Heute', 'Morgen'].map((note) =>
+  aDraft({ slides: aDraft().slides.map((slide) => ({ ...slide, body: `${slide.body} ${note}`.trim() })) }),
+)
 
 interface Post {
   channel: SlideshowChannelId
@@ -101,6 +107,11 @@ interface Post {
   visible: 'public' | 'review' | 'arriving' | 'never'
   /** The person posted it, and knows. */
   byHand?: true
+}
+
+/** A video on YouTube. */
+interface Short extends Pick<Post, 'from' | 'slides' | 'postedAt'> {
+  id: string
 }
 
 interface OutboxEvent {
@@ -121,6 +132,12 @@ export interface WorldOptions {
 export class PublisherWorld {
   readonly log: string[] = []
   readonly posts: Post[] = []
+  private readonly shorts: Short[] = []
+  /** Whether its owner wants a Short, too. */
+  private readonly hasShort: boolean
+  /** Whether its owner sends corrected slides between the attempts. Which ones are newer, a clock that is right tells. */
+  private readonly corrects: boolean
+  private readonly youtube: ShortsInTurn
   private readonly random: () => number
   private readonly store: CoreStore
   private readonly service: PostingService
@@ -158,6 +175,10 @@ export class PublisherWorld {
   private readonly delayed: (() => unknown)[] = []
   private captions = 0
   private version = 0
+  /** Counts the edits. */
+  private edition = 0
+  /** Which edit each post shows, by its id. */
+  private readonly editions = new Map<string, number>()
   /** Whether the desktop program keeps losing its own record of what it sent. */
   private readonly isMoved: boolean
 
@@ -167,14 +188,27 @@ export class PublisherWorld {
     this.isMoved = this.chance(0.5)
     this.store = openDocumentStore({ file: ':memory:' })
     this.store.put('draft', aDraft())
-    this.store.put('publication', { ...prepared, createdAt: new Date(this.clock).toISOString() })
+    this.hasShort = this.chance(0.5)
+    this.corrects = this.chance(0.6)
+    const first = {
+      ...prepared,
+      ...this.shortWish(this.hasShort),
+      createdAt: new Date(this.clock).toISOString(),
+    }
+    this.store.put('publication', first)
+    this.youtube = new ShortsInTurn({
+      publicationOf: (id) => this.store.get<StoredPublication>('publication', id),
+      now: () => new Date(this.clock).toISOString(),
+      upload: (publication) => this.upload(publication),
+    })
     const put = <T extends { id: string }>(kind: string, document: T): T => {
       if (this.isDead || this.fault(0.03, 'the service dies before a write')) this.die()
       const stored = this.store.put(kind, document)
       if (this.fault(0.03, 'the service dies after a write')) this.die()
       return stored
     }
-    this.service = new PostingService({ data, store: this.store, put, now: () => this.clock })
+    const video = this.youtube.services
+    this.service = new PostingService({ data, store: this.store, put, now: () => this.clock, video })
   }
 
   async close(): Promise<void> {
@@ -288,6 +322,12 @@ export class PublisherWorld {
     const slides = this.slidesOf(from)
     const account = this.accountOf(from, channel)
     if (this.existing(channel, from)) throw new Wrong(`${channel} got the slides twice`)
+    const isNewer = (post: Post) =>
+      post.channel === channel &&
+      post.account === account &&
+      post.visible !== 'never' &&
+      this.editionOf(post.from) > this.editionOf(from)
+    if (this.corrects && !this.isPresent(from)) this.assertNotCorrected(from, this.posts.findLast(isNewer))
     const number = this.posts.length + 1
     const id = (BigInt(Math.floor(this.clock / 1000)) << 32n) + BigInt(number)
     const url =
@@ -356,11 +396,44 @@ export class PublisherWorld {
     throw new Stopped('Keine eindeutige neue Plattform-Bestätigung erhalten.')
   }
 
+  private shortWish = (isWanted: boolean) =>
+    isWanted
+      ? ({
+          youtubeEnabled: true,
+          youtubeChannelId: SHORTS_CHANNEL,
+          youtubeStartPolicy: 'after-social-attempts',
+        } as const)
+      : { youtubeEnabled: false }
+
+  private upload({ id, republishOf }: StoredPublication): Partial<WorkRecord> {
+    const slides = this.slidesOf(id)
+    const same = this.shorts.findLast((short) => short.slides === slides)
+    const published = (short: Short) => ({
+      status: 'published' as const,
+      providerVideoId: short.id,
+      videoUrl: `https://www.youtube.com/shorts/${short.id}`,
+    })
+    // The publisher of Shorts finds it by its slides.
+    if (same && !republishOf) return published(same)
+    if (this.corrects && !this.isPresent(id)) {
+      const isNewer = ({ from }: Short) => this.editionOf(from) > this.editionOf(id)
+      this.assertNotCorrected(id, this.shorts.findLast(isNewer))
+    }
+    if (this.corrects) this.assertNotCorrected(id, same)
+    const mood = this.pick(['accepts', 'accepts', 'refuses', 'loses its answer'] as const)
+    this.say(`  youtube ${mood} ${id.slice(0, 4)}`)
+    if (mood === 'refuses') return { status: 'failed', failurePhase: 'before-upload', error: 'Kein Upload.' }
+    const short = { id: `video-${this.shorts.length + 1}`, from: id, slides, postedAt: this.clock }
+    this.shorts.push(short)
+    return mood === 'accepts' ? published(short) : { status: 'upload-ambiguous', reconcileRequired: true }
+  }
+
   // The desktop program
 
   /** Between any two steps the program may die, and other things happen. */
   private async step(): Promise<void> {
     this.clock += 10_000
+    if (this.chance(0.3)) this.youtube.advance()
     if (this.delayed.length && this.chance(0.12)) await this.deliverDelayed()
     if (this.fault(0.03, 'the service restarts')) this.restart()
     if (this.fault(0.04, 'the desktop program dies')) throw new Killed()
@@ -380,6 +453,7 @@ export class PublisherWorld {
     const hidden = guarded.filter(
       (step) =>
         !offered.includes(step) &&
+        !channelsOf(publication).some((one) => channelSteps(publication, one).includes(step)) &&
         !(step === 'trash' && publication.trashedAt) &&
         // Of two devices that go on with a post at once, the second takes up what the first has opened.
         !(step === 'continue' && publication.status === 'ready' && publication.resumeChannels?.length) &&
@@ -404,8 +478,7 @@ export class PublisherWorld {
       return
     }
     if (step === 'edit') {
-      this.edit(this.version === 0 ? 1 : 0)
-      this.say('  ~ the slideshow is edited')
+      this.edit()
       return
     }
     if (door === 'phone' && step !== 'prepare' && COMPUTER_ONLY.has(step)) return
@@ -430,9 +503,32 @@ export class PublisherWorld {
     }
   }
 
-  private edit(version: number): void {
-    this.version = version
-    this.store.put('draft', versions[version] as ReturnType<typeof aDraft>)
+  /** Corrects the slides, or goes back to what they were. */
+  private edit(): void {
+    this.version = (this.version + (this.chance(0.5) ? 1 : 2)) % versions.length
+    this.edition += 1
+    this.store.put('draft', versions[this.version] as ReturnType<typeof aDraft>)
+    this.say(`  ~ the slideshow is edited: version ${this.version}`)
+  }
+
+  /** Of what was made from another post, that one says it. */
+  private editionOf(id: string): number {
+    const { republishOf } = this.store.get<StoredPublication>('publication', id) ?? {}
+    return this.editions.get(id) ?? (republishOf ? this.editionOf(republishOf) : 0)
+  }
+
+  /** What its owner has corrected and sent since stays the last word, unless they ask for the earlier one by name. */
+  private assertNotCorrected(id: string, newer: Pick<Post, 'from' | 'postedAt'> | undefined): void {
+    const { republishOf, createdAt = '' } = this.store.get<StoredPublication>('publication', id) ?? {}
+    if (!newer || (republishOf && newer.postedAt <= Date.parse(createdAt))) return
+    throw new Wrong(
+      `an earlier version goes out after its correction: ${id.slice(0, 4)} after ${newer.from.slice(0, 4)}`,
+    )
+  }
+
+  private isPresent(id: string): boolean {
+    const { manifest } = this.store.get<StoredPublication>('publication', id) ?? {}
+    return JSON.stringify(manifest?.slides) === JSON.stringify(versions[this.version]?.slides)
   }
 
   /** What the pages draw their buttons from. */
@@ -462,7 +558,8 @@ export class PublisherWorld {
     // An earlier attempt waits; whoever asks is led there.
     const waiting = (await this.listed()).find(({ id }) => id === body.publicationId)
     if (waiting && postSteps(waiting).length > 0) return false
-    const isBusy = this.isSending || passing.includes(String(body.code)) || this.isClosed
+    const isPublishing = this.look().some(({ status }) => status === 'publishing')
+    const isBusy = this.isSending || isPublishing || passing.includes(String(body.code)) || this.isClosed
     if (!isBusy) throw new Wrong(`"${step}" is offered and refused: ${body.error} ${sketch(publication)}`)
     return false
   }
@@ -479,6 +576,12 @@ export class PublisherWorld {
   ): Promise<Answer> {
     const { id, fingerprint, planned } = publication
     const own = `publications/${id}`
+    const isShortAlone = channelsOf(publication).length === 0
+    const startShort = (of: string, print: unknown) =>
+      this.request(door, `publications/${of}/youtube-start`, {
+        fingerprint: print,
+        confirm: CONFIRMATIONS.startYoutube,
+      })
     const offering = channelsOf(publication).filter((one) => channelSteps(publication, one).includes(step))
     const platform =
       channel ?? (this.pick(offering.length > 0 ? offering : channelsOf(publication)) as SlideshowChannelId)
@@ -494,6 +597,7 @@ export class PublisherWorld {
     const work = async (): Promise<Answer> => {
       switch (step) {
         case 'send':
+          if (isShortAlone || (channel as string) === 'youtube') return startShort(id, fingerprint)
           return isPhone
             ? send('publishPublication', sendRequest(publication, 'main'))
             : this.request(door, `${own}/desktop-start`, sendRequest(publication, 'main'))
@@ -519,12 +623,16 @@ export class PublisherWorld {
             fingerprint,
             requestId,
             channels,
+            knownUntil: newsUntil(await this.listed()),
             confirm: CONFIRMATIONS.republish,
             contentReviewed: true,
           }
-          return isPhone
-            ? send('prepareAndPublishPublication', { requestId, republish: { sourceId: id, input } })
-            : this.request(door, `${own}/republish`, input)
+          if (isPhone) {
+            return send('prepareAndPublishPublication', { requestId, republish: { sourceId: id, input } })
+          }
+          const answer = await this.request(door, `${own}/republish`, input)
+          const isAlone = answer.ok && channels.join() === 'youtube'
+          return isAlone ? startShort(String(answer.body.id), answer.body.fingerprint) : answer
         }
         case 'plan': {
           const slotAt = new Date(this.clock + (2 + Math.floor(this.random() * 40)) * minute).toISOString()
@@ -555,10 +663,11 @@ export class PublisherWorld {
         case 'renew':
           return this.renew(door)
         case 'look':
-          return isPhone
+          return isPhone && platform
             ? send('openAccountProfile', { platform, ...publication.accountTargets?.[platform] })
             : nothing
         case 'reconnect':
+          if (!platform) return nothing
           if (isPhone)
             return send('openAccountProfile', { platform, ...publication.accountTargets?.[platform] })
           this.signIn(platform, publication.accountTargets?.[platform]?.expectedHandle)
@@ -584,10 +693,16 @@ export class PublisherWorld {
   /** Publishes the slideshow as it is, on the channels that don't have it. */
   private async renew(door: Door): Promise<Answer> {
     const draft = this.store.get<Draft>('draft', 'deck') as Draft
-    const present = { draftId: draft.id, drawnHash: drawnContentHash(draft), accountTargets: this.targets() }
+    const present = {
+      draftId: draft.id,
+      drawnHash: drawnContentHash(draft),
+      accountTargets: this.targets(),
+      youtubeChannelId: SHORTS_CHANNEL,
+    }
     const taken = channelsWithSlides(present, await this.listed())
     const channels = (['tiktok', 'instagram'] as const).filter((channel) => !taken.includes(channel))
-    return channels.length > 0 ? this.prepare({ door, channels }) : { ok: true, body: {} }
+    const short = this.hasShort && !taken.includes('youtube')
+    return channels.length > 0 ? this.prepare({ door, channels, short }) : { ok: true, body: {} }
   }
 
   /** The person names the post, and the desktop program has read it. */
@@ -654,12 +769,11 @@ export class PublisherWorld {
   private assertWanted(id: string): void {
     const publication = this.store.get<StoredPublication>('publication', id)
     if (publication?.status !== 'publishing') return
-    const { trashedAt, replacedBy, republishOf, resumeImmutable, manifest } = publication
+    const { trashedAt, replacedBy, republishOf, resumeImmutable } = publication
     if (trashedAt) throw new Wrong('a post is sent out of the trash')
     if (replacedBy) throw new Wrong('a replaced version is sent')
     // Whoever repeats a post or goes on with it wants it as it was.
-    const isPresent = JSON.stringify(manifest.slides) === JSON.stringify(versions[this.version]?.slides)
-    if (!isPresent && !republishOf && !resumeImmutable) throw new Wrong('an edited post is sent')
+    if (!this.isPresent(id) && !republishOf && !resumeImmutable) throw new Wrong('an edited post is sent')
   }
 
   private async report(id: string, event: JsonRecord): Promise<void> {
@@ -797,6 +911,7 @@ export class PublisherWorld {
     const isBusy = this.outbox.length > 0 || this.isSending
     if (isBusy) throw new AppError('Ein Ergebnis wird noch gespeichert.', { code: 'publisher-busy' })
     const claim = await this.ask('claim', (publisher) => publisher.desktopStart(id, release))
+    await this.youtube.services.enqueue(id)
     this.stopped.delete(id)
     return claim
   }
@@ -898,9 +1013,11 @@ export class PublisherWorld {
   private async prepare({
     channels = ['tiktok', 'instagram'],
     door = 'computer',
+    short = this.hasShort && this.chance(0.5),
     automationRunId,
   }: {
     channels?: readonly SlideshowChannelId[]
+    short?: boolean
     door?: Door
     automationRunId?: string
   } = {}): Promise<Answer> {
@@ -912,15 +1029,23 @@ export class PublisherWorld {
       automationRunId,
       images: await Promise.all(pictures.map((number) => aSlidePicture(number))),
       channels,
+      ...this.shortWish(short),
       accountTargets: Object.fromEntries(channels.map((channel) => [channel, this.targets()[channel]])),
       connectedAccounts: Object.fromEntries(
         channels.map((channel) => [channel, this.connected[channel].map((own) => own.expectedHandle)]),
       ),
     })
-    if (door === 'computer') return this.request(door, 'publications', request)
     const method = 'prepareAndPublishPublication'
     const payload = { input: request, workspaceId: 'main' }
-    return this.request(door, 'mobile-publications', { requestId: randomUUID(), method, payload })
+    const answer =
+      door === 'computer'
+        ? await this.request(door, 'publications', request)
+        : await this.request(door, 'mobile-publications', { requestId: randomUUID(), method, payload })
+    for (const { id, republishOf, startedAt } of this.store.list<StoredPublication>('publication')) {
+      const isReviewed = id === answer.body.id || (!this.editions.has(id) && !startedAt && !republishOf)
+      if (isReviewed && this.isPresent(id)) this.editions.set(id, this.edition)
+    }
+    return answer
   }
 
   private isDone(channel: SlideshowChannelId): boolean {
@@ -935,11 +1060,12 @@ export class PublisherWorld {
       this.clock += 5 * minute
       await this.sendDue()
       await this.servePhone()
+      this.youtube.advance()
     }
     // The person may close the program and open it again, also on another Mac: the service alone must suffice.
     if (this.chance(0.4)) this.confirmed.clear()
     if (this.isMoved) this.attempts.clear()
-    if (this.fault(0.05, 'the clock is set back')) this.clock -= 60 * minute
+    if (!this.corrects && this.fault(0.05, 'the clock is set back')) this.clock -= 60 * minute
     for (const post of this.posts) {
       if (post.visible === 'arriving') post.visible = this.chance(0.5) ? 'public' : 'never'
       if (post.visible === 'review') post.visible = this.chance(0.7) ? 'public' : 'review'
@@ -949,6 +1075,25 @@ export class PublisherWorld {
       const isLater = (error as { code?: string }).code === 'result-later'
       if (!(error instanceof Lost || isLater)) throw error
     })
+  }
+
+  /** After an attempt, the person sees a mistake, and sends what they have corrected to channels of their choice. */
+  private async correct(): Promise<void> {
+    this.edit()
+    if (this.look().some(({ status }) => status === 'publishing')) return
+    const choices: readonly (readonly SlideshowChannelId[])[] = [
+      ['tiktok'],
+      ['instagram'],
+      ['tiktok', 'instagram'],
+    ]
+    const channels = this.pick(this.hasShort ? [...choices, []] : choices)
+    const short = channels.length === 0 || (this.hasShort && this.chance(0.5))
+    this.say(`corrected for ${[...channels, ...(short ? ['youtube'] : [])].join(' and ')}`)
+    const { ok, body } = await this.prepare({ channels, short })
+    const prepared = ok && (await this.listed()).find(({ id }) => id === body.id)
+    if (!prepared || !postSteps(prepared).includes('send') || this.chance(0.2)) return
+    if (channels.length === 0) await this.takeOffered(prepared, 'send')
+    else await this.publish(prepared)
   }
 
   /** Does the next thing that the publications offer for a channel. */
@@ -993,7 +1138,8 @@ export class PublisherWorld {
         const found = { workspaceId: 'main', fingerprint, platform: channel, receipt }
         if (await this.press(() => this.publisher.reconcile(id, found))) return
       }
-      if (isOpen && !post && offered.includes('again')) {
+      // Its Short may still be on its way.
+      if (isOpen && !post && offered.includes('again') && postSteps(publication).includes('again')) {
         this.say(`${channel}: nothing there, post ${id.slice(0, 4)} again`)
         if (await this.takeOffered(publication, 'again', { channel })) return
       }
@@ -1012,6 +1158,32 @@ export class PublisherWorld {
     // The others may be out already.
     this.say(`${channel}: prepare anew`)
     await this.prepare({ channels: [channel] })
+  }
+
+  /** The same for the Short: it goes with the others, by itself, or anew. */
+  private async nextShort(): Promise<unknown> {
+    const publications = await this.listed()
+    if (publications.some(({ status }) => status === 'publishing')) return
+    const shortOf = (post: Listed) => postState(post, 'youtube')
+    const waits = publications.find((post) => channelSteps(post, 'youtube').includes('send'))
+    const youtube = 'youtube' as SlideshowChannelId
+    if (waits) {
+      this.say(`youtube: send the Short of ${waits.id.slice(0, 4)}`)
+      return this.takeOffered(waits, 'send', { channel: youtube })
+    }
+    if (publications.some((post) => ['rendering', 'sending'].includes(shortOf(post)))) return
+    const failed = publications.find(
+      (post) =>
+        ['blocked', 'unknown'].includes(shortOf(post)) && channelSteps(post, 'youtube').includes('again'),
+    )
+    if (failed) {
+      this.say(`youtube: the Short of ${failed.id.slice(0, 4)} again`)
+      if (await this.takeOffered(failed, 'again', { channel: youtube })) return
+    }
+    this.say('youtube: prepare anew')
+    const { ok, body } = await this.prepare({ channels: [], short: true })
+    const prepared = ok && (await this.listed()).find(({ id }) => id === body.id)
+    if (prepared && postSteps(prepared).includes('send')) await this.takeOffered(prepared, 'send')
   }
 
   private async press(action: () => unknown): Promise<boolean> {
@@ -1034,11 +1206,18 @@ export class PublisherWorld {
     this.faults = 0
     await this.service.open()
     this.faults = faults
-    const open = () => (['instagram', 'tiktok'] as const).filter((channel) => !this.isDone(channel))
-    for (let round = 0; round < 80 && open().length; round += 1) {
-      const channel = this.pick(open())
+    const [first] = this.store.list<StoredPublication>('publication')
+    await this.youtube.services.enqueue(String(first?.id))
+    const open = () => [
+      ...(['instagram', 'tiktok'] as const).filter((channel) => !this.isDone(channel)),
+      ...(this.hasShort && this.shorts.length === 0 ? (['youtube'] as const) : []),
+    ]
+    for (let round = 0; round < 80 && (open().length || round < 5); round += 1) {
       if (this.chance(0.3)) await this.meddle()
-      await this.next(channel)
+      if (this.corrects && round > 0 && this.chance(0.3)) await this.correct()
+      const channel = this.pick(open())
+      if (channel === 'youtube') await this.nextShort()
+      else if (channel) await this.next(channel)
       this.assertHonest()
       await this.wait()
       this.assertHonest()

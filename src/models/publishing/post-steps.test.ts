@@ -150,6 +150,18 @@ test('beside an unclear channel, the one whose turn never came goes on', () => {
   expect(whyNot(post, 'continue')).toBeNull()
 })
 
+test('a channel that was refused goes on while the Short beside it is being made', () => {
+  const youtube = { status: 'rendering' }
+  const post = aPost({
+    ...stopped,
+    channels: { tiktok: { status: 'blocked' } },
+    youtubeEnabled: true,
+    youtube,
+  })
+  expect(channelSteps(post, 'tiktok')).toContain('continue')
+  expect(whyNot(post, 'continue', ['tiktok'])).toBeNull()
+})
+
 test.each([
   ['made after the others are out', { status: 'rendering' }, {}, true],
   ['that waits for its turn', { status: 'rendered-waiting-social' }, {}, true],

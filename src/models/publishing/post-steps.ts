@@ -425,9 +425,10 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
 /** Why a post doesn't offer a step, for all or for these channels; null where it does. */
 export function whyNot(post: ListedPost, step: PostStep, channels?: readonly string[]): Reason | null {
   const own = channels ?? channelsWithShort(post).map(([channel]) => channel)
-  const isOffered =
-    postSteps(post).includes(step) &&
-    (!channels || channels.every((channel) => channelSteps(post, channel).includes(step)))
+  // A single channel has its own button, also while the Short of its post is made.
+  const isOffered = channels
+    ? channels.every((channel) => channelSteps(post, channel).includes(step))
+    : postSteps(post).includes(step)
   if (isOffered) return null
   const reason = own.map((channel) => REASONS[postState(post, channel)]).find(Boolean)
   const isUnderWay = ['ready', 'publishing'].includes(post.status ?? '')
