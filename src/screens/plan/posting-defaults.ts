@@ -13,3 +13,20 @@ export const defaultRhythm = (channel: AutomationChannel): EditedRhythm => ({
   cap: DEFAULT_CAPS[channel],
   enabled: true,
 })
+
+/** For channels that an automation fills without posting times of their own. It posts to all of them at once: they add no day. */
+export function addedRhythms(
+  channels: readonly AutomationChannel[],
+  wanted: readonly AutomationChannel[],
+  rhythms: readonly PostingRhythm[],
+): EditedRhythm[] {
+  const isFollowed = ({ channel, enabled, times }: PostingRhythm) =>
+    enabled !== false && times.length > 0 && channels.includes(channel)
+  const weekdays = WEEK.filter((day) =>
+    rhythms.some((rhythm) => isFollowed(rhythm) && rhythm.weekdays.includes(day)),
+  )
+  return wanted.map((channel) => ({
+    ...defaultRhythm(channel),
+    ...(weekdays.length > 0 && { weekdays }),
+  }))
+}

@@ -16,7 +16,7 @@ import type { SlideFormat } from '../../../models/decks/slide-format.ts'
 import type { Automation, AutomationChannel } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
-import { defaultRhythm } from '../posting-defaults.ts'
+import { addedRhythms } from '../posting-defaults.ts'
 import {
   type AutomationStep,
   automationIssues,
@@ -176,11 +176,10 @@ export function useAutomationEditor({
     // Another brand may be opened between two of these steps.
     const workspaceId = activeWorkspaceId()
     // Asked anew: times that were not read yet must not be replaced.
-    const newTimes =
-      withoutTimes.length > 0
-        ? channelsWithoutTimes(withoutTimes, (await readSchedule(workspaceId)).rhythms)
-        : []
-    for (const channel of newTimes) await saveRhythm(defaultRhythm(channel), { workspaceId })
+    const known = withoutTimes.length > 0 ? (await readSchedule(workspaceId)).rhythms : []
+    const newTimes = channelsWithoutTimes(withoutTimes, known)
+    for (const rhythm of addedRhythms(value.channels, newTimes, known))
+      await saveRhythm(rhythm, { workspaceId })
     if (newTimes.length > 0) onRhythmSaved()
     const automation = savedId
       ? await updateAutomation(savedId, submitted, { basedOn: basis, workspaceId }).catch(keepDeleted)
