@@ -6,6 +6,8 @@ import type { BrandRoad } from './workspace-scope.ts'
 /** A picture of the brand, as the service stored it. */
 export type PictureAsset = JsonRecord & { id: string; url: string; name: string }
 
+/** What the service takes. */
+export const MOST_PICTURE_BYTES = 12_000_000
 /** Long enough for a phone. */
 export const UPLOAD_TIMEOUT_MS = 120_000
 

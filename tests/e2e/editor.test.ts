@@ -464,6 +464,35 @@ test('wrong input changes nothing, and what is made while the service is away is
   expect(layerOf(await storedSlides(title), 'lamp').y).toBeLessThan(0.69)
 })
 
+test('a long text that is pasted into a new heading reads as it is stored; of several pictures, the slide gets the first that fits', async () => {
+  const title = 'From elsewhere'
+  const { page } = await openShow(title)
+  await page.getByRole('button', { name: 'Add new slide' }).first().click()
+  await onSlide(page, 'title').waitFor()
+  await page.evaluate(() => {
+    const clipboardData = new DataTransfer()
+    clipboardData.setData('text/plain', `First line\r\n${'and many more words '.repeat(20)}`)
+    document.body.dispatchEvent(
+      new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+    )
+  })
+  await stored(title, ([, slide]) => slide?.title).toMatch(/^First line\nand many/)
+  const shown = await page.getByRole('textbox', { name: 'Heading' }).first().innerText()
+  expect(shown.trim()).toBe((await storedSlides(title))[1]?.title.trim())
+
+  await page.locator('.slide-stage').evaluate(async (slide) => {
+    const dataTransfer = new DataTransfer()
+    dataTransfer.items.add(new File([new Uint8Array(13_000_000)], 'painting.png', { type: 'image/png' }))
+    const canvas = new OffscreenCanvas(40, 50)
+    canvas.getContext('2d')!.fillRect(0, 0, 40, 50)
+    dataTransfer.items.add(new File([await canvas.convertToBlob()], 'sketch.png', { type: 'image/png' }))
+    for (const type of ['dragover', 'drop'])
+      slide.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }))
+  })
+  await stored(title, ([, slide]) => slide?.image).not.toBe('')
+  await page.getByText('up to 12 MB').first().waitFor()
+})
+
 test('a frame that was measured before its font was there is fitted again, in the same step', async () => {
   const title = 'Late letters'
   const { page } = await openShow(title)

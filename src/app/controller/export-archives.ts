@@ -2,7 +2,7 @@ import { askOnce } from '../../clients/ask-once.ts'
 import { downloadBlob } from '../../clients/download.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { beginPageWork } from '../../clients/page-work.ts'
-import { type PictureAsset, UPLOAD_TIMEOUT_MS, uploadPicture } from '../../clients/picture-upload.ts'
+import { MOST_PICTURE_BYTES, type PictureAsset, UPLOAD_TIMEOUT_MS } from '../../clients/picture-upload.ts'
 import { readAsDataUrl } from '../../clients/read-as-data-url.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { lastingFetch, workspaceFetch } from '../../clients/workspace-scope.ts'
@@ -173,11 +173,10 @@ function withEntryNamed(cause: unknown, part: Record<keyof Counts, unknown[]>, b
 }
 
 const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/webp']
-const MOST_IMAGE_BYTES = 12_000_000
 
 /** The photo as text to be stored; throws where it is none that can be shown. */
 async function readPhotoFile(file: File): Promise<string> {
-  if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_IMAGE_BYTES) {
+  if (!IMAGE_TYPES.includes(file.type) || file.size > MOST_PICTURE_BYTES) {
     throw new AppError('Wähle ein PNG, JPEG oder WebP bis 12 MB.')
   }
   if (!(await canBeShown(file))) throw new AppError('Dein Bild konnte nicht gelesen werden.')
@@ -275,12 +274,13 @@ export async function uploadPhoto(
 
 /** What was pasted or dropped beside a slide's picture lies among the brand's own, to be chosen for other slides. */
 export async function keepPhotos(app: AppController, files: readonly File[]): Promise<void> {
-  const road = { workspaceId: app.workspace.id, fetchImpl: lastingFetch }
+  const road = { workspaceId: app.workspace.id, fetchImpl: lastingFetch, timeoutMs: UPLOAD_TIMEOUT_MS }
   const end = beginPageWork()
   let problem: unknown
   for (const file of files) {
     try {
-      placeAsset(app, await uploadPicture(file, road))
+      const data = await readPhotoFile(file)
+      placeAsset(app, await askOnce<PictureAsset>('vault', { data, name: file.name }, road))
     } catch (error) {
       problem = error
     }

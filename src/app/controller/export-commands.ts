@@ -1,4 +1,5 @@
 import { downloadBlob } from '../../clients/download.ts'
+import { MOST_PICTURE_BYTES } from '../../clients/picture-upload.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
@@ -39,7 +40,10 @@ export function createExportCommands(app: AppController): ExportCommands {
     downloadOriginals: (post) => commands.run(async () => (await archives()).downloadOriginals(app, post)),
 
     async uploadImage({ target }, show) {
-      const [file, ...others] = target.files ?? []
+      // The slide gets the first that can be used.
+      const [file, ...others] = [...(target.files ?? [])].sort(
+        (one, other) => Number(one.size > MOST_PICTURE_BYTES) - Number(other.size > MOST_PICTURE_BYTES),
+      )
       // So that the same file can be chosen again.
       target.value = ''
       if (!file) return

@@ -1,6 +1,7 @@
 import type { ChangeEvent } from 'react'
 import { copyText } from '../../kit/copy-text.ts'
 import { t } from '../../locales/translate.ts'
+import { clipText } from '../../models/core/clip-text.ts'
 import { type ElementPayload, parseElementsPayload } from '../../models/editor/copied-elements.ts'
 import {
   createGroupId,
@@ -40,7 +41,7 @@ import {
   elementsPayload,
   pasteElements,
 } from './element-clipboard.ts'
-import { writeElementText } from './element-texts.ts'
+import { textLength, writeElementText } from './element-texts.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 import { copyElementStyle, pasteElementStyle } from './style-copy.ts'
 import { checkedPlatform } from './use-deck-checks.ts'
@@ -243,7 +244,9 @@ export function createElementCommands(host: EditorHost, deck: OpenDeck): Element
           const id = deck.selectedId()
           const isForText = id && awaitsWords(deck.slide(), id) && text.trim() && !parseElementsPayload(text)
           if (!isForText) return paste(copiedElements(text))
-          replaceSlide((slide) => writeElementText(slide, id, text.trim()))
+          // As if it were pasted into the open text.
+          const words = clipText(text.replace(/\r\n?/g, '\n').trim(), textLength(id))
+          replaceSlide((slide) => writeElementText(slide, id, words))
           return true
         }
         commands.uploadPicture(files)

@@ -6,10 +6,16 @@ import {
 import { elementBounds, elementBox, isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
 import { layerTextSizing } from '../../models/slide/layer-sizing.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
+import { SLIDE_TEXT_LENGTH } from '../../models/slide/stored-slide.ts'
 import { repairTextFrames } from '../../models/slide/text-frames.ts'
 import { drawnTextSizing, requestedTextSize } from '../../models/slide/text-sizing.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { storable, withDesign, withLayer, withTexts } from './deck-operations.ts'
+
+const LAYER_TEXT_LENGTH = 500
+/** What can be written on the slide; what is stored may be longer. */
+export const textLength = (id: string): number =>
+  id === 'title' ? SLIDE_TEXT_LENGTH.title : LAYER_TEXT_LENGTH
 
 /** Smaller differences are rounding. */
 const SMALLEST_CHANGE = 0.001

@@ -33,14 +33,13 @@ import {
 import { SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import { safeZoneRects } from '../../../models/slide/safe-zones.ts'
 import type { Frame, Slide } from '../../../models/slide/slide-types.ts'
-import { SLIDE_TEXT_LENGTH } from '../../../models/slide/stored-slide.ts'
 import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
 import { SlideCanvas } from '../../../render/SlideCanvas.tsx'
 import { isNewText } from '../deck-operations.ts'
 import type { Editor } from '../editor-state.ts'
-import { fitElementFrame, writeElementText } from '../element-texts.ts'
+import { fitElementFrame, textLength, writeElementText } from '../element-texts.ts'
 import { turnElement } from './element-gesture.ts'
 import { fieldGeometry, frameStyle, slideWhileTyping } from './field-geometry.ts'
 import { useFieldSteps } from './field-steps.ts'
@@ -59,10 +58,6 @@ const CLICK_DISTANCE_PX = 3
 /** Fingers are less exact. */
 const TAP_DISTANCE_PX = 10
 const MARQUEE_DISTANCE_PX = 5
-
-const LAYER_TEXT_LENGTH = 500
-/** Of the field on the slide; what is stored may be longer. */
-const textLength = (id: string) => (id === 'title' ? SLIDE_TEXT_LENGTH.title : LAYER_TEXT_LENGTH)
 
 export function elementLabel(box: Pick<ElementBox, 'id' | 'type'>): string {
   return isBaseId(box.id) ? ROLE_LABELS[box.id] : LAYER_TYPE_LABELS[box.type]
