@@ -32,8 +32,9 @@ export function followBrandState(app: AppController): () => void {
 
   async function tick(): Promise<void> {
     if (ended.signal.aborted || reading || (loadedOnce && document.hidden)) return
-    // A running creation is followed by questions of its own, which tell more and sooner.
-    if (loadedOnce && creationRuns(app)) return schedule(REREAD_MS)
+    // A running creation is followed by questions of its own, which tell more and sooner. Others may run beside it.
+    const restMs = creationRuns(app) ? readAt + REREAD_MS - Date.now() : 0
+    if (loadedOnce && restMs > 0) return schedule(restMs)
     reading = true
     changedMeanwhile = false
     let hasFailed = false

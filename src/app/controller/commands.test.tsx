@@ -249,6 +249,19 @@ test('a brand that was opened while the service was away shows as soon as it is 
   await expect.poll(() => refresh.mock.calls.length, { timeout: 8000 }).toBe(2)
 })
 
+test('the open slideshow hears of its pictures while the next one is made', async () => {
+  vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] })
+  ends.push(() => vi.useRealTimers())
+  service['public-adapt?jobId=next'] = () => ({ job: { id: 'next', status: 'running' } })
+  app.creationJob.adopt({ job: { id: 'next', status: 'running' } })
+  const refresh = vi.spyOn(app.commands, 'refresh').mockResolvedValue(undefined as never)
+  ends.push(followBrandState(app))
+  await vi.advanceTimersByTimeAsync(14_000)
+  expect(refresh).not.toHaveBeenCalled()
+  await vi.advanceTimersByTimeAsync(2000)
+  expect(refresh).toHaveBeenCalledTimes(1)
+})
+
 test('a slideshow opens where the user lets websites keep nothing', () => {
   vi.spyOn(window, 'localStorage', 'get').mockImplementation(() => {
     throw new DOMException('denied', 'SecurityError')
