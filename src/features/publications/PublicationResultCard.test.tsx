@@ -31,7 +31,7 @@ test('a phone says below the button what came of opening the account, and why it
   expect(row.getByRole('alert').elements()).toEqual([])
 })
 
-test('whoever goes on with a post that they stopped reads that their edits since are not in it', async () => {
+test('whoever goes on with a post that they stopped reads that their edits since are not in it, and plans it by no single press', async () => {
   const channels = { tiktok: { status: 'blocked', cancelled: true } }
   const youtube = { status: 'rendered-waiting-social', cancelled: true }
   const short = { youtube, youtubeEnabled: true, transport: 'desktop' }
@@ -46,9 +46,12 @@ test('whoever goes on with a post that they stopped reads that their edits since
   const hint = screen.getByText('Dieser Beitrag zeigt noch die frühere Version.')
   await expect.element(screen.getByRole('button', { name: 'Auf TikTok fortsetzen' })).toBeVisible()
   await expect.element(screen.getByRole('button', { name: 'Upload fortsetzen' })).toBeVisible()
+  const plan = screen.getByRole('button', { name: 'Nächster freier Termin' })
+  await expect.element(plan).toBeVisible()
   expect(hint.elements()).toEqual([])
   await screen.rerender(card(true))
   await expect.poll(() => hint.elements()).toHaveLength(2)
+  expect(plan.elements()).toEqual([])
 })
 
 test('why a channel could not go on is said until another device has sent it', async () => {
