@@ -149,8 +149,12 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
   }
 
   /** Most slideshows were made by hand. */
-  const makerOf = (draftId: string, workspaceId: string) =>
-    records.list().find((job) => job.draftId === draftId && belongsToWorkspace(job, workspaceId)) ?? null
+  const makerOf = (id: string, workspaceId: string) =>
+    records
+      .list()
+      .find(
+        (job) => [job.draftId, job.partialDraftId].includes(id) && belongsToWorkspace(job, workspaceId),
+      ) ?? null
 
   return async (request, response, { path, url }) => {
     if (path !== '/api/public-adapt') return false

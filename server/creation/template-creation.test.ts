@@ -115,6 +115,9 @@ test('what its person wrote on a version that was cut off stays in the finished 
   await expect.poll(async () => (await progressOf()).job.partialDraftId, { timeout: 20_000 }).toBeTruthy()
   const id = (await progressOf()).job.partialDraftId
   const cutOff = (await service.request(`/api/drafts/${id}`)).body
+  // Whoever opens it is led on from there.
+  const maker = await service.request(`/api/public-adapt?draftId=${id}`, { headers: { Origin: service.url } })
+  expect(maker.body.job).toMatchObject({ status: 'blocked', partialDraftId: id })
   const [first, ...others] = cutOff.slides
   const slides = [{ ...first, title: 'Mein eigener Anfang' }, ...others]
   expect((await service.request('/api/drafts', { body: { ...cutOff, slides } })).status).toBe(200)

@@ -57,6 +57,14 @@ describe('the studio', () => {
   const states = [
     { state: { studioView: 'progress', remix: true, job: { status: 'running' } }, shows: 'compare' },
     { state: { studioView: 'progress', remix: true, job: { status: 'blocked' } }, shows: 'progress' },
+    {
+      state: {
+        studioView: 'progress',
+        remix: true,
+        job: { status: 'completed', draftId: 'in the trash', missingPhotos: null },
+      },
+      shows: 'progress',
+    },
     { state: { studioView: 'progress', remix: true, creating: true }, shows: 'compare' },
     { state: { studioView: 'progress', remix: true, creating: true, error: 'x' }, shows: 'progress' },
     { state: { studioView: 'progress', creating: true }, shows: 'progress' },

@@ -77,6 +77,9 @@ export function createDraftPositions(
 
 interface CreationState {
   status?: unknown
+  draftId?: unknown
+  /** Null while there is no draft that can be opened. */
+  missingPhotos?: unknown
 }
 
 export interface StudioState {
@@ -99,5 +102,7 @@ export function studioScreen({
 }: StudioState = {}): 'editor' | 'progress' | 'compare' {
   if (studioView !== 'progress' || (!creating && !job)) return 'editor'
   const stopped = job ? ['blocked', 'error', 'cancelled'].includes(String(job.status)) : error !== ''
-  return remix && !stopped ? 'compare' : 'progress'
+  // Only the progress leads back to a version that lies in the trash.
+  const isThrownAway = Boolean(job?.draftId) && job?.missingPhotos === null
+  return remix && !stopped && !isThrownAway ? 'compare' : 'progress'
 }

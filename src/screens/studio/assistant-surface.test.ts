@@ -82,6 +82,13 @@ test.each([
   expect(titles()).toEqual(expected)
 })
 
+test('no second picture is paid for while the creation of a slideshow makes that of its slide', async () => {
+  const { surface, slides } = openEditor(['Eins'])
+  slides()[0]!.imagePending = 'c1:0'
+  const order = surface.apply('editor.replaceImage', { slide: 1, prompt: 'Tea' })
+  await expect(order).rejects.toThrow('entsteht gerade')
+})
+
 test.each([
   ['editor.goToSlide', { slide: 3 }, 'Slide 3 gibt es nicht.'],
   ['editor.setTexts', { changes: [{ slide: 1 }] }, 'Keine Textänderung erkannt.'],

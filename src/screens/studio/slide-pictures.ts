@@ -4,6 +4,7 @@ import { failureFields } from '../../models/ai/recovery.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
+import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import { createSlideKeys, type SlideKeys } from '../../models/editor/slide-keys.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -71,6 +72,8 @@ export async function orderPicture(
   asked: Slide,
   { editor, prompt, takesUp }: PictureOrder,
 ): Promise<{ index: number; image: string }> {
+  // A second one would be paid for, and only the first would show.
+  if (!takesUp && hasPendingImages([asked])) throw new AppError('Das Bild dieser Slide entsteht gerade.')
   const orders = ordersOf(activeWorkspaceId())
   const { draftId, slideKeys } = editor
   const slides = deck.slides()

@@ -8,6 +8,7 @@ import { copyText } from '../../../kit/copy-text.ts'
 import { ErrorBanner } from '../../../kit/ErrorBanner.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
 import { TextArea } from '../../../kit/TextField.tsx'
+import { hasPendingImages } from '../../../models/drafts/pending-images.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
@@ -33,7 +34,7 @@ export function NewImage(): JSX.Element {
   const [news, setNews] = useState('')
   const { slideKeys } = props.editor
   const wish = useLastingState(pictureWishes, slideKeys, slideKey)
-  const making = wish !== null && !wish.problem
+  const making = hasPendingImages([slide]) || (wish !== null && !wish.problem)
   const shownKey = useRef<number | null>(null)
   useEffect(() => {
     shownKey.current = slideKey
