@@ -1062,6 +1062,11 @@ test.each([
     startedAt: '2026-01-01T00:00:00.000Z',
     goes: true,
   },
+  {
+    short: 'was out before it went on elsewhere',
+    work: { status: 'published', updatedAt: '2026-01-01T00:00:00.000Z' },
+    goes: true,
+  },
 ])(
   'a planned post keeps its Short, which may also be sent by itself: $goes, where that of a newer post $short',
   async ({ work, startedAt, goes }) => {

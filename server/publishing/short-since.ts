@@ -42,6 +42,8 @@ export function hasShortSince(
   return others.some((post) => {
     const work = workOf(post)
     const startedAt = post.startedAt || textForm(recordOf(work?.youtubeStartApproval).approvedAt)
-    return work !== undefined && isServed(work) && startedAt > createdAt
+    // Going on with its other channels starts a post anew, but not the Short that was out by then.
+    const wasOut = work?.status === 'published' && String(work.updatedAt) <= createdAt
+    return work !== undefined && isServed(work) && !wasOut && startedAt > createdAt
   })
 }
