@@ -69,6 +69,8 @@ export function createPublisher({
   const publications = createPublicationStore(store, now, video.postedFilm)
   const queue = createPublicationQueue(publications)
   const preparations = createPreparationQueue(publications, limits)
+  const isShortTaken = (publication: StoredPublication) =>
+    hasShortSince(publication, publications.all(), video.history)
 
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): SlideshowFacts {
@@ -186,7 +188,7 @@ export function createPublisher({
     const claimed = claimedChannels(planned)
     const posted: ChannelId[] = claimed.filter(isOut)
     if (posted.length === claimed.length) return
-    if (hasShortSince(planned, publications.all(), video.history)) posted.push('youtube')
+    if (isShortTaken(planned)) posted.push('youtube')
     if (posted.length > 0) leaveOut(id, posted)
   }
 
@@ -291,7 +293,7 @@ export function createPublisher({
         (!preview.startedAt || holdsShort(preview)) &&
         !isShortReplaced(preview, replacement) &&
         (isDone(preview) || (isCorrectedBy(replacement, preview) && !bringsShort(replacement, preview)))
-      if (preview.scheduledAt && isShortLeft && !hasShortSince(preview, publications.all(), video.history)) {
+      if (preview.scheduledAt && isShortLeft && !isShortTaken(preview)) {
         leaveShort(preview.id)
         continue
       }
@@ -347,8 +349,7 @@ export function createPublisher({
     slideshowOf,
     factsOf,
     versionOf,
-    hasShortSince: (publication: StoredPublication) =>
-      hasShortSince(publication, publications.all(), video.history),
+    hasShortSince: isShortTaken,
     ...createPreparation(parts),
     ...createChannelRecreation(parts),
     ...createDesktopManifest(parts),
@@ -365,7 +366,7 @@ export function createPublisher({
     /** The person sends a Short that was left waiting by itself. */
     async startShort(id: string, input: JsonRecord): Promise<unknown> {
       const publication = publications.find(id)
-      if (publication && hasShortSince(publication, publications.all(), video.history)) {
+      if (publication && isShortTaken(publication)) {
         throw new AppError(
           'Ein neuerer Beitrag hat dieses Short schon zu YouTube gebracht. Es wurde nicht noch einmal gesendet.',
         )

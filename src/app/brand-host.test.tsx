@@ -1,21 +1,12 @@
 import { expect, test, vi } from 'vitest'
+import { openStreams } from '../../tests/support/live-streams.ts'
 
 test('a window learns with which account its brand posts by now, also when it was away meanwhile', async () => {
-  let stream = new EventTarget()
+  const streams = openStreams()
   const say = (frame: string, news: object) =>
-    stream.dispatchEvent(new MessageEvent(frame, { data: JSON.stringify(news) }))
+    streams.at(-1)?.dispatchEvent(new MessageEvent(frame, { data: JSON.stringify(news) }))
   const brand = { id: 'main', name: 'Loma', channels: { tiktok: 'tt-1' } }
   vi.stubGlobal('fetch', async () => Response.json({ workspaces: [brand] }))
-  vi.stubGlobal(
-    'EventSource',
-    class extends EventTarget {
-      constructor() {
-        super()
-        stream = this
-      }
-      close() {}
-    },
-  )
   const { createBrandHost } = await import('./brand-host.ts')
   const { getActiveWorkspace, WORKSPACE_UPDATED } = await import('../clients/workspace-scope.ts')
   const shown: string[] = []

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { openStreams } from '../../tests/support/live-streams.ts'
 import { AppError } from '../models/core/app-error.ts'
 import { endOfWork, followWork } from './follow-work.ts'
 
@@ -8,18 +9,8 @@ let streams: EventTarget[]
 beforeEach(() => {
   vi.useFakeTimers()
   page.hidden = false
-  streams = []
+  streams = openStreams()
   vi.stubGlobal('document', page)
-  vi.stubGlobal(
-    'EventSource',
-    class extends EventTarget {
-      constructor() {
-        super()
-        streams.push(this)
-      }
-      close() {}
-    },
-  )
 })
 afterEach(() => {
   vi.useRealTimers()

@@ -2,6 +2,7 @@ import './tokens.css'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { openStreams } from '../../tests/support/live-streams.ts'
 import type { Slide } from '../models/slide/slide-types.ts'
 import { DraftArtwork } from './DraftArtwork.tsx'
 
@@ -45,17 +46,7 @@ test('a page that comes back shows its previews at once, also of slideshows that
 })
 
 test('a preview whose photo was out of reach is drawn once the service is back', async () => {
-  const streams: EventTarget[] = []
-  vi.stubGlobal(
-    'EventSource',
-    class extends EventTarget {
-      constructor() {
-        super()
-        streams.push(this)
-      }
-      close() {}
-    },
-  )
+  const streams = openStreams()
   const decode = vi.spyOn(HTMLImageElement.prototype, 'decode').mockRejectedValue(new Error('out of reach'))
   const draft = aDraft('Cold water')
   draft.slides[0]!.image = `data:image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="4" height="5"/>`

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { openStreams } from '../../tests/support/live-streams.ts'
 import { ThumbnailImage } from './ThumbnailImage.tsx'
 import { thumbnailUrl } from './thumbnail-url.ts'
 
@@ -37,17 +38,7 @@ test('without a thumbnail the original is tried, and only its failure is reporte
 })
 
 test('a picture that the phone could not load is asked for again once the computer is back', async () => {
-  const streams: EventTarget[] = []
-  vi.stubGlobal(
-    'EventSource',
-    class extends EventTarget {
-      constructor() {
-        super()
-        streams.push(this)
-      }
-      close() {}
-    },
-  )
+  const streams = openStreams()
   const { container } = await render(<ThumbnailImage src="/media/away.jpg" loading="eager" />)
   const shown = () => container.querySelector('img')!
   await expect.poll(() => shown().dataset.failed).toBe('true')
