@@ -11,15 +11,10 @@ const longest = [
   'desktop/publisher/stopped-steps.test.ts',
   'desktop/publisher/proven-posts.test.ts',
   'server/ai/chatgpt/chatgpt-generation.test.ts',
-  'server/publishing/publisher-model.test.ts',
-  'src/app/runners/automation-lives.test.ts',
-  'desktop/contract/contract.test.ts',
   'tests/e2e/phone.test.ts',
   'tests/e2e/youtube.test.ts',
   'tests/e2e/plan.test.ts',
   'tests/e2e/publishing-outcomes.test.ts',
-  'tests/e2e/every-page.test.ts',
-  'tests/e2e/first-slideshow.test.ts',
 ]
 
 /** Begins with the longest test files, so that none of them still runs when all others are done. */
