@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Page, Route } from 'playwright'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
@@ -27,6 +27,9 @@ beforeAll(async () => {
   page = (await openPage(service.url)).page
   page.setDefaultTimeout(30_000)
   await addDesktop(page, service, outcomes)
+})
+// A dialog that a failed test left open would fail all that follow.
+beforeEach(async () => {
   await page.reload()
 })
 afterAll(async () => {
