@@ -67,7 +67,10 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   providers.behave = () => ({ status: 503 })
   await tryKey(FAKE_KEY, 'OpenAI is busy or down right now')
   providers.behave = () => 'good'
-  await tryKey(FAKE_KEY, "You're ready to create")
+  // Whoever goes on with a key typed means that key.
+  await field.fill(`${FAKE_KEY} `)
+  await wizard.getByRole('button', { name: 'Continue' }).click()
+  await wizard.getByText("You're ready to create").waitFor()
 
   await expect.poll(() => field.inputValue()).toBe('')
   for (const place of [await page.content(), service.output(), ...answers]) {

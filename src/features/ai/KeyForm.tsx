@@ -53,7 +53,7 @@ export function KeyForm({
     setBusy(false)
   }
   return (
-    <form className="key-form" onSubmit={save}>
+    <form className="key-form" data-unchecked={key.trim() && !problem ? true : undefined} onSubmit={save}>
       <div className="key-form-line">
         <TextField
           label={t('API-Key')}

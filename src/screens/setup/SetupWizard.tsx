@@ -143,6 +143,12 @@ export default function SetupWizard({
     setSaving(false)
   }
   const goOn = () => (isChanged && !form.brand.trim() ? setNameless(true) : void saveBrand(1))
+  /** Whoever typed a key means it: going on checks it first. */
+  const passAi = () => {
+    const form = document.querySelector<HTMLFormElement>('.setup-own-key form[data-unchecked]')
+    if (form) form.requestSubmit()
+    else show(2)
+  }
   // Whoever went past the brand by the numbers above has typed it all the same.
   const finish = () => void saveBrand(DONE)
   const close = () => {
@@ -168,12 +174,7 @@ export default function SetupWizard({
       <Button key="later" look="plain" onClick={() => show(2)}>
         {t('Später')}
       </Button>
-      <Button
-        key="next"
-        look={complete.ai ? 'primary' : 'neutral'}
-        trailing={ArrowRight}
-        onClick={() => show(2)}
-      >
+      <Button key="next" look={complete.ai ? 'primary' : 'neutral'} trailing={ArrowRight} onClick={passAi}>
         {t('Weiter')}
       </Button>
     </>,
