@@ -30,6 +30,8 @@ const CHECKED_LAG_MS = 10 * 60_000
 
 /** Whoever moves the posting times of one channel mostly goes on with those of the next. */
 const SETTLING_MS = 2 * 60_000
+/** After half an hour, new times count a day ahead. */
+const AHEAD_PER_AGE = 50
 
 /** What its owner changes to put such a failure right. */
 const LACKS: Readonly<Record<string, 'topics' | 'look'>> = {
@@ -174,12 +176,12 @@ export function createAutomationRecords({
   const followedTimes = (schedule: EffectiveSchedule) =>
     schedule.source === 'rhythm' ? scheduleKey(schedule) : undefined
 
-  function isSettling({ scheduleKey, workspaceId }: Automation): boolean {
-    const ageOf = ({ updatedAt }: PostingRhythm) => now() - Date.parse(updatedAt)
-    return (
-      scheduleKey !== undefined &&
-      rhythmsOf(workspaceId).some((rhythm) => ageOf(rhythm) >= 0 && ageOf(rhythm) < SETTLING_MS)
-    )
+  /** A draft for a time between two changes would go out beside the one that is planned already. */
+  function settledAheadMs({ scheduleKey, workspaceId }: Automation): number {
+    if (scheduleKey === undefined) return leadMs
+    const ages = rhythmsOf(workspaceId).map(({ updatedAt }) => now() - Date.parse(updatedAt))
+    const youngest = Math.min(...ages.filter((age) => age >= 0))
+    return youngest < SETTLING_MS ? 0 : Math.min(leadMs, youngest * AHEAD_PER_AGE)
   }
 
   function passOne(automation: Automation): void {
@@ -193,8 +195,7 @@ export function createAutomationRecords({
     const isKnown = checked <= now() + leadMs
     const from = isChanged || !isKnown ? now() : checked
     if (isChanged) leaveOldTimes(automation)
-    // A draft for a time between two changes would go out beside the one that is planned already.
-    const aheadMs = key !== undefined && isSettling(automation) ? 0 : leadMs
+    const aheadMs = key === undefined ? leadMs : settledAheadMs(automation)
 
     const taken = new Set(
       runs

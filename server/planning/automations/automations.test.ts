@@ -598,15 +598,16 @@ test('whoever moves the posting times of one channel after the other gets no sec
   await server.processPass()
   const { draftId } = runsOf()[0]!
   store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
-  setTimes('08:30', '07:00')
-  for (let looks = 0; looks < 3; looks++) look()
-  setTimes('08:30', '08:30')
-  for (let looks = 0; looks < 6; looks++) look()
+  setTimes('20:00', '07:00')
+  // Ten minutes later they go on with the next one.
+  for (let looks = 0; looks < 20; looks++) look()
+  setTimes('20:00', '20:00')
+  for (let looks = 0; looks < 40; looks++) look()
   const shown = () => runsOf().map(({ slotAt, state }) => `${slotAt.slice(8, 16)} ${state}`)
-  expect(shown()).toEqual(['02T07:00 ready', '02T08:30 skipped'])
-  clock += 3 * hour
+  expect(shown()).toEqual(['02T07:00 ready', '02T20:00 skipped'])
+  clock += 14 * hour
   look()
-  expect(shown()).toEqual(['02T07:00 ready', '02T08:30 skipped', '03T08:30 queued'])
+  expect(shown()).toEqual(['02T07:00 ready', '02T20:00 skipped', '03T20:00 queued'])
 })
 
 test('drafts that wait for their connection keep their topics to themselves', async () => {
