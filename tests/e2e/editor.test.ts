@@ -273,43 +273,46 @@ async function comparable(png: Uint8Array): Promise<Picture> {
   return { width, height, data: new Uint8ClampedArray(ctx.getImageData(0, 0, width, height).data) }
 }
 
-test('the slide on the stage is the picture that leaves, whatever lies over what', async () => {
-  const data = `data:image/png;base64,${await readFile('public/ui/starter/stickers/snack-row-toast-peanut-butter-banana.png', 'base64')}`
-  const { body: sticker } = await service.request('/api/vault', { body: { data, name: 'Toast' } })
-  const look: SlideDesign = {
-    ...design,
-    ...{ background: '#204040', ink: '#ffffff', imagePlacement: 'none' },
-    ...{ brandPlacement: 'bottom-left', progressStyle: 'dots' },
-    ...{ bodyX: 0.4, bodyY: 0.9, bodyWidth: 0.5, bodyHeight: 0.06, bodyHighlight: 'dark' },
-  }
-  const onBrand = { ...price('toast', '', 0.02, 0.85), type: 'image', src: sticker.url, behindText: true }
-  const slides = [
-    {
-      title: 'Over the brand',
-      body: 'Over the dots',
-      design: look,
-      layers: [{ ...onBrand, width: 0.6, height: 0.14 }],
-    },
-    { title: 'Last', body: '', design: look },
-  ]
-  await service.request('/api/drafts', {
-    body: { title: 'One above the other', brand: 'Frühstück bei Loma', slides },
-  })
-  const profile = await newProfile({ deviceScaleFactor: 2 })
-  const { page } = await openPage(service.url, { profile })
-  await page.getByRole('button', { name: 'One above the other' }).click()
-  await onSlide(page, 'toast').waitFor()
-  const download = page.waitForEvent('download')
-  await page.getByRole('button', { name: 'Export' }).click()
-  await page.getByRole('menuitem', { name: 'Download all slides' }).click()
-  const archive = unzipSync(await readFile(await (await download).path()))
-  const taken = await comparable(archive['slide-01.png']!)
-  await expect
-    .poll(async () =>
-      pictureDifference(await comparable(Buffer.from(await pictureOf(page), 'base64')), taken),
-    )
-    .toBeLessThan(150)
-})
+// As long as nobody has named the brand, no slide shows a name.
+test.each(['Frühstück bei Loma', 'My brand'])(
+  'the slide on the stage is the picture that leaves, whatever lies over what: %s',
+  async (brand) => {
+    const data = `data:image/png;base64,${await readFile('public/ui/starter/stickers/snack-row-toast-peanut-butter-banana.png', 'base64')}`
+    const { body: sticker } = await service.request('/api/vault', { body: { data, name: 'Toast' } })
+    const look: SlideDesign = {
+      ...design,
+      ...{ background: '#204040', ink: '#ffffff', imagePlacement: 'none' },
+      ...{ brandPlacement: 'bottom-left', progressStyle: 'dots' },
+      ...{ bodyX: 0.4, bodyY: 0.9, bodyWidth: 0.5, bodyHeight: 0.06, bodyHighlight: 'dark' },
+    }
+    const onBrand = { ...price('toast', '', 0.02, 0.85), type: 'image', src: sticker.url, behindText: true }
+    const slides = [
+      {
+        title: 'Over the brand',
+        body: 'Over the dots',
+        design: look,
+        layers: [{ ...onBrand, width: 0.6, height: 0.14 }],
+      },
+      { title: 'Last', body: '', design: look },
+    ]
+    const title = `One above the other: ${brand}`
+    await service.request('/api/drafts', { body: { title, brand, slides } })
+    const profile = await newProfile({ deviceScaleFactor: 2 })
+    const { page } = await openPage(service.url, { profile })
+    await page.getByRole('button', { name: title }).click()
+    await onSlide(page, 'toast').waitFor()
+    const download = page.waitForEvent('download')
+    await page.getByRole('button', { name: 'Export' }).click()
+    await page.getByRole('menuitem', { name: 'Download all slides' }).click()
+    const archive = unzipSync(await readFile(await (await download).path()))
+    const taken = await comparable(archive['slide-01.png']!)
+    await expect
+      .poll(async () =>
+        pictureDifference(await comparable(Buffer.from(await pictureOf(page), 'base64')), taken),
+      )
+      .toBeLessThan(150)
+  },
+)
 
 test('the same by keyboard alone', async () => {
   const title = 'A day by keyboard'

@@ -33,6 +33,7 @@ import {
 import { SLIDE_WIDTH } from '../../../models/slide/render-formats.ts'
 import { safeZoneRects } from '../../../models/slide/safe-zones.ts'
 import type { Frame, Slide } from '../../../models/slide/slide-types.ts'
+import { ownBrandName } from '../../../models/workspace/workspaces.ts'
 import { hasCoarsePointer } from '../../../render/canvas.ts'
 import { themeTextAt } from '../../../render/legacy-slides.ts'
 import { fontLoadRevision, measureContext } from '../../../render/page-fonts.ts'
@@ -126,7 +127,7 @@ export function SlideStage({
           marked={slide}
           index={props.slideIndex}
           total={props.slides.length}
-          brand={props.brand.brand ?? ''}
+          brand={ownBrandName(props.brand.brand)}
         />
       )}
       {scale > 0 &&

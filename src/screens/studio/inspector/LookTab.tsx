@@ -15,6 +15,7 @@ import {
 } from '../../../models/editor/slide-operations.ts'
 import type { SlideDesign } from '../../../models/slide/slide-types.ts'
 import { moveToTextZone, textZoneOf } from '../../../models/slide/text-placement.ts'
+import { ownBrandName } from '../../../models/workspace/workspaces.ts'
 import { useEditor } from '../editor-state.ts'
 import { vaultImages } from '../image-choices.ts'
 import { InlineColorPicker } from './InlineColorPicker.tsx'
@@ -113,6 +114,7 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
   const colors = styleTabColors(design)
   const { progressStyle = 'none', imagePlacement = 'full' } = design
   const isCovered = imagePlacement === 'full' && Boolean(slide.image || props.studioImage)
+  const isUnnamed = !ownBrandName(props.brand.brand)
   const change = (patch: SlideDesign | null) => {
     if (!patch) return
     commands.seal()
@@ -154,8 +156,15 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
           label={t('App-Name')}
           options={translated(BRAND_PLACEMENTS)}
           value={design.brandPlacement ?? 'none'}
-          onChange={(brandPlacement) => change({ brandPlacement })}
+          onChange={(brandPlacement) => {
+            // Slides keep the name that they were made under. Those without one take what the brand is called by now.
+            if (isUnnamed) props.setBrand(({ brand: _none, ...form }) => form)
+            change({ brandPlacement })
+          }}
         />
+        {isUnnamed && (design.brandPlacement ?? 'none') !== 'none' && (
+          <p className="inspector-note">{t('Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.')}</p>
+        )}
         <InspectorRow label={t('Slide-Anzeige')}>
           <SegmentedControl
             label={t('Slide-Anzeige')}
