@@ -16,6 +16,12 @@ function isServed(work: VideoWorkRecord): boolean {
   return !neverLeft.includes(status) && cancelled !== true
 }
 
+/** Its owner has stopped it, and not taken that back since. */
+export const isHeldBack = (
+  { cancelledAt }: Pick<StoredPublication, 'cancelledAt'>,
+  { youtubeStartApproval }: VideoWorkRecord,
+): boolean => Boolean(cancelledAt) && recordOf(youtubeStartApproval).takesBack !== cancelledAt
+
 const isUnsent = (work: VideoWorkRecord) =>
   isBeforeUpload(work) || (work.status === 'failed' && failedBeforeUpload(work))
 
@@ -41,9 +47,10 @@ export function hasShortSince(
   if (own && !isUnsent(own)) return false
   return others.some((post) => {
     const work = workOf(post)
-    const startedAt = post.startedAt || textForm(recordOf(work?.youtubeStartApproval).approvedAt)
+    if (!work || !isServed(work) || (isBeforeUpload(work) && isHeldBack(post, work))) return false
+    const startedAt = post.startedAt || textForm(recordOf(work.youtubeStartApproval).approvedAt)
     // Going on with its other channels starts a post anew, but not the Short that was out by then.
-    const wasOut = work?.status === 'published' && String(work.updatedAt) <= createdAt
-    return work !== undefined && isServed(work) && !wasOut && startedAt > createdAt
+    const wasOut = work.status === 'published' && String(work.updatedAt) <= createdAt
+    return !wasOut && startedAt > createdAt
   })
 }
