@@ -20,7 +20,7 @@ import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, hasVersion, isOvertaken, repeatedDeliveries, sameSlides } from './prior-delivery.ts'
+import { findDelivery, isOvertaken, repeatedDeliveries, sameSlides, wentThere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -211,9 +211,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     const isNews = (post: StoredPublication, channel: ChannelId) =>
       lastNews(post, channel) > knownUntil &&
       belongsToWorkspace(post, workspaceId) &&
-      (isSlideshowChannel(channel)
-        ? findDelivery([post], candidate, [channel]) || hasVersion(post, candidate, channel)
-        : isShortOut(post))
+      (isSlideshowChannel(channel) ? wentThere(post, candidate, channel) : isShortOut(post))
     return publications.all().find((post) => channels.some((channel) => isNews(post, channel)))
   }
 
