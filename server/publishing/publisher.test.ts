@@ -1008,28 +1008,35 @@ test.each([
   },
 )
 
-test('a repeated post that waited leaves out its Short once another one has brought it', async () => {
-  const works: VideoWorkRecord[] = []
-  await room.close()
-  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
-  const { id, fingerprint } = await prepare()
-  const source = { ...room.store.get<StoredPublication>('publication', id)!, youtubeEnabled: true }
-  const channels = { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } } as const
-  room.store.put('publication', { ...source, status: 'blocked', channels })
-  const again = await room.publisher.republish(id, {
-    fingerprint,
-    requestId: crypto.randomUUID(),
-    channels: ['tiktok', 'instagram', 'youtube'],
-    confirm: 'REPUBLISH_SELECTED_CHANNELS',
-    contentReviewed: true,
-  })
-  const startedAt = new Date(Date.parse(again.createdAt) + 1).toISOString()
-  room.store.put('publication', { ...source, id: 'alone', status: 'youtube-only', channels: {}, startedAt })
-  works.push({ publicationId: again.id, status: 'waiting-social' })
-  works.push({ publicationId: 'alone', status: 'published' })
-  expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
-  expect(room.store.get('publication', again.id)).toMatchObject({ youtubeEnabled: false })
-})
+test.each([
+  { begun: 'since', status: 'published', offset: 1 },
+  { begun: 'before, with an unclear end', status: 'upload-ambiguous', offset: -1 },
+])(
+  'a repeated post that waited leaves out its Short once another one has brought it, begun $begun',
+  async ({ status, offset }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id, fingerprint } = await prepare()
+    const source = { ...room.store.get<StoredPublication>('publication', id)!, youtubeEnabled: true }
+    const channels = { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } } as const
+    room.store.put('publication', { ...source, status: 'blocked', channels })
+    const again = await room.publisher.republish(id, {
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['tiktok', 'instagram', 'youtube'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+    })
+    const at = (ms: number) => new Date(Date.parse(again.createdAt) + ms).toISOString()
+    const startedAt = at(offset)
+    room.store.put('publication', { ...source, id: 'alone', status: 'youtube-only', channels: {}, startedAt })
+    works.push({ publicationId: again.id, status: 'waiting-social' })
+    works.push({ publicationId: 'alone', status, updatedAt: at(1) })
+    expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
+    expect(room.store.get('publication', again.id)).toMatchObject({ youtubeEnabled: false })
+  },
+)
 
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []

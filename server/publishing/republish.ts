@@ -5,7 +5,7 @@ import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
-import { lastNews, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import { lastNews } from '../../src/models/publishing/publication-evidence.ts'
 import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts'
 import type {
   AccountTargets,
@@ -36,6 +36,7 @@ import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { reelCaption } from './reel-caption.ts'
 import { availableChannels } from './republish-lineage.ts'
+import { mayHaveLeft } from './short-since.ts'
 import { assertShortEnough } from './video-request.ts'
 import { hasActiveVideoWork } from './video-services.ts'
 
@@ -207,7 +208,7 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     const history = video.history()
     const isShortOut = ({ id, republishOf, draftId }: StoredPublication) =>
       (id === source.id || republishOf === source.id || (Boolean(draftId) && draftId === source.draftId)) &&
-      history.some((work) => work.publicationId === id && mayBeOut(work))
+      history.some((work) => work.publicationId === id && mayHaveLeft(work))
     const isNews = (post: StoredPublication, channel: ChannelId) =>
       lastNews(post, channel) > knownUntil &&
       belongsToWorkspace(post, workspaceId) &&
