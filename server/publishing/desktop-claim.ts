@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { type JsonRecord, listOf, recordOf } from '../../src/models/core/json.ts'
+import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import {
   SLIDESHOW_CHANNELS,
   type SlideshowChannelId,
@@ -20,7 +20,7 @@ import { mayHaveBegun, recoverInterrupted, tokenHash } from './publication-recov
 import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { assertRepublishLineage } from './republish-lineage.ts'
-import { hasShortSince } from './short-since.ts'
+import { hasShortSince, isHeldBack } from './short-since.ts'
 
 const settledStates: readonly unknown[] = ['published', 'blocked', 'uncertain', 'pending-review', 'reported']
 
@@ -264,13 +264,10 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
   /** Shorts that would soon go out by themselves wait for their owner. Returns how many. */
   function holdShorts(): number {
     const next = video.history().filter(isBeforeUpload)
-    const held = next.flatMap(({ publicationId, youtubeStartApproval }) => {
-      const publication = publications.find(publicationId)
-      if (!publication) return []
-      const { startedAt, cancelledAt } = publication
-      // Its owner may have taken a stop back since.
-      const isStopped = Boolean(cancelledAt) && recordOf(youtubeStartApproval).takesBack !== cancelledAt
-      return (startedAt || youtubeStartApproval) && !isStopped ? [publication] : []
+    const held = next.flatMap((work) => {
+      const publication = publications.find(work.publicationId)
+      const isReleased = publication?.startedAt || work.youtubeStartApproval
+      return publication && isReleased && !isHeldBack(publication, work) ? [publication] : []
     })
     for (const publication of held) publications.save({ ...publication, cancelledAt: publications.now() })
     return held.length

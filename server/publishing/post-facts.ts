@@ -14,6 +14,8 @@ export type PostFacts = SlideshowFacts & Pick<ListedPublication, 'planned' | 'si
 export interface FactSources {
   factsOf: (publication: StoredPublication) => SlideshowFacts
   versionOf: (publication: StoredPublication) => VersionFacts
+  /** Whether its slides have been edited since its review. */
+  isEarlierVersion: (publication: StoredPublication) => boolean
   /** Whether a newer post has brought the Short that this one didn't. */
   hasShortSince: (publication: StoredPublication) => boolean
   plannedTimes: () => PlannedTimes
@@ -25,30 +27,40 @@ export interface FactSources {
 
 const isUnsent = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
 const isOpen = ({ status, trashedAt }: StoredPublication) => openStatuses.includes(status) && !trashedAt
+const isOut = ({ status, trashedAt }: StoredPublication) => status === 'published' && !trashedAt
 
 const LONGEST_TURN_MS = 20
 
 /**
- * Each open post's slideshow and film are compared once after a start, and remembered. Hundreds of them take a second,
- * in which others get their turn.
+ * Each post's slideshow, and the film of open ones, are compared once after a start, and remembered. Hundreds of them
+ * take a second, in which others get their turn.
  */
-export async function compareOpenPosts(
+export async function comparePosts(
   publications: readonly StoredPublication[],
-  { factsOf }: Pick<FactSources, 'factsOf'>,
+  { factsOf, isEarlierVersion }: Pick<FactSources, 'factsOf' | 'isEarlierVersion'>,
 ): Promise<void> {
   let began = performance.now()
-  for (const publication of publications.filter(isOpen)) {
-    factsOf(publication)
+  for (const publication of publications) {
+    if (isOpen(publication)) factsOf(publication)
+    else if (isOut(publication)) isEarlierVersion(publication)
     if (performance.now() - began < LONGEST_TURN_MS) continue
     await setImmediate()
     began = performance.now()
   }
 }
 
-/** What an open post's record doesn't know of it: its slideshow and its place in the plan, by its id. */
+/** What a post's record doesn't know of it: its slideshow and, while it is open, its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  { factsOf, versionOf, hasShortSince, plannedTimes, isSignedOut, isExchanged }: FactSources,
+  {
+    factsOf,
+    versionOf,
+    isEarlierVersion,
+    hasShortSince,
+    plannedTimes,
+    isSignedOut,
+    isExchanged,
+  }: FactSources,
   /** The posts whose Short failed, or was stopped. */
   leftShorts: ReadonlySet<unknown>,
 ): ReadonlyMap<string, PostFacts> {
@@ -63,6 +75,10 @@ export function openPostFacts(
   return new Map(
     publications.flatMap((publication): [string, PostFacts][] => {
       if (isShortLeft(publication)) return [[publication.id, withShort(publication, versionOf(publication))]]
+      // Whoever sends it once more is told.
+      if (isOut(publication) && isEarlierVersion(publication)) {
+        return [[publication.id, { isEarlierVersion: true }]]
+      }
       if (!isOpen(publication)) return []
       const time = planned.get(publication.id)
       const { youtubeEnabled, youtubeChannelId, workspaceId = LEGACY_WORKSPACE_ID } = publication

@@ -63,6 +63,10 @@ export function hasVersion(
   )
 }
 
+/** Whether a post brought these slides, or another version of them, to the account that they would go to. */
+export const wentThere = (delivery: Delivery, candidate: Candidate, channel: SlideshowChannelId): boolean =>
+  findDelivery([delivery], candidate, [channel]) !== undefined || hasVersion(delivery, candidate, channel)
+
 /** The images that a channel got. */
 export function channelHashes(
   { imageHashes, instagramHashes }: Pick<Delivery, 'imageHashes' | 'instagramHashes'>,
@@ -132,7 +136,7 @@ export function repeatedDeliveries(
 ): string[] {
   return deliveries.flatMap((delivery) =>
     channels
-      .filter((channel) => findDelivery([delivery], candidate, [channel]))
+      .filter((channel) => wentThere(delivery, candidate, channel))
       .map((channel) => `${delivery.id}:${channel}:${delivery.channels[channel]?.status}`),
   )
 }

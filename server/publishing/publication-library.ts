@@ -19,7 +19,7 @@ import {
   stateResponseEtag,
   writeStateResponse,
 } from '../core/state-response-cache.ts'
-import { compareOpenPosts, type FactSources, openPostFacts } from './post-facts.ts'
+import { comparePosts, type FactSources, openPostFacts } from './post-facts.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
@@ -93,7 +93,7 @@ export function createPublicationLibrary({
     store.syncExternalWrites()
     const posts = store.cachedList<StoredPublication>('publication')
     // What fails there fails again below, where it is told.
-    firstComparison ??= compareOpenPosts(posts, sources).catch(() => {})
+    firstComparison ??= comparePosts(posts, sources).catch(() => {})
     await firstComparison
     const isDue = nextDue <= Date.parse(now())
     const before = video.revision()

@@ -739,32 +739,50 @@ test('what had stopped does not follow its corrected version, unless its owner k
   expect(goOn('instagram')).toMatchObject({ status: 'ready' })
 })
 
-test.each([
-  { planned: 'before its corrected version went to TikTok', left: ['instagram'] },
-  { planned: 'after that, which was removed for good', left: ['instagram'] },
-  { planned: 'after that, which was deleted there', left: ['instagram', 'tiktok'] },
-])('what had stopped and is planned $planned goes to $left', async ({ planned, left }) => {
+test('an earlier version that was to go out again does not follow the corrected one, which another window has sent first', async () => {
+  const older = await prepare({ channels: ['tiktok'] })
+  post(room.claim(older), 'tiktok')
+  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  const stored = room.store.get<StoredPublication>('publication', older.id) as StoredPublication
+  const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
+  const facts = openPostFacts([stored], { ...room.publisher, ...sources }, new Set())
+  expect(facts.get(older.id)).toEqual({ isEarlierVersion: true })
+
+  const images = [await aSlidePicture(2), await aSlidePicture(1)]
+  const newer = room.claim(await prepare({ channels: ['tiktok'], images }))
+  const again = await room.publisher.republish(older.id, {
+    workspaceId: 'main',
+    fingerprint: older.fingerprint,
+    requestId: crypto.randomUUID(),
+    channels: ['tiktok'],
+    confirm: CONFIRMATIONS.republish,
+    contentReviewed: true,
+  })
+  report(newer, 'tiktok', 'submitting')
+  report(newer, 'tiktok', 'uncertain')
+  expect(() => room.claim(again)).toThrow('bereits gesendet')
+})
+
+test('what had stopped and was planned leaves out where its corrected version went, and gets no time once it is corrected', async () => {
   const { id } = await prepare()
   const stored = () => room.store.get<StoredPublication>('publication', id) as StoredPublication
   room.claim(stored())
   room.publisher.abandonDesktop(id, { workspaceId: 'main' })
-  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
   const plan = () => room.publisher.schedule(id, { reviewToken: stored().reviewToken, scheduledAt })
-  if (planned.startsWith('before')) plan()
+  const correct = () => room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  correct()
+  // As from a page that was open before.
+  expect(plan).toThrow('Entwurf wurde geändert')
+  room.store.put('draft', aDraft())
+  plan()
+  correct()
   await setTimeout(5)
   const images = [await aSlidePicture(2), await aSlidePicture(1)]
-  const newer = await prepare({ channels: ['tiktok'], images })
-  post(room.claim(newer), 'tiktok')
-  if (planned.endsWith('removed for good')) removeSent()
-  if (planned.endsWith('deleted there')) {
-    const { fingerprint } = newer
-    room.publisher.reportDeleted(newer.id, { fingerprint, confirm: CONFIRMATIONS.allDeleted })
-  }
-  if (!planned.startsWith('before')) plan()
+  post(room.claim(await prepare({ channels: ['tiktok'], images })), 'tiktok')
   room.publisher.recover()
   expect(stored().status).toBe('scheduled')
-  expect(claimedChannels(stored())).toEqual(left)
+  expect(claimedChannels(stored())).toEqual(['instagram'])
 })
 
 test.each([
@@ -787,9 +805,9 @@ test.each([
     room.claim(withShort(id, true))
     works.push({ publicationId: id, status: 'waiting-social' })
     room.publisher.abandonDesktop(id, { workspaceId: 'main' })
-    room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
     const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
     room.publisher.schedule(id, { reviewToken: stored(id).reviewToken, scheduledAt })
+    room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
     await setTimeout(5)
     const images = [await aSlidePicture(2), await aSlidePicture(1)]
     const newer = await prepare({ channels: ['tiktok'], images })
@@ -990,28 +1008,35 @@ test.each([
   },
 )
 
-test('a repeated post that waited leaves out its Short once another one has brought it', async () => {
-  const works: VideoWorkRecord[] = []
-  await room.close()
-  room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
-  const { id, fingerprint } = await prepare()
-  const source = { ...room.store.get<StoredPublication>('publication', id)!, youtubeEnabled: true }
-  const channels = { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } } as const
-  room.store.put('publication', { ...source, status: 'blocked', channels })
-  const again = await room.publisher.republish(id, {
-    fingerprint,
-    requestId: crypto.randomUUID(),
-    channels: ['tiktok', 'instagram', 'youtube'],
-    confirm: 'REPUBLISH_SELECTED_CHANNELS',
-    contentReviewed: true,
-  })
-  const startedAt = new Date(Date.parse(again.createdAt) + 1).toISOString()
-  room.store.put('publication', { ...source, id: 'alone', status: 'youtube-only', channels: {}, startedAt })
-  works.push({ publicationId: again.id, status: 'waiting-social' })
-  works.push({ publicationId: 'alone', status: 'published' })
-  expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
-  expect(room.store.get('publication', again.id)).toMatchObject({ youtubeEnabled: false })
-})
+test.each([
+  { begun: 'since', status: 'published', offset: 1 },
+  { begun: 'before, with an unclear end', status: 'upload-ambiguous', offset: -1 },
+])(
+  'a repeated post that waited leaves out its Short once another one has brought it, begun $begun',
+  async ({ status, offset }) => {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
+    const { id, fingerprint } = await prepare()
+    const source = { ...room.store.get<StoredPublication>('publication', id)!, youtubeEnabled: true }
+    const channels = { tiktok: { status: 'blocked' }, instagram: { status: 'blocked' } } as const
+    room.store.put('publication', { ...source, status: 'blocked', channels })
+    const again = await room.publisher.republish(id, {
+      fingerprint,
+      requestId: crypto.randomUUID(),
+      channels: ['tiktok', 'instagram', 'youtube'],
+      confirm: 'REPUBLISH_SELECTED_CHANNELS',
+      contentReviewed: true,
+    })
+    const at = (ms: number) => new Date(Date.parse(again.createdAt) + ms).toISOString()
+    const startedAt = at(offset)
+    room.store.put('publication', { ...source, id: 'alone', status: 'youtube-only', channels: {}, startedAt })
+    works.push({ publicationId: again.id, status: 'waiting-social' })
+    works.push({ publicationId: 'alone', status, updatedAt: at(1) })
+    expect(room.claim(again).channels).toEqual(['instagram', 'tiktok'])
+    expect(room.store.get('publication', again.id)).toMatchObject({ youtubeEnabled: false })
+  },
+)
 
 test('of the Shorts that have yet to go out, those whose turn comes by itself are held back', async () => {
   const works: VideoWorkRecord[] = []
@@ -1056,6 +1081,7 @@ test.each([
   },
   { short: 'never left', work: { status: 'failed', failurePhase: 'before-upload' }, goes: true },
   { short: 'was stopped', work: { status: 'queued', cancelled: true }, goes: true },
+  { short: 'was stopped early', work: { status: 'waiting-social' }, cancelledAt: 'then', goes: true },
   {
     short: 'was out before',
     work: { status: 'published' },
@@ -1069,7 +1095,7 @@ test.each([
   },
 ])(
   'a planned post keeps its Short, which may also be sent by itself: $goes, where that of a newer post $short',
-  async ({ work, startedAt, goes }) => {
+  async ({ work, startedAt, cancelledAt, goes }) => {
     const works: VideoWorkRecord[] = []
     const startWaiting = vi.fn()
     await room.close()
@@ -1085,6 +1111,7 @@ test.each([
       id: 'newer',
       status: 'published',
       startedAt: startedAt ?? later,
+      cancelledAt,
       channels: { tiktok: { status: 'published' } },
     })
     works.push({ publicationId: 'newer', ...work })

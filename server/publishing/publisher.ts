@@ -75,7 +75,7 @@ export function createPublisher({
   /** What its record doesn't say of it. */
   function factsOf(publication: StoredPublication): SlideshowFacts {
     const hasStopped = publication.status === 'blocked' || publication.status === 'uncertain'
-    return { ...slideshowFacts(publication, hasStopped), ...(hasStopped && versionOf(publication)) }
+    return { ...slideshowFacts(publication, hasStopped), ...versionOf(publication) }
   }
 
   /** Whether something that its owner has edited since would go out as it was. */
@@ -349,6 +349,7 @@ export function createPublisher({
     slideshowOf,
     factsOf,
     versionOf,
+    isEarlierVersion: publications.isEarlierVersion,
     hasShortSince: isShortTaken,
     ...createPreparation(parts),
     ...createChannelRecreation(parts),

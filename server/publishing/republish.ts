@@ -5,7 +5,7 @@ import { type JsonRecord, listOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
-import { lastNews, mayBeOut } from '../../src/models/publishing/publication-evidence.ts'
+import { lastNews } from '../../src/models/publishing/publication-evidence.ts'
 import { PICTURES_GONE } from '../../src/models/publishing/publication-issues.ts'
 import type {
   AccountTargets,
@@ -20,7 +20,7 @@ import { isPublicationChannel, isSlideshowChannel } from './channels/registry.ts
 import { renderInstagramImage } from './instagram-image.ts'
 import { encode, sha256, verifyOptimizedImage } from './media-optimization.ts'
 import type { CommitPrepared } from './preparation-queue.ts'
-import { findDelivery, hasVersion, isOvertaken, repeatedDeliveries, sameSlides } from './prior-delivery.ts'
+import { findDelivery, isOvertaken, repeatedDeliveries, sameSlides, wentThere } from './prior-delivery.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import {
   hashOf,
@@ -36,6 +36,7 @@ import { newReviewToken } from './publication-store.ts'
 import type { PublisherParts } from './publisher.ts'
 import { reelCaption } from './reel-caption.ts'
 import { availableChannels } from './republish-lineage.ts'
+import { mayHaveLeft } from './short-since.ts'
 import { assertShortEnough } from './video-request.ts'
 import { hasActiveVideoWork } from './video-services.ts'
 
@@ -207,13 +208,11 @@ export function createRepublish({ data, publications, video, preparations }: Pub
     const history = video.history()
     const isShortOut = ({ id, republishOf, draftId }: StoredPublication) =>
       (id === source.id || republishOf === source.id || (Boolean(draftId) && draftId === source.draftId)) &&
-      history.some((work) => work.publicationId === id && mayBeOut(work))
+      history.some((work) => work.publicationId === id && mayHaveLeft(work))
     const isNews = (post: StoredPublication, channel: ChannelId) =>
       lastNews(post, channel) > knownUntil &&
       belongsToWorkspace(post, workspaceId) &&
-      (isSlideshowChannel(channel)
-        ? findDelivery([post], candidate, [channel]) || hasVersion(post, candidate, channel)
-        : isShortOut(post))
+      (isSlideshowChannel(channel) ? wentThere(post, candidate, channel) : isShortOut(post))
     return publications.all().find((post) => channels.some((channel) => isNews(post, channel)))
   }
 

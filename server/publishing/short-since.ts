@@ -16,6 +16,15 @@ function isServed(work: VideoWorkRecord): boolean {
   return !neverLeft.includes(status) && cancelled !== true
 }
 
+/** It is on YouTube, or may be. */
+export const mayHaveLeft = (work: VideoWorkRecord): boolean => isServed(work) && !isBeforeUpload(work)
+
+/** Its owner has stopped it, and not taken that back since. */
+export const isHeldBack = (
+  { cancelledAt }: Pick<StoredPublication, 'cancelledAt'>,
+  { youtubeStartApproval }: VideoWorkRecord,
+): boolean => Boolean(cancelledAt) && recordOf(youtubeStartApproval).takesBack !== cancelledAt
+
 const isUnsent = (work: VideoWorkRecord) =>
   isBeforeUpload(work) || (work.status === 'failed' && failedBeforeUpload(work))
 
@@ -25,7 +34,7 @@ export function hasShortSince(
   posts: readonly StoredPublication[],
   history: () => readonly VideoWorkRecord[],
 ): boolean {
-  const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt } = planned
+  const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt, republishOf } = planned
   const others = posts.filter(
     (post) =>
       post.id !== id &&
@@ -41,9 +50,12 @@ export function hasShortSince(
   if (own && !isUnsent(own)) return false
   return others.some((post) => {
     const work = workOf(post)
-    const startedAt = post.startedAt || textForm(recordOf(work?.youtubeStartApproval).approvedAt)
+    if (!work || !isServed(work) || (isBeforeUpload(work) && isHeldBack(post, work))) return false
+    const startedAt = post.startedAt || textForm(recordOf(work.youtubeStartApproval).approvedAt)
     // Going on with its other channels starts a post anew, but not the Short that was out by then.
-    const wasOut = work?.status === 'published' && String(work.updatedAt) <= createdAt
-    return work !== undefined && isServed(work) && !wasOut && startedAt > createdAt
+    const outAt = mayHaveLeft(work) ? textForm(work.updatedAt) : ''
+    if (work.status === 'published' && outAt && outAt <= createdAt) return false
+    // A repetition shows nothing newer than what was on its way when it was asked for.
+    return startedAt > createdAt || (republishOf !== undefined && outAt > createdAt)
   })
 }

@@ -197,7 +197,7 @@ export function ChannelResultRow({
           )}
         </div>
       )}
-      {isEarlier && (offered.includes('continue') || startsShort || isShortUnsent) && (
+      {isEarlier && (offered.includes('continue') || offered.includes('send') || isShortUnsent) && (
         <p className="result-row-news">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
       )}
       {(problem || news) && (

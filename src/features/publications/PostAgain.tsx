@@ -173,6 +173,9 @@ function Choice({
           </li>
         ))}
       </ul>
+      {job.isEarlierVersion && (
+        <p className="post-again-note">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
+      )}
       {visible && unseen.length > 0 && (
         <ErrorBanner
           tone="warning"

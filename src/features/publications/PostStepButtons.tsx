@@ -79,8 +79,6 @@ export function PostStepButtons({
     Object.values(post.channels ?? {}).every((state) => ['ready', 'blocked'].includes(state?.status ?? ''))
   const buttons = steps
     .filter((step) => step !== 'trash' || isUnsent)
-    // As it was, it would take the place of its corrected version in the plan.
-    .filter((step) => step !== 'plan' || !post.isEarlierVersion)
     .filter((step) => !(runsOnPhone() && COMPUTER_ONLY.has(step)))
     .flatMap((step) => {
       const run = runOf(step)

@@ -196,7 +196,7 @@ test('whoever lacks an account to send to again is led to the accounts, and may 
   await expect.element(page.getByRole('radio', { name: 'Reel' })).toBeEnabled()
 })
 
-test('whoever repeats a single channel reads that the others have their post from the attempt before', async () => {
+test('whoever repeats a single channel reads that the others have their post from the attempt before, and that the slides were corrected since', async () => {
   const imageHashes = ['h']
   const earlier = {
     ...job,
@@ -211,9 +211,11 @@ test('whoever repeats a single channel reads that the others have their post fro
     channels: {},
     youtube: { status: 'published', providerVideoId: 'v' },
     republishAvailableChannels: ['tiktok', 'instagram', 'youtube'],
+    isEarlierVersion: true,
   } as unknown as ListedPublication
   await render(<PostAgain job={repeated} rows={resultRows(repeated)} disabled={false} />)
   await page.getByRole('button', { name: /^Erneut senden/ }).click()
   await expect.element(page.getByRole('button', { name: 'TikTok Bestätigt' })).toBeVisible()
   await expect.element(page.getByRole('button', { name: 'Instagram Nicht in diesem Versuch' })).toBeVisible()
+  await expect.element(page.getByText('Dieser Beitrag zeigt noch die frühere Version.')).toBeVisible()
 })

@@ -77,7 +77,7 @@ export interface ListedPublication extends PublicationRecord {
   slideshow?: 'edited' | 'away' | 'posted' | 'renamed'
   /** Where it had stopped, and another post has brought the same slides, or a corrected version, since. */
   takenChannels?: readonly string[]
-  /** It had stopped, and goes on as it was reviewed, although its slides have been edited since. */
+  /** Its slides have been edited since its review. It goes on, or out once more, as it was reviewed. */
   isEarlierVersion?: boolean
   /** The same of its video, which shows the film as it was reviewed. */
   isEarlierFilm?: boolean

@@ -374,12 +374,14 @@ export function channelSteps(post: ListedPost, channel: string): readonly PostSt
   const isShort = channel === 'youtube'
   const isAtItsEnd = NO_WAY_ON.includes(state?.issue?.code)
   const mayContinue = !isShort && hasStopped(post) && isUnsent(state) && !isAtItsEnd
+  // With its earlier slides, it would take the place of the corrected ones in the plan.
+  const mayGetTime = mayContinue || post.status === 'ready'
   const offers: Partial<Record<PostStep, boolean>> = {
     send: isShort ? mayStartShort(post) : post.status === 'ready' && state?.status === 'ready',
     continue: mayContinue,
     again: !state?.cancelled || !['queued', 'rendering'].includes(state.status ?? ''),
     stop: !state?.stopping && (stands !== 'waiting' || (isShort && isShortDue(post))),
-    plan: !isShort && (mayContinue || post.status === 'ready' || post.status === 'scheduled'),
+    plan: !isShort && (post.status === 'scheduled' || (mayGetTime && !post.isEarlierVersion)),
     cancel:
       (!isServed(post, channel) && (post.status === 'scheduled' || isTimed(post))) ||
       state?.status === 'uncertain',
@@ -431,6 +433,7 @@ export function whyNot(post: ListedPost, step: PostStep, channels?: readonly str
     : postSteps(post).includes(step)
   if (isOffered) return null
   const reason = own.map((channel) => REASONS[postState(post, channel)]).find(Boolean)
+  if (!reason && step === 'plan' && post.isEarlierVersion) return changed
   const isUnderWay = ['ready', 'publishing'].includes(post.status ?? '')
   const message = step === 'continue' && isUnderWay ? GOES_ON_ELSEWHERE : REFUSALS[step]
   return reason ?? { message: message ?? NOT_OFFERED }

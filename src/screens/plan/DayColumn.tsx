@@ -259,8 +259,7 @@ const JobCard = memo(function JobCard({
   if (!planState) return null
   const title = job.title || titleOf(publicationId)
   const isPlannable = publication !== undefined && postSteps(publication).includes('plan')
-  // What was stopped before an edit is looked at first: its own page says that it shows the earlier slides.
-  const canMove = hasOpenTime(job) && isPlannable && !publication.isEarlierVersion
+  const canMove = hasOpenTime(job) && isPlannable
   /** It would go out as it was before, and so stays. */
   const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
   const needsYou = planState === 'needs-you'
