@@ -1033,13 +1033,15 @@ test('a slideshow with images is planned first; three variants are made at once'
   await again
 })
 
-test('whoever stops one of several variants can stop the others, too', async () => {
+test('whoever stops one of several variants can stop the others, too, although they had left its brand', async () => {
   const screen = await render(<ToastHost />)
   let status = 'running'
-  service['public-adapt'] = ({ hookStyle, jobId }) => ({ job: { id: hookStyle ?? jobId, status } })
+  service['public-adapt'] = ({ hookStyle, jobId, action }) => ({
+    job: { id: hookStyle ?? jobId, status },
+    ...(action && { variants: ['statement', 'moment'].filter((id) => id !== jobId) }),
+  })
   service['public-adapt?jobId=question'] = () => ({ job: { id: 'question', status } })
-  await app.commands.createPost('Bird calls')
-  await app.commands.startCreation({ variants: 3 })
+  app.creationJob.adopt({ job: { id: 'question', status } })
   status = 'cancelled'
   await app.creationJob.cancel()
   await screen.getByRole('button', { name: 'Auch stoppen' }).click()
