@@ -1050,7 +1050,7 @@ test('whoever stops one of several variants can stop the others, too, although t
   let status = 'running'
   service['public-adapt'] = ({ hookStyle, jobId, action }) => ({
     job: { id: hookStyle ?? jobId, status },
-    ...(action && { variants: ['statement', 'moment'].filter((id) => id !== jobId) }),
+    ...(Boolean(action) && { variants: ['statement', 'moment'].filter((id) => id !== jobId) }),
   })
   service['public-adapt?jobId=question'] = () => ({ job: { id: 'question', status } })
   app.creationJob.adopt({ job: { id: 'question', status } })
