@@ -45,7 +45,7 @@ const store = openDocumentStore({
   recordChange(kind, workspaces) {
     changes.record(kind, workspaces)
     libraryAge.note(kind)
-    if (kind === 'adaptation-job' || kind === 'channel-post') setImmediate(tellOfWork)
+    if (['adaptation-job', 'channel-post', 'sticker-job'].includes(kind)) setImmediate(tellOfWork)
   },
 })
 // The desktop program names a place that no copy of the data folder takes along.
@@ -75,7 +75,7 @@ function openWork() {
   const sends = [...domains.publishing.sendingBrands(), ...domains.youtube.uploadingBrands()]
   // Whoever was told so hears of the end, even of a post that left no record.
   if (sends.length > 0) sendsLook ??= setInterval(lookWhetherSent, 1000).unref()
-  return { creates: making > 0 || creationBusy() !== null, sends }
+  return { creates: making > 0 || domains.stickers.busy() || creationBusy() !== null, sends }
 }
 
 function lookWhetherSent(): void {

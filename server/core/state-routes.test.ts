@@ -55,6 +55,22 @@ test('a page hears of changes to its own brand', async () => {
   await reader.cancel()
 })
 
+test('a page hears that a sticker is being made, which closing the program would end', async () => {
+  const creates = async () => {
+    const reader = (await fetch(`${service.url}/api/events`))
+      .body!.pipeThrough(new TextDecoderStream())
+      .getReader()
+    const { value } = await reader.read()
+    await reader.cancel()
+    return value?.includes('"creates":true')
+  }
+  expect(await creates()).toBe(false)
+  insert('sticker-job', { id: 's1', workspaceId: 'main', prompt: 'Cup', status: 'running', ...dates })
+  await expect.poll(creates).toBe(true)
+  insert('sticker-job', { id: 's1', workspaceId: 'main', prompt: 'Cup', status: 'completed', ...dates })
+  await expect.poll(creates).toBe(false)
+})
+
 test('a post without captured slides says how to get them', async () => {
   insert('post', { id: '7000000003', slides: [] })
   const refusal = await service.request('/api/posts/7000000003/download', { body: {}, locale: 'de' })

@@ -89,6 +89,14 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     return stopped
   }
 
+  /** The other variants of its idea that are still to be made: each has pictures to pay for. */
+  const variantsOf = ({ id, idea, hookStyle, workspaceId }: CreationJob): string[] =>
+    records
+      .list()
+      .filter((job) => hookStyle && job.hookStyle && job.idea === idea && isOpenCreation(job))
+      .filter((job) => job.id !== id && job.workspaceId === workspaceId)
+      .map((job) => job.id)
+
   function start(input: JsonRecord, request: IncomingMessage, workspace: Workspace) {
     const known = findJob(input.jobId, workspace.id)
     if (known) return { job: continueCreation(known), isNew: !isOpenCreation(known) }
@@ -181,8 +189,9 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
     const workspace = brands.workspaceFor(workspaceFromRequest(request, input))
     if (input.action === 'cancel') {
       const wasStopped = findJob(input.jobId, workspace.id)?.status === 'cancelled'
-      const job = publicAdaptation(stop(input.jobId, workspace.id))
-      json(response, 200, { job, message: wasStopped ? 'Erstellung bereits gestoppt.' : stoppedText })
+      const stopped = stop(input.jobId, workspace.id)
+      const message = wasStopped ? 'Erstellung bereits gestoppt.' : stoppedText
+      json(response, 200, { job: publicAdaptation(stopped), variants: variantsOf(stopped), message })
       return true
     }
     const { job, isNew } = start(input, request, workspace)

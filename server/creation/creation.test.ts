@@ -99,6 +99,18 @@ describe('stopped', () => {
   })
 })
 
+test('a variant that is stopped names the others of its idea, which go on', async () => {
+  world = await startCreationWorld()
+  world.behave = () => 'hang'
+  const styles = ['question', 'statement', 'moment']
+  const [first = '', second = '', third] = await Promise.all(
+    styles.map((hookStyle) => world.start({ hookStyle })),
+  )
+  await world.start({ idea: 'Etwas anderes', hookStyle: 'question' })
+  expect((await world.stop(first)).toSorted()).toEqual([second, third].toSorted())
+  expect(await world.stop(second)).toEqual([third])
+})
+
 test('creations of three brands end one after the other', async () => {
   world = await startCreationWorld()
   const brands = ['main']

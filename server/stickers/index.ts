@@ -28,6 +28,7 @@ interface StickersOptions {
 }
 
 export interface Stickers extends PictureStickers {
+  busy(): boolean
   holdBack(): void
   /** Takes up the waiting jobs once requests are answered. */
   recover(): void
@@ -67,6 +68,7 @@ export function createStickers({
   const cutOutPhoto = createStickerCutout({ cutout, importAsset })
   return {
     ...createPictureStickers({ cutout, importAsset }),
+    busy: jobs.busy,
     holdBack: jobs.holdBack,
     recover: jobs.recover,
     routes: createStickerRoutes({ data, store, media, jobs, cutOutPhoto, ...others }),

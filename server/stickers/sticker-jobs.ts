@@ -80,6 +80,8 @@ export interface StickerJobs {
   getPublic(id: string): JsonRecord | null
   /** The id of the last one that was wished for in a slideshow. */
   lastOf(draftId: string, workspaceId: string): string | null
+  /** Whether one is being made, which would be paid for in vain if the service ended. */
+  busy(): boolean
   /** Ends what waits, too: in an older copy of the library it may have been made since. */
   holdBack(): void
   /** Ends what an earlier process left running, and goes on with what waits. */
@@ -306,6 +308,8 @@ export function createStickerJobs(options: StickerJobsOptions): StickerJobs {
       const isNews = last && (isOpen(last) || Date.parse(now()) - Date.parse(last.updatedAt) < dayMs)
       return isNews ? last.id : null
     },
+
+    busy: () => store.cachedList<StickerJob>('sticker-job').some(({ status }) => status === 'running'),
 
     holdBack: () => endLeft(isOpen),
 

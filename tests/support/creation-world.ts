@@ -27,7 +27,8 @@ export interface CreationWorld {
   /** As the providers got them. */
   requests: readonly ProviderRequest[]
   start(body?: object, workspace?: string): Promise<string>
-  stop(jobId: string): Promise<void>
+  /** Answers with the other variants of its idea. */
+  stop(jobId: string): Promise<string[]>
   progressOf(jobId: string, workspace?: string): Promise<CreationProgress>
   /** Waits until the creation is as it should be. */
   reaches(
@@ -137,6 +138,7 @@ export async function startCreationWorld({
       const body = { action: 'cancel', jobId }
       const reply = await world.service.request('/api/public-adapt', { body, headers: local() })
       expect(reply.status, JSON.stringify(reply.body)).toBe(200)
+      return reply.body.variants
     },
     async progressOf(jobId, workspace) {
       const path = `/api/public-adapt?jobId=${jobId}`

@@ -891,6 +891,18 @@ test('another idea that is typed while texts are written waits in its own brand 
   expect(readWorkspaceView('main').brief).toMatchObject({ topic: 'Winter guests' })
 })
 
+test('why not all variants were written is told beside the brand that was opened meanwhile', async () => {
+  await render(<ToastHost />)
+  const texts = { slides: Array.from({ length: 6 }, () => ({ title: 'Owls', body: '' })) }
+  service['studio/generate'] = ({ hookStyle }) =>
+    hookStyle === 'question' ? texts : Response.json({ error: 'Guthaben aufgebraucht.' }, { status: 422 })
+  service.drafts = (body) => ({ ...body, id: 'first', updatedAt: '' })
+  await app.commands.createPost('Bird calls at dusk')
+  ends.push(careForOpenDraft(createApp({ id: 'sea', name: 'Sea' })))
+  await app.commands.generate({ ai: true, variants: 3 })
+  await expect.element(page.getByText('Guthaben aufgebraucht. · Bird calls at dusk')).toBeVisible()
+})
+
 test('whoever comes back to a brand while its texts are written waits for them, and pays for no others', async () => {
   storeDrafts(aDraft('earlier', ['Earlier']))
   const texts = Promise.withResolvers<unknown>()
@@ -1033,13 +1045,15 @@ test('a slideshow with images is planned first; three variants are made at once'
   await again
 })
 
-test('whoever stops one of several variants can stop the others, too', async () => {
+test('whoever stops one of several variants can stop the others, too, although they had left its brand', async () => {
   const screen = await render(<ToastHost />)
   let status = 'running'
-  service['public-adapt'] = ({ hookStyle, jobId }) => ({ job: { id: hookStyle ?? jobId, status } })
+  service['public-adapt'] = ({ hookStyle, jobId, action }) => ({
+    job: { id: hookStyle ?? jobId, status },
+    ...(Boolean(action) && { variants: ['statement', 'moment'].filter((id) => id !== jobId) }),
+  })
   service['public-adapt?jobId=question'] = () => ({ job: { id: 'question', status } })
-  await app.commands.createPost('Bird calls')
-  await app.commands.startCreation({ variants: 3 })
+  app.creationJob.adopt({ job: { id: 'question', status } })
   status = 'cancelled'
   await app.creationJob.cancel()
   await screen.getByRole('button', { name: 'Auch stoppen' }).click()

@@ -1,8 +1,7 @@
 import { dropKeptIdea, type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
-import { beginCreation, localRequest, stopJob, terminal } from '../../clients/local-jobs.ts'
+import { beginCreation, localRequest } from '../../clients/local-jobs.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
-import { showToast } from '../../kit/toast-stack.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
@@ -63,30 +62,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
       rememberView(app)
       keepOpenIdea(app)
     }
-    const { begun, refused } = await queueing
-    if (answer?.job && begun.length > 0) offerStopOfAll(answer.job.id, begun)
+    const refused = await queueing
     lastStart = [first, ...refused.map(({ body }) => body)]
     // Where the first was refused, too, its screen says so.
     if (answer?.job && refused[0]) commands.fail(refused[0].error)
-  }
-
-  /** Whoever stops the variant that they follow may mean them all: each has pictures to pay for. */
-  function offerStopOfAll(followed: string, others: string[]): void {
-    const stopOthers = () =>
-      void Promise.all(
-        others.map((jobId) => stopJob('public-adapt', { jobId }, app.workspace.id).catch(commands.fail)),
-      )
-    const end = creationJob.subscribe(() => {
-      const { job } = creationJob.getState()
-      if (job?.id === followed && !terminal(job.status)) return
-      end()
-      if (job?.id !== followed || job.status !== 'cancelled') return
-      showToast({
-        message: 'Die anderen Varianten entstehen weiter.',
-        duration: 20_000,
-        action: { label: 'Auch stoppen', onClick: stopOthers },
-      })
-    })
   }
 
   /** What was saved when it stopped makes room for the whole, unless its person has written on it. */
@@ -352,22 +331,23 @@ function isFollowing(app: AppController): boolean {
   return submitting || isOpenCreation(job)
 }
 
-/** Further variants wait in the service's queue; nobody follows them here. Answers with what became of each. */
+/** Further variants wait in the service's queue; nobody follows them here. Answers with those that were refused. */
 async function queueVariants(
   app: AppController,
   bodies: JsonRecord[],
-): Promise<{ begun: string[]; refused: { body: JsonRecord; error: unknown }[] }> {
+): Promise<{ body: JsonRecord; error: unknown }[]> {
   const answers = await Promise.all(
     bodies.map((body) =>
       beginCreation(body, app.workspace.id).then(
-        ({ job }) => ({ begun: [job?.id ?? ''], refused: [] }),
-        (error: unknown) => ({ begun: [], refused: [{ body, error }] }),
+        () => [],
+        (error: unknown) => [{ body, error }],
       ),
     ),
   )
-  const begun = answers.flatMap((answer) => answer.begun)
-  if (begun.length > 0) app.commands.notify(VARIANTS_QUEUED, { count: begun.length })
-  return { begun, refused: answers.flatMap((answer) => answer.refused) }
+  const refused = answers.flat()
+  const count = bodies.length - refused.length
+  if (count > 0) app.commands.notify(VARIANTS_QUEUED, { count })
+  return refused
 }
 
 function ideaOf(draft: Draft | undefined, { title }: MakeMoreOrigin): string {

@@ -1,4 +1,7 @@
-import { terminal } from '../../clients/local-jobs.ts'
+import { type JobAnswer, stopJob, terminal } from '../../clients/local-jobs.ts'
+import { showToast } from '../../kit/toast-stack.ts'
+import { listOf } from '../../models/core/json.ts'
+import { textForm } from '../../models/core/text.ts'
 import { isOpenCreation } from '../../models/creation/creation-job.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { mergeLateImages } from '../../models/editor/slide-operations.ts'
@@ -14,9 +17,12 @@ export function followCreation(app: AppController): () => void {
   let told = known?.status === 'completed' || known?.status === 'needsReview' ? known.id : null
   let wasRunning = false
   let placed = ''
+  let heard: JobAnswer | null = null
 
   function follow(): void {
     const { job, result, submitting } = creationJob.getState()
+    if (result !== heard) offerStopOfAll(app, listOf(result?.variants).map(textForm))
+    heard = result
     const isRunning = isOpenCreation(job)
     const { creation, draft } = app.get()
     const isElsewhere = creation.storyboard !== null || isBriefStarted(draft)
@@ -52,6 +58,20 @@ export function followCreation(app: AppController): () => void {
     unsubscribe()
     creationJob.setOnComplete(undefined)
   }
+}
+
+/** Whoever stops the variant that they follow may mean them all. */
+function offerStopOfAll({ workspace, commands }: AppController, others: string[]): void {
+  if (others.length === 0) return
+  const stopOthers = () =>
+    void Promise.all(
+      others.map((jobId) => stopJob('public-adapt', { jobId }, workspace.id).catch(commands.fail)),
+    )
+  showToast({
+    message: 'Die anderen Varianten entstehen weiter.',
+    duration: 20_000,
+    action: { label: 'Auch stoppen', onClick: stopOthers },
+  })
 }
 
 function finishCreation(app: AppController, draft: Draft): void {

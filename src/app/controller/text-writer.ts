@@ -1,7 +1,8 @@
 import { askOnce } from '../../clients/ask-once.ts'
 import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
-import { AppError } from '../../models/core/app-error.ts'
+import { showToast } from '../../kit/toast-stack.ts'
+import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { isRecord, type JsonRecord } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
@@ -18,7 +19,7 @@ import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
 import { publicBenefit } from '../../models/workspace/brand-benefit.ts'
 import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 import { measureContext } from '../../render/page-fonts.ts'
-import { answerSlides } from '../open-draft/late-answer.ts'
+import { answerSlides, isInFront } from '../open-draft/late-answer.ts'
 import { briefFields, changeDraft, draftPayload, isAwaited, isSameBrief } from '../open-draft/open-draft.ts'
 import { emptyDraft } from './app-store.ts'
 import type { AppController, AppState, OpenDraft } from './app-types.ts'
@@ -166,7 +167,10 @@ export function textWriter(app: AppController, state: AppState) {
       if (failure) throw failure
       return false
     }
-    if (failure && !signal.aborted) commands.fail(failure)
+    if (failure && !signal.aborted) {
+      if (isInFront(app)) commands.fail(failure)
+      else showToast({ name: topic, message: messageOf(failure), tone: 'error' })
+    }
     showDesign(app, first, state.draft)
     if (saved.length > 1) {
       commands.notify('{count} Varianten gespeichert. Die anderen findest du unter Entwürfe.', {
