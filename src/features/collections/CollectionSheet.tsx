@@ -32,7 +32,7 @@ import {
   renameCollection,
 } from './collections-client.ts'
 import { PhotoInput } from './PhotoInput.tsx'
-import { collectAllPhotos, uploadProblem } from './upload-photos.ts'
+import { collectPhotos, uploadProblem } from './upload-photos.ts'
 
 export const ITEM_ORIGIN_LABELS: Readonly<Record<ItemOrigin, string>> = {
   pinterest: 'Pinterest',
@@ -97,7 +97,7 @@ export function CollectionSheet({
   }
   const upload = (files: File[]) =>
     run('upload', async () => {
-      return uploadProblem(await collectAllPhotos(files, { id }), t)
+      return uploadProblem(await collectPhotos(files, { id }), t)
     })
   const remove = async () => {
     if (await run('delete', () => deleteCollection(id))) onClose()

@@ -1,13 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { pageWorks } from '../../clients/page-work.ts'
 import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
-import {
-  collectAllPhotos,
-  collectPhotos,
-  type PhotoUpload,
-  uploadPhotos,
-  uploadProblem,
-} from './upload-photos.ts'
+import { collectPhotos, type PhotoUpload, uploadPhotos, uploadProblem } from './upload-photos.ts'
 
 const brandOf = (id: string) => ({ id, name: id })
 afterEach(() => {
@@ -81,25 +75,4 @@ test('a photo that finds no connection is sent again after the others, and keeps
   }
 
   expect(upload).toEqual({ urls: ['/media/a.png', '/media/b.png', '/media/c.png'], failed: [] })
-})
-
-test('of hundreds of photos, all go into one collection, and only what it refuses is missing', async () => {
-  const kept: string[] = []
-  vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
-    const { name, items } = JSON.parse(String(init?.body))
-    if (String(input).endsWith('vault')) return Response.json({ url: `/media/${name}.png` })
-    if (!items) return Response.json({ id: 'ic-new' })
-    if (kept.length + items.length > 80) return Response.json({ error: 'Voll.' }, { status: 400 })
-    kept.push(...items.map(({ url }: { url: string }) => url))
-    return Response.json({ id: 'ic-new' })
-  })
-  const photos = Array.from({ length: 90 }, (_, at) => new File(['x'], `${at}.png`, { type: 'image/png' }))
-  const notes = new File(['x'], 'notes.txt', { type: 'text/plain' })
-
-  const { collectionId, urls, failed } = await collectAllPhotos([notes, ...photos], { newName: 'Norwegen' })
-
-  expect(collectionId).toBe('ic-new')
-  expect(urls).toEqual(kept)
-  expect(kept).toEqual(photos.slice(0, 80).map((_, at) => `/media/${at}.png`))
-  expect(failed.map(({ name }) => name)).toEqual(['notes.txt', ...photos.slice(80).map(({ name }) => name)])
 })

@@ -89,31 +89,6 @@ export async function collectPhotos(
   }
 }
 
-/** As `collectPhotos`, however many there are: of hundreds, nobody could tell which ones were left out. */
-export async function collectAllPhotos(
-  files: readonly File[],
-  target: { id: string } | { newName: string },
-  road = roadToBrand(),
-): Promise<Awaited<ReturnType<typeof collectPhotos>>> {
-  const photos = files.filter(isPhotoType)
-  const others = files.filter((file) => !isPhotoType(file))
-  const all = await collectPhotos([...photos.slice(0, UPLOAD_LIMIT), ...others], target, road)
-  for (let at = UPLOAD_LIMIT; at < photos.length; at += UPLOAD_LIMIT) {
-    const part = photos.slice(at, at + UPLOAD_LIMIT)
-    const place = all.collectionId ? { id: all.collectionId } : target
-    // What has arrived stays, also when the collection is full.
-    const more = await collectPhotos(part, place, road).catch((error) => ({
-      collectionId: '',
-      urls: [],
-      failed: part.map(({ name }) => ({ name, message: messageOf(error) })),
-    }))
-    all.collectionId ||= more.collectionId
-    all.urls.push(...more.urls)
-    all.failed.push(...more.failed)
-  }
-  return all
-}
-
 type Translate = (german: string, values?: TextValues) => string
 
 /** Which photos are missing, and why; empty when none is. */

@@ -9,7 +9,7 @@ import { CollectionSheet } from '../../../features/collections/CollectionSheet.t
 import { createCollection } from '../../../features/collections/collections-client.ts'
 import { PhotoInput } from '../../../features/collections/PhotoInput.tsx'
 import { PinterestPicker } from '../../../features/collections/PinterestPicker.tsx'
-import { collectAllPhotos, uploadProblem } from '../../../features/collections/upload-photos.ts'
+import { collectPhotos, uploadProblem } from '../../../features/collections/upload-photos.ts'
 import { PostLanguagePicker } from '../../../features/language/PostLanguagePicker.tsx'
 import { CreatorOptionsChooser } from '../../../features/templates/CreatorOptionsChooser.tsx'
 import { LookChooser } from '../../../features/templates/LookChooser.tsx'
@@ -320,7 +320,7 @@ function UploadSource({ editor, collections, reloadCollections }: Omit<LookStepP
       const isOwn = value.images === 'collection' && backgroundSourceOf(value, collections) === 'upload'
       const id = isOwn && value.collections?.hook
       const newName = t('Eigene Fotos · {name}', { name: value.name || t('Automation') }).slice(0, 80)
-      const photos = await collectAllPhotos(files, id ? { id } : { newName })
+      const photos = await collectPhotos(files, id ? { id } : { newName })
       if (photos.collectionId) {
         await reloadCollections()
         change(linked(value, photos.collectionId))
