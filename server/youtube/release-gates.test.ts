@@ -146,7 +146,7 @@ test('a description keeps its credit and its marker, and fits into what YouTube 
   const marker = '\n\ndividaro-publication-id:x'
   const short = youtubeDescription({ captions: { tiktok: 'Kaffee <3' }, youtubeMusic: credit }, 'x')
   expect(short).toBe(
-    `Kaffee ‹3\n\nSong by Anna\nLicense: https://example.org/by\nEdited for this YouTube Short.${marker}`,
+    `Kaffee ‹3\n\nSong by Anna\nLizenz: https://example.org/by\nEdited for this YouTube Short.${marker}`,
   )
   for (const caption of ['a'.repeat(6000), 'コーヒー'.repeat(1000), '☕️👩‍🌾'.repeat(600)]) {
     const long = youtubeDescription({ captions: { instagram: caption }, youtubeMusic: credit }, 'x')

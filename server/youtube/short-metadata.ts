@@ -45,7 +45,7 @@ export function youtubeDescription(
   const { attribution, licenseUrl } = recordOf(youtubeMusic)
   if (!textForm(attribution)) return clipToRoom(base, room - gap.length, gap + marker) + marker
   const credit = withoutBrackets(
-    `${attribution}\nLicense: ${textForm(licenseUrl)}\nEdited for this YouTube Short.`,
+    `${attribution}\nLizenz: ${textForm(licenseUrl)}\nEdited for this YouTube Short.`,
   )
   if (credit.length > room) {
     throw new AppError('Die Musikangabe überschreitet das YouTube-Beschreibungslimit.')
