@@ -1,5 +1,6 @@
 import { type JSX, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { openWindows, THIS_WINDOW } from '../../clients/open-windows.ts'
 import { beginPageWork } from '../../clients/page-work.ts'
 import { INTERRUPTED, runExport, wasCancelled } from '../../clients/video-exporter.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -10,13 +11,14 @@ import type { VideoProject } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { ExportPanel, type ExportRun } from './ExportPanel.tsx'
 
-/** Whose export ends with this page. */
-const KEY = 'radarez:video-export'
+/** Names the window that makes a slideshow's video. Its export ends with it. */
+const noteOf = (draftId: string | null) => `radarez:video-export:${draftId ?? ''}`
 
-/** Whoever has loaded the page anew during an export may count on the video. */
-export function tellOfLostExport(draftId: string | null): void {
-  if (!draftId || sessionStorage.getItem(KEY) !== draftId) return
-  sessionStorage.removeItem(KEY)
+/** Whoever has loaded the page anew or quit during an export may count on the video. */
+export async function tellOfLostExport(draftId: string | null): Promise<void> {
+  const maker = localStorage.getItem(noteOf(draftId))
+  if (!maker || maker === THIS_WINDOW || (await openWindows()).has(maker)) return
+  localStorage.removeItem(noteOf(draftId))
   showToast({ message: INTERRUPTED, tone: 'warn' })
 }
 
@@ -82,10 +84,14 @@ export function ExportButton({
   const isRunning = run.phase === 'running'
   useEffect(() => {
     if (!isRunning) return
-    sessionStorage.setItem(KEY, draftId ?? '')
+    try {
+      localStorage.setItem(noteOf(draftId), THIS_WINDOW)
+    } catch {
+      // Then nobody hears of it.
+    }
     const end = beginPageWork()
     return () => {
-      sessionStorage.removeItem(KEY)
+      localStorage.removeItem(noteOf(draftId))
       end()
     }
   }, [isRunning, draftId])

@@ -38,7 +38,7 @@ export function StudioHeader({
   onShortcuts: () => void
 }): JSX.Element {
   const { t } = useLocale()
-  useEffect(() => tellOfLostExport(draftId), [draftId])
+  useEffect(() => void tellOfLostExport(draftId), [draftId])
   const { present: project, saveStatus } = state
   const items: MenuItem[] = [
     { type: 'heading', label: t('Format') },
