@@ -227,6 +227,7 @@ test('a new brand is named, may connect its channels, and comes to the front', a
   await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
   await page.getByRole('menuitem', { name: 'New brand' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Morgenrot')
+  await page.getByRole('textbox', { name: 'Website' }).fill('www.morgenrot.example')
   // The service makes the brand, and its answer is lost.
   await page.route('**/api/workspaces', (route) => route.fetch().then(() => route.abort()), { times: 1 })
   await page.getByRole('button', { name: 'Create brand' }).click()

@@ -106,7 +106,7 @@ function NameStep({
         </>
       }
     >
-      <form id={form} className="brand-setup" onSubmit={save}>
+      <form id={form} className="brand-setup" noValidate onSubmit={save}>
         <TextField
           label={t('Name')}
           placeholder={t('Zum Beispiel: Ruruzavo')}

@@ -54,12 +54,15 @@ export function ResultsEmptyState({
   state,
   filters,
   syncing,
+  foundNothing,
   onShowAll,
   onSync,
 }: {
   state: ResultsState
   filters: ResultsFilters
   syncing: boolean
+  /** The last sync ended without numbers, and without a fault. */
+  foundNothing: boolean
   onShowAll: () => void
   onSync: () => void
 }): JSX.Element {
@@ -112,9 +115,11 @@ export function ResultsEmptyState({
       role="status"
       title={t('Noch keine Zahlen')}
       text={
-        isConnected
-          ? t('Synchronisiere deine Kanäle, um deine Beiträge und ihre Zahlen zu sehen.')
-          : t('Verbinde TikTok, Instagram oder YouTube, um deine Beiträge und ihre Zahlen zu sehen.')
+        foundNothing
+          ? t('Für diese Beiträge liefern die Plattformen noch keine Aufrufe.')
+          : isConnected
+            ? t('Synchronisiere deine Kanäle, um deine Beiträge und ihre Zahlen zu sehen.')
+            : t('Verbinde TikTok, Instagram oder YouTube, um deine Beiträge und ihre Zahlen zu sehen.')
       }
       action={
         isConnected ? (

@@ -121,6 +121,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
           state={state}
           filters={filters}
           syncing={syncing}
+          foundNothing={live.tiktok?.status === 'never-synced'}
           onShowAll={() => choose(EVERYTHING)}
           onSync={() => void sync()}
         />
