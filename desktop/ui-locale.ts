@@ -45,8 +45,8 @@ export const SHELL_ENGLISH: Readonly<Record<string, string>> = {
 
   'Bearbeitung läuft': 'Processing your post',
   'Dein Beitrag wird noch verarbeitet.': 'Your post is still processing.',
-  'Eine Slideshow entsteht noch.': 'A slideshow is still being made.',
-  'Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen. Vielleicht gehört sie zu einer anderen Marke.':
+  'Eine Slideshow oder ein Bild entsteht noch.': 'A slideshow or an image is still being made.',
+  'Sobald alles fertig ist oder du es stoppst, kannst du die App schließen. Vielleicht gehört es zu einer anderen Marke.':
     'Once it is done or you stop it, you can close the app. It may belong to another brand.',
   'Sobald Speichern, Erstellen oder Exportieren abgeschlossen ist, kannst du die App schließen oder neu laden.':
     'You can close or reload the app once saving, creating, or exporting has finished.',

@@ -166,9 +166,9 @@ function busyNotice(): MessageBoxOptions {
 function creationNotice(): MessageBoxOptions {
   return {
     ...busyNotice(),
-    message: t('Eine Slideshow entsteht noch.'),
+    message: t('Eine Slideshow oder ein Bild entsteht noch.'),
     detail: t(
-      'Sobald sie fertig ist oder du sie stoppst, kannst du die App schließen. Vielleicht gehört sie zu einer anderen Marke.',
+      'Sobald alles fertig ist oder du es stoppst, kannst du die App schließen. Vielleicht gehört es zu einer anderen Marke.',
     ),
   }
 }
