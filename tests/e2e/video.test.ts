@@ -412,4 +412,14 @@ test('the desktop program hears that a video is being made, which would end with
   await expect.poll(() => isBusy).toBe(true)
   await page.reload()
   await page.getByText('Der Export wurde unterbrochen.').waitFor()
-}, 60_000)
+
+  // Whoever quits reads it in the next window.
+  await isReady(page)
+  await page.getByRole('button', { name: 'Video exportieren' }).click()
+  await page.getByRole('button', { name: 'Export starten' }).click()
+  await page.getByRole('button', { name: 'Abbrechen', exact: true }).waitFor()
+  const next = await page.context().newPage()
+  await page.close()
+  await openStudio(next, /Feierabend/)
+  await next.getByText('Der Export wurde unterbrochen.').waitFor()
+}, 90_000)
