@@ -13,6 +13,7 @@ import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/aut
 import { LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { holdWord, postSteps } from '../../models/publishing/post-steps.ts'
+import { publicationStatus } from '../../models/status/publication-status.ts'
 import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
@@ -263,6 +264,9 @@ const JobCard = memo(function JobCard({
   /** It would go out as it was before, and so stays. */
   const isEdited = state === 'scheduled' && publication?.slideshow !== undefined
   const needsYou = planState === 'needs-you'
+  /** The program looks for the post by itself, so there is nothing to check yet. */
+  const isConfirming =
+    planState === 'check' && !!publication && publicationStatus(publication).status.state === 'running'
   const post: CarriedPost = { kind: 'job', id }
   const isAutomatic =
     planState === 'planned' &&
@@ -317,7 +321,14 @@ const JobCard = memo(function JobCard({
         <PlanStateChip
           state={planState}
           automatic={isAutomatic}
-          label={isEdited ? holdWord(publication) : isAutomatic && 'Geplant · automatisch'}
+          sending={isConfirming}
+          label={
+            isConfirming
+              ? 'Wird automatisch bestätigt'
+              : isEdited
+                ? holdWord(publication)
+                : isAutomatic && 'Geplant · automatisch'
+          }
         />
       )}
       {state === 'scheduled' && isNear && (
