@@ -50,6 +50,14 @@ test('one piece of work is one ticket, and only what a person waits for is shown
         status: 'queued',
         createdAt: now - 120_000,
       },
+      {
+        id: 'short',
+        method: 'prepareAndPublishPublication',
+        payload: { draftId: 'd1', channels: ['youtube'] },
+        acceptedResult: { id: 'p1' },
+        status: 'completed',
+        createdAt: now - 150_000,
+      },
     ],
     publication: [{ id: 'p1', title: 'Tee', tiktokTitle: 'Tee am Morgen' }],
     draft: [{ id: 'd1', title: 'Tee', updatedAt: minutesAgo(0) }],
@@ -64,12 +72,14 @@ test('one piece of work is one ticket, and only what a person waits for is shown
   expect(items.map(({ id, status }) => [id, status])).toEqual([
     ['adaptation-job:c1', 'running'],
     ['mobile-command:m2', 'running'],
+    ['mobile-command:short', 'completed'],
     ['job:again', 'running'],
     ['job:search', 'completed'],
     ['channel-post:sending', 'running'],
     ['channel-post:uncertain', 'failed'],
   ])
   expect(items[1]).toMatchObject({ label: 'Vom Handy', title: 'Tee am Morgen' })
+  expect(items[2]).toMatchObject({ title: 'Tee am Morgen', postId: 'p1' })
   expect(items.at(-1)).toMatchObject({ title: 'Tee', unified: { state: 'uncertain' } })
 })
 

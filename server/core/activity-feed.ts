@@ -123,9 +123,10 @@ const workKinds: readonly WorkKind[] = [
     shows: (command, list) =>
       publishingMethods.includes(String(command.method)) && !isAskedAnew(command, list),
     read: (command, { list }) => {
-      const { publicationId } = recordOf(command.payload)
+      // A Short alone leaves without the desktop program: no further command names its post.
+      const { publicationId = recordOf(command.acceptedResult).id } = recordOf(command.payload)
       const post = list('publication').find(({ id }) => id === publicationId)
-      const draftId = unpreparedDraft(command, list)
+      const draftId = !post && unpreparedDraft(command, list)
       const draft = draftId && list('draft').find(({ id }) => id === draftId)
       return {
         ...command,

@@ -119,11 +119,8 @@ export function createShortWork(parts: ShortWorkParts) {
     const { publicationId } = record
     records.update(publicationId, { status: 'rendering', error: null })
     const film = await makeFilm(parts, publication, record.phase)
-    records.update(publicationId, {
-      ...film,
-      status: 'rendered-waiting-social',
-      waitingReason: renderedReason,
-    })
+    // Whether it goes on or waits is said once that is known: a Short on its way isn't ready to be sent.
+    records.update(publicationId, film)
     return film.youtubeMusic
   }
 

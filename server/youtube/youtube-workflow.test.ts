@@ -62,9 +62,13 @@ test('a Short alone waits for its user, goes out once, and is read back until it
   expect(room.workflow.history()).toMatchObject([
     { status: 'waiting-social', waitingReason: 'Wartet auf die ausdrückliche YouTube-only-Freigabe.' },
   ])
+  const seen = new Set<unknown>()
+  youtube.treatment.mood = () => void seen.add(statusOf(room, publication))
   release(room, publication)
   release(room, publication)
   await expect.poll(() => statusOf(room, publication)).toBe('processing')
+  // Nobody is asked to send what is on its way.
+  expect([...seen]).not.toContain('rendered-waiting-social')
   await room.workflow.pump()
   await expect.poll(() => statusOf(room, publication)).toBe('published')
   expect(youtube.videos).toHaveLength(1)
