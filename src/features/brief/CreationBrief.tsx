@@ -153,7 +153,10 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const replaceTopic = (next: string) => {
     const { format, creatorOptions, ideaSlideCount, generateImages } = props
     const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
-    if (topic.trim() && topic !== next && topic !== suggested.current) keepIdea({ topic, ...choices })
+    if (topic.trim() && topic !== next && topic !== suggested.current) {
+      keepIdea({ topic, ...choices })
+      showToast({ id: 'kept-idea', message: 'Deine eigene Idee wartet in der nächsten neuen Slideshow.' })
+    }
     setTopic(next)
   }
   const takeIdea = ({ title, angle, hook, format = '', recommendedSlideCount }: BrandIdea) => {

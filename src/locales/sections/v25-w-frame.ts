@@ -150,6 +150,7 @@ export default {
   'Deine Idee bleibt beim Entwurf gespeichert.': 'Your idea stays saved with the draft.',
   'Idee an den Mac schicken': 'Send idea to your Mac',
   'Deine Idee wartet jetzt auf deinem Mac.': 'Your idea is waiting on your Mac now.',
+  'Deine eigene Idee wartet in der nächsten neuen Slideshow.': 'Your own idea is waiting in the next new slideshow.',
   'Auf deinem Mac neu verbinden': 'Reconnect on your Mac',
   'Neu verbinden geht in Radarez auf deinem Mac.': 'Reconnect in Radarez on your Mac.',
   'Ideen vom Handy': 'Ideas from your phone',
