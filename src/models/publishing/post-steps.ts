@@ -174,10 +174,12 @@ function mayStartShort(post: ListedPost): boolean {
 
 /** It goes out next, and nobody is asked again. */
 const isShortDue = ({ status, startedAt, youtubeStartPolicy, youtube }: ListedPost) =>
-  Boolean(startedAt) &&
-  (youtubeStartPolicy === 'after-social-attempts' || youtube?.status === 'rendered-waiting-social') &&
-  status !== 'ready' &&
-  status !== 'scheduled'
+  // Sent alone, it waits until the one before it is made.
+  (status === 'youtube-only' && youtube?.status === 'queued') ||
+  (Boolean(startedAt) &&
+    (youtubeStartPolicy === 'after-social-attempts' || youtube?.status === 'rendered-waiting-social') &&
+    status !== 'ready' &&
+    status !== 'scheduled')
 
 const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
   channel === 'youtube' ? post.youtube : post.channels?.[channel]
