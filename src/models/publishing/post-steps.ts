@@ -202,7 +202,9 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (isReplaced(post)) return 'replaced'
   const isWhole = channel !== 'youtube' && post.slideshow === 'posted' && !post.takenChannels
   if (isWhole || isServed(post, channel)) return 'posted'
-  if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
+  // Released by itself since, its Short is queued anew.
+  const isShortStopped = channel === 'youtube' && post.cancelledAt && state.status !== 'queued'
+  if (state.cancelled || isShortStopped) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
