@@ -162,9 +162,12 @@ test('a channel that was refused goes on while the Short beside it is being made
   expect(whyNot(post, 'continue', ['tiktok'])).toBeNull()
 })
 
+const alone = { status: 'youtube-only', startedAt: null, channels: {}, youtubeStartPolicy: null }
 test.each([
   ['made after the others are out', { status: 'rendering' }, {}, true],
   ['that waits for its turn', { status: 'rendered-waiting-social' }, {}, true],
+  ['sent alone, while another one is made', { status: 'queued' }, alone, true],
+  ['released again after a stop', { status: 'queued' }, { ...alone, cancelledAt: at }, true],
   ['on its way', { status: 'uploading' }, {}, true],
   ['that is being stopped', { status: 'uploading', stopping: true }, {}, false],
   ['that waits for a word', { status: 'waiting-social' }, { youtubeStartPolicy: null }, false],

@@ -174,10 +174,12 @@ function mayStartShort(post: ListedPost): boolean {
 
 /** It goes out next, and nobody is asked again. */
 const isShortDue = ({ status, startedAt, youtubeStartPolicy, youtube }: ListedPost) =>
-  Boolean(startedAt) &&
-  (youtubeStartPolicy === 'after-social-attempts' || youtube?.status === 'rendered-waiting-social') &&
-  status !== 'ready' &&
-  status !== 'scheduled'
+  // Sent alone, it waits until the one before it is made.
+  (status === 'youtube-only' && youtube?.status === 'queued') ||
+  (Boolean(startedAt) &&
+    (youtubeStartPolicy === 'after-social-attempts' || youtube?.status === 'rendered-waiting-social') &&
+    status !== 'ready' &&
+    status !== 'scheduled')
 
 const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | undefined =>
   channel === 'youtube' ? post.youtube : post.channels?.[channel]
@@ -200,7 +202,9 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (isReplaced(post)) return 'replaced'
   const isWhole = channel !== 'youtube' && post.slideshow === 'posted' && !post.takenChannels
   if (isWhole || isServed(post, channel)) return 'posted'
-  if (state.cancelled || (channel === 'youtube' && post.cancelledAt)) return 'cancelled'
+  // Released by itself since, its Short is queued anew.
+  const isShortStopped = channel === 'youtube' && post.cancelledAt && state.status !== 'queued'
+  if (state.cancelled || isShortStopped) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind

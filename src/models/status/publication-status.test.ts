@@ -159,6 +159,8 @@ describe('a whole publication', () => {
         expect(each).toMatchObject({ state: 'waiting', detail: 'Bereit für den YouTube-Start.' })
       }
     }
+    const sent = publicationStatus({ ...publication, youtube: { status: 'queued' } }).status
+    expect(sent).toMatchObject({ state: 'waiting', detail: 'Wartet auf den Videostart.' })
   })
 
   test('a record marked as published without any channel is no success', () => {
