@@ -61,15 +61,18 @@ export function openPostFacts(
     isSignedOut,
     isExchanged,
   }: FactSources,
-  /** The posts whose Short failed, or was stopped. */
+  /** The posts whose Short failed, was stopped, or waits for its turn. */
   leftShorts: ReadonlySet<unknown>,
 ): ReadonlyMap<string, PostFacts> {
   const planned = plannedTimes()
   // Of these, only the Short may go out once more.
   const isShortLeft = ({ id, status }: StoredPublication) =>
     ['published', 'youtube-only'].includes(status) && leftShorts.has(id)
+  // What waits to be sent as a whole loses its Short by itself, and says what holds it up.
+  const isBegun = (publication: StoredPublication, { slideshow }: SlideshowFacts) =>
+    !isUnsent(publication) || (Boolean(publication.startedAt) && !slideshow)
   const withShort = (publication: StoredPublication, facts: SlideshowFacts): SlideshowFacts =>
-    leftShorts.has(publication.id) && !isUnsent(publication) && hasShortSince(publication)
+    leftShorts.has(publication.id) && isBegun(publication, facts) && hasShortSince(publication)
       ? { ...facts, takenChannels: [...(facts.takenChannels ?? []), 'youtube'] }
       : facts
   return new Map(

@@ -24,7 +24,7 @@ import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
 import { deliveryOf, type PurgeTombstone } from './publication-store.ts'
-import { hasActiveVideoWork, type VideoServices } from './video-services.ts'
+import { hasActiveVideoWork, type VideoServices, type VideoWorkRecord } from './video-services.ts'
 
 interface LibraryOptions extends FactSources {
   store: CoreStore
@@ -51,7 +51,9 @@ export function createPublicationLibrary({
   let firstComparison: Promise<void> | undefined
 
   function factsNow(): ReturnType<typeof openPostFacts> {
-    const left = video.history().filter(({ status, cancelled }) => status === 'failed' || cancelled === true)
+    const isLeft = ({ status, cancelled }: VideoWorkRecord) =>
+      status === 'failed' || status === 'waiting-social' || cancelled === true
+    const left = video.history().filter(isLeft)
     const leftShorts = new Set(left.map(({ publicationId }) => publicationId))
     return openPostFacts(store.cachedList<StoredPublication>('publication'), sources, leftShorts)
   }
