@@ -67,8 +67,10 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   providers.behave = () => ({ status: 503 })
   await tryKey(FAKE_KEY, 'OpenAI is busy or down right now')
   providers.behave = () => 'good'
-  // Whoever goes on with a key typed means that key.
+  // Whoever goes on with a key typed means that key, and sees what becomes of it.
   await field.fill(`${FAKE_KEY} `)
+  await press(wizard.locator('summary', { hasText: 'Use your own API key' }))
+  await field.waitFor({ state: 'hidden' })
   await wizard.getByRole('button', { name: 'Continue' }).click()
   await wizard.getByText("You're ready to create").waitFor()
 

@@ -146,8 +146,10 @@ export default function SetupWizard({
   /** Whoever typed a key means it: going on checks it first. */
   const passAi = () => {
     const form = document.querySelector<HTMLFormElement>('.setup-own-key form[data-unchecked]')
-    if (form) form.requestSubmit()
-    else show(2)
+    if (!form) return show(2)
+    // Folded up, nobody would see what is found.
+    form.closest('details')?.setAttribute('open', '')
+    form.requestSubmit()
   }
   // Whoever went past the brand by the numbers above has typed it all the same.
   const finish = () => void saveBrand(DONE)
