@@ -91,6 +91,7 @@ export function movedTasks(
   const keyTasks = storedKeyTasks(stored)
   const changes: Partial<AiPreferences> = {}
   const returned: TaskKind[] = []
+  const wereThere = [...connectedBefore, stored?.movedFrom]
   let movedFrom = ''
   for (const { kind, able } of tasks) {
     const canAnswer = (provider: AiProvider | undefined) =>
@@ -123,10 +124,10 @@ export function movedTasks(
     }
     changes[`${kind}Provider`] = next.id
     changes[`${kind}Model`] = (kind === 'image' ? next.imageModels : next.models)?.[0] ?? ''
-    const from = wasPlans ? PLAN : current
     // Whoever begins with a key never had the plan that everybody's tasks wait for.
-    const wasThere = [...connectedBefore, stored?.movedFrom].includes(from)
-    if (!providers.has(current) && wasThere) movedFrom ||= from
+    const hadPlan = wasPlans && wereThere.includes(PLAN)
+    const from = hadPlan ? PLAN : current
+    if (!providers.has(current) && wereThere.includes(from)) movedFrom ||= from
   }
   if (Object.keys(changes).length === 0) return null
   const planTasksNow = planTasksOf({ ...preferences, ...changes })

@@ -267,8 +267,12 @@ test.each([
     expect(automations).toMatchObject([
       { status: 'paused', delivery: 'autopilot', counts: { queued: 0, generating: 0 } },
     ])
-    const { page, complaints } = await openPage(`${third.url}/#plan`)
+    const { page, complaints } = await openPage(`${third.url}/#library`)
     await page.getByRole('alert').filter({ hasText: 'not be the latest state of your library' }).waitFor()
+    // No card plans a post anew that may be out already, without a word of that.
+    await page.getByRole('button', { name: 'View details' }).first().click()
+    await page.getByText('Check whether the post is out already').first().waitFor()
+    await page.goto(`${third.url}/#plan`)
     expect(complaints).toEqual([])
     const scheduled = async () => (await jobsOf(third)).filter(({ state }) => state === 'scheduled')
     // Another window was a moment slower.

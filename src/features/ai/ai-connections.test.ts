@@ -153,6 +153,22 @@ test('an AI that only writes is not said to be missing, and nothing takes over o
   expect(empty.catalog?.movedFrom).toBeNull()
 })
 
+test('whoever never had a ChatGPT plan hears, too, that another key took over', async () => {
+  const shared = service
+  service = await startService({ env })
+  try {
+    for (const provider of ['openai', 'anthropic']) await saveKey(provider)
+    await removeKey('openai')
+    const { catalog } = await read()
+    expect([catalog?.preferences?.textProvider, catalog?.movedFrom]).toEqual(['anthropic', 'openai'])
+    await saveKey('openai')
+    expect((await read()).catalog).toMatchObject({ preferences: { textProvider: 'openai' }, movedFrom: null })
+  } finally {
+    await service.stop()
+    service = shared
+  }
+})
+
 test('a key that is refused for pictures alone stays named there, though texts are written with it', async () => {
   await saveKey('openai')
   const openai = { textProvider: 'openai', visionProvider: 'openai', imageProvider: 'openai' }

@@ -65,11 +65,13 @@ function NextStep({ draftId }: { draftId: string }) {
     )
   }, [])
   if (!activity || !row) return null
-  if (row.kind === 'channel-post' || row.route === 'plan') {
+  // The card has no room to say so, and one press would plan it a second time.
+  const mayBeOut = row.post?.planned?.lastError?.code === 'older-copy'
+  if (row.kind === 'channel-post' || row.route === 'plan' || mayBeOut) {
     return (
       <div className="draft-step">
         <Button size="compact" onClick={() => activity.open(row)}>
-          {t(row.route === 'plan' ? 'Details ansehen' : 'Beitrag öffnen')}
+          {t(row.route === 'plan' || mayBeOut ? 'Details ansehen' : 'Beitrag öffnen')}
         </Button>
       </div>
     )
