@@ -843,6 +843,7 @@ test('another try for a further channel leads to that one alone, whatever is pla
   )
   const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  const text = page.getByRole('textbox', { name: 'Description', exact: true })
   const open = async () => {
     await page.goto(`${service.url}/#library`)
     // The running work beside it has a button of that name, too.
@@ -853,6 +854,9 @@ test('another try for a further channel leads to that one alone, whatever is pla
   }
   for (const isOpenAlready of [true, false]) {
     await open()
+    // Instagram, which isn't chosen, keeps a text of its own.
+    await choice('Instagram').setChecked(false, { force: true })
+    await text.fill('Salt that crunches.')
     for (const name of ['Bluesky', 'LinkedIn']) await choice(name).setChecked(true, { force: true })
     await confirmed.check()
     await button('Send to 2 more channels').click()
@@ -868,16 +872,23 @@ test('another try for a further channel leads to that one alone, whatever is pla
     await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
     expect(await choice('Bluesky').isChecked()).toBe(false)
     expect(await choice('TikTok').isChecked()).toBe(false)
+    await expect.poll(() => text.inputValue()).toBe('Salt that crunches.')
     await button('Close').click()
   }
 
-  // One that LinkedIn refused leads there from “Posts”, too.
+  // One that LinkedIn refused leads there from “Posts”, too, as does one that never arrived.
   await page.unroute('**/api/channel-posts')
   const createdAt = new Date().toISOString()
   const refused = { id: 'refused', channel: 'linkedin', draftId, status: 'blocked', createdAt }
-  await page.route('**/api/channel-posts', (route) => route.fulfill({ json: { posts: [refused] } }))
+  const deletionReport = { reportedAt: createdAt, source: 'user' }
+  const missing = { ...refused, id: 'missing', channel: 'pinterest', status: 'uncertain', deletionReport }
+  const posts = [refused, missing]
+  await page.route('**/api/channel-posts', (route) => route.fulfill({ json: { posts } }))
   await page.goto(`${service.url}/#published-library`)
-  await page.locator('#channel-post-refused').getByRole('button', { name: 'Open draft' }).click()
+  const again = (id: string) =>
+    page.locator(`#channel-post-${id}`).getByRole('button', { name: 'Open draft' })
+  await again('missing').waitFor()
+  await again('refused').click()
   await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
   expect(await choice('TikTok').isChecked()).toBe(false)
   await page.unroute('**/api/channel-posts')

@@ -20,7 +20,6 @@ import { uniqueCaptionHashtags } from '../../models/publishing/publication-copy.
 import { YouTubeMusicPicker } from '../music/YouTubeMusicPicker.tsx'
 import { ApiChannelSection } from './ApiChannelSection.tsx'
 import { accountProjection } from './account-projection.ts'
-import { captionLayout } from './compose-state.ts'
 import { FilmMusic } from './FilmMusic.tsx'
 import { PublishChannelPreview } from './PublishChannelPreview.tsx'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
@@ -84,8 +83,8 @@ export function ComposeView({
   onClose,
 }: ComposeViewProps): JSX.Element {
   const { t } = useLocale()
-  const { copy, channels, captions, video } = compose
-  const { main, needsTitle, instagramOverride } = captionLayout({ channels, youtubeEnabled: video.youtube })
+  const { copy, channels, captions, layout, video } = compose
+  const { main, needsTitle, instagramOverride } = layout
   const { busy } = operations
   const channelList = useRef<HTMLUListElement>(null)
   const fields = {
@@ -247,7 +246,7 @@ export function ComposeView({
         />
         <CaptionEditor
           channels={channels}
-          youtubeEnabled={video.youtube}
+          layout={layout}
           values={copy.values}
           status={{
             writing: copy.writing || compose.isCopyAwaited,

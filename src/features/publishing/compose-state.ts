@@ -73,15 +73,19 @@ export interface CaptionLayout {
 export function captionLayout({
   channels,
   youtubeEnabled,
+  hasTiktok,
 }: {
   channels: readonly string[]
   youtubeEnabled: boolean
+  hasTiktok: boolean
 }): CaptionLayout {
-  const main = channels.includes('tiktok') || youtubeEnabled ? 'tiktok' : 'instagram'
+  const needsTitle = channels.includes('tiktok') || youtubeEnabled
+  // Further channels keep their text when they are sent to alone, as after a refusal.
+  const isMain = needsTitle || (channels.length === 0 && hasTiktok)
   return {
-    main,
-    needsTitle: main === 'tiktok',
-    instagramOverride: main === 'tiktok' && channels.includes('instagram'),
+    main: isMain ? 'tiktok' : 'instagram',
+    needsTitle,
+    instagramOverride: needsTitle && channels.includes('instagram'),
     youtube: youtubeEnabled,
   }
 }

@@ -18,7 +18,13 @@ import { useAccountProfiles } from '../channels/use-account-profiles.ts'
 import { sameAccounts } from '../publications/republish-accounts.ts'
 import { type AccountFacts, accountProjection } from './account-projection.ts'
 import { validatePublishChannels } from './channel-validation.ts'
-import { type CopyField, captionLayout, gateMessage, publishedCaptions } from './compose-state.ts'
+import {
+  type CaptionLayout,
+  type CopyField,
+  captionLayout,
+  gateMessage,
+  publishedCaptions,
+} from './compose-state.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { panelRequest } from './panel-requests.ts'
 import {
@@ -73,6 +79,7 @@ export interface Compose {
   /** They are being written or read. */
   isCopyPending: boolean
   captions: { instagram: string; tiktok: string }
+  layout: CaptionLayout
   channels: readonly AccountPlatform[]
   /** Also for the next slideshow, unless something of this one alone speaks against the channel. */
   toggleChannel: (channel: string, on: boolean, isForThisAlone?: boolean) => void
@@ -298,6 +305,8 @@ export function useCompose(options: ComposeOptions): Compose {
   const rightsGiven = given.confirmed || preferences.remembered
   const contentGiven = given.content || preferences.remembered
   const captions = publishedCaptions(copy.values)
+  const hasTiktok = accounts.some(({ channel, profiles }) => channel === 'tiktok' && profiles.length > 0)
+  const layout = captionLayout({ channels, youtubeEnabled: youtube, hasTiktok })
   const settled = useSettledValue(copy.values, 300)
   // A Short takes title and description of TikTok.
   const needsTiktokCopy = channels.includes('tiktok') || youtube
@@ -307,7 +316,7 @@ export function useCompose(options: ComposeOptions): Compose {
     (needsTiktokCopy && (lacks('title', TITLE_MIN_LENGTH) || lacks('tiktok'))) ||
     // Without a title, only the hashtags may tell that they are still those of other slides.
     (channels.includes('instagram') && (lacks('instagram') || (!needsTiktokCopy && lacks('hashtags', 0)))) ||
-    (further.names !== '' && lacks(captionLayout({ channels, youtubeEnabled: youtube }).main))
+    (further.names !== '' && lacks(layout.main))
   const copyPending = (copy.loading || copy.pending) && copyMissing
   const slideCount = slides.length
   const photoless = photoGaps(slides)
@@ -405,6 +414,7 @@ export function useCompose(options: ComposeOptions): Compose {
     isCopyAwaited: copy.pending && copyMissing,
     isCopyPending: copyPending,
     captions,
+    layout,
     channels,
     toggleChannel(channel, on, isForThisAlone) {
       if (channel === 'youtube' && on) video.askForYoutube()

@@ -418,7 +418,11 @@ interface ChannelPostFields {
 
 /** A post on a channel that the service itself posts to. */
 export function channelPostStatus({ status, deletionReport, channel }: ChannelPostFields): StatusRecord {
-  if (deletionReport) return makeStatus('cancelled', { label: 'Als gelöscht gemeldet' })
+  if (deletionReport) {
+    // Of an unclear one, nobody knows that it was ever there.
+    const label = status === 'uncertain' ? 'Dort nicht zu finden' : 'Als gelöscht gemeldet'
+    return makeStatus('cancelled', { label })
+  }
   if (status === 'published') return makeStatus('succeeded', { label: 'Live' })
   if (status === 'sending') {
     const values = { platform: platformName(channel ?? '') }

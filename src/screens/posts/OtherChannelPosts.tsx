@@ -20,9 +20,8 @@ import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import type { HistoryGroup } from '../../models/publishing/publication-history.ts'
 import { channelPostStatus } from '../../models/status/publication-status.ts'
 
-/** Nothing of it went out, and a later try of the same slideshow tells how the channel stands. */
-const isOver = (post: ChannelPostRecord, posts: readonly ChannelPostRecord[]) =>
-  post.status === 'blocked' &&
+/** A later try of the same slideshow tells how the channel stands. */
+export const isOver = (post: ChannelPostRecord, posts: readonly ChannelPostRecord[]): boolean =>
   posts.some(
     ({ draftId, channel, createdAt }) =>
       draftId && draftId === post.draftId && channel === post.channel && createdAt > post.createdAt,
@@ -34,7 +33,8 @@ export function useOtherChannelPosts(workspaceId: string) {
   async function read(): Promise<void> {
     const answer = await readChannelPosts().catch(() => null)
     const tries = answer?.posts?.filter(({ status }) => status !== 'dry-run') ?? []
-    if (answer) setPosts(tries.filter((post) => !isOver(post, tries)))
+    // Of a refused one, nothing went out.
+    if (answer) setPosts(tries.filter((post) => post.status !== 'blocked' || !isOver(post, tries)))
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: each brand has its own
   useEffect(() => void read(), [workspaceId])
@@ -61,7 +61,7 @@ export function OtherChannelPosts({
 }: {
   posts: readonly ChannelPostRecord[]
   titleOf: (draftId: string) => string
-  /** Opens the slideshow, to send it there again; none when it is gone. */
+  /** Opens the slideshow, to send it there again; none when it is gone, or was sent there since. */
   toDraft: (post: ChannelPostRecord) => (() => void) | undefined
   onChanged: () => void
 }): JSX.Element {
@@ -89,7 +89,7 @@ export function OtherChannelPosts({
           const { id, channel, status, receipt, error, createdAt, draftId = '', deletionReport } = post
           const wasSent = status === 'published' || status === 'uncertain'
           const mayBeOut = !deletionReport && wasSent
-          const openDraft = status === 'blocked' ? toDraft(post) : undefined
+          const openDraft = status === 'blocked' || deletionReport ? toDraft(post) : undefined
           const ownPosts = mayBeOut && !receipt?.url ? ownPostsPage(channel, post) : ''
           const address = (!deletionReport && receipt?.url) || ownPosts
           const mayReport = wasSent && mayAsk(`channel-posts/${id}/deleted`)

@@ -36,6 +36,7 @@ import { type HistoryGroup, publicationChannels } from '../../models/publishing/
 import {
   channelPostGroup,
   channelPostPlace,
+  isOver,
   OtherChannelPosts,
   useOtherChannelPosts,
 } from './OtherChannelPosts.tsx'
@@ -255,9 +256,9 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
           <OtherChannelPosts
             posts={shownOthers}
             titleOf={nameOfDraft}
-            toDraft={({ draftId = '', channel }) => {
-              const draft = draftsById.get(draftId)
-              const opening = { publish: mayAsk('channel-posts'), channels: [channel] }
+            toDraft={(post) => {
+              const draft = isOver(post, others.posts) ? undefined : draftOf(post)
+              const opening = { publish: mayAsk('channel-posts'), channels: [post.channel] }
               return draft && (() => void onDraft(draft, opening))
             }}
             onChanged={() => void others.read()}

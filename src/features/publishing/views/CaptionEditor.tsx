@@ -8,11 +8,11 @@ import { FieldError } from '../../../kit/FieldError.tsx'
 import { TextArea, TextField } from '../../../kit/TextField.tsx'
 import { platformName } from '../../../models/publishing/channel-capabilities.ts'
 import { CAPTION_LIMITS, TITLE_MAX_LENGTH } from '../../../models/publishing/publication-copy.ts'
-import { type CopyField, type CopyValues, captionLayout, publishedCaptions } from '../compose-state.ts'
+import { type CaptionLayout, type CopyField, type CopyValues, publishedCaptions } from '../compose-state.ts'
 
 export interface CaptionEditorProps {
   channels: readonly string[]
-  youtubeEnabled: boolean
+  layout: CaptionLayout
   values: CopyValues
   /** The AI writes, the texts are being read, what to say about it, and why they can't be saved. */
   status: { writing: boolean; loading: boolean; note: string; problem: string }
@@ -32,7 +32,7 @@ export interface CaptionEditorProps {
 /** Title, description and hashtags; Instagram follows TikTok until it gets a text of its own. */
 export function CaptionEditor({
   channels,
-  youtubeEnabled,
+  layout,
   values,
   status,
   busy,
@@ -48,7 +48,7 @@ export function CaptionEditor({
     if (overrideRequest > 0) setOverrideOpen(true)
   }, [overrideRequest])
 
-  const { main, needsTitle, instagramOverride, youtube } = captionLayout({ channels, youtubeEnabled })
+  const { main, needsTitle, instagramOverride, youtube } = layout
   const { title, tiktok, instagram, hashtags } = values
   const showsOverride = instagramOverride && (overrideOpen || instagram.trim() !== tiktok.trim())
   const description = values[main]
