@@ -400,10 +400,12 @@ test('edits that stayed on the device are saved in their brand, beside what othe
   stashUnsavedDraft(scopedStorage(localStorage, 'sea'), kept as unknown as DraftPayload)
   const workspaces = [{ id: 'main' }, { id: 'sea' }]
   app.update(({ brandState }) => ({ brandState: { ...brandState, workspaces } as unknown as BrandState }))
+  const warn = vi.spyOn(app.commands, 'warn')
   ends.push(saveKeptEdits(app))
   const slides = () => Object.values(stored).map((draft) => (draft as unknown as Draft).slides[0]?.title)
   await expect.poll(slides).toEqual(['Theirs', 'Mine'])
   expect(unsavedDrafts(scopedStorage(localStorage, 'sea'))).toEqual([])
+  expect(warn).toHaveBeenCalledOnce()
   expect(sent.map(({ path, brand }) => `${path} ${brand}`).slice(-2)).toEqual(['drafts sea', 'drafts sea'])
 })
 

@@ -13,6 +13,8 @@ import {
 } from './unsaved-drafts.ts'
 
 const RETRY_MS = 15_000
+const SAVED_BESIDE =
+  '„{title}“ wurde inzwischen an anderer Stelle geändert. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.'
 
 const keptStoryboards = loadedAhead(() => import('../../clients/unsaved-storyboards.ts'))
 
@@ -26,7 +28,7 @@ export function saveKeptEdits(app: AppController): () => void {
       const isOpen = payload.id === app.get().draft.editor.draftId
       if (isOpen && app.commands.hasUnsavedEdits()) throw new Error('Saved by its editor')
       if (app.commands.isTranslating(payload.id)) throw new Error('Saved with its translation')
-      return saveKept(payload, workspaceId)
+      return saveKept(app, payload, workspaceId)
     }
   }
 
@@ -79,18 +81,18 @@ export async function saveJoined(payload: DraftPayload, workspaceId: string): Pr
   }
 }
 
-async function saveKept(payload: DraftPayload, workspaceId: string): Promise<Draft> {
+async function saveKept(app: AppController, payload: DraftPayload, workspaceId: string): Promise<Draft> {
   const saved = await saveJoined(payload, workspaceId).catch((error) => {
     if (isPurged(error)) return null
     throw error
   })
   if (saved) return saved
   // Someone changed the same since, or deleted the draft: these edits become one of their own, and only once.
-  try {
-    return await sendDraft({ ...payload, id: besideId(payload) }, workspaceId)
-  } catch (error) {
+  const beside = await sendDraft({ ...payload, id: besideId(payload) }, workspaceId).catch((error) => {
     const copy = storedElsewhere(error)
     if (copy) return copy
     throw error
-  }
+  })
+  app.commands.warn(SAVED_BESIDE, { title: beside.title })
+  return beside
 }
