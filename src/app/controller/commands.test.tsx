@@ -349,6 +349,21 @@ test('what another window saves while a save waits for its answer shows once tha
   expect(app.get().brandState?.drafts).toMatchObject([{ updatedAt: '2' }])
 })
 
+test('what another window saves while texts are written anew stays, beside the new ones', async () => {
+  ends.push(followStoredDraft(app))
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const theirs = { ...aDraft('d1', ['One', 'Theirs']), updatedAt: '2' }
+  service['drafts/d1'] = () => theirs
+  service['studio/generate'] = async () => {
+    const { brandState } = app.get()
+    app.update({ brandState: { ...brandState!, drafts: [draftCard(theirs)] } })
+    await expect.poll(titles).toEqual(['One', 'Theirs'])
+    return { slides: ['Uno', 'Due'].map((title) => ({ title, body: '' })) }
+  }
+  expect(await app.commands.generate({ ai: false })).toBe(true)
+  expect(titles()).toEqual(['Uno', 'Theirs'])
+})
+
 test('edits that stayed on the device are joined with what others changed since', async () => {
   app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
   type('Mine')

@@ -21,7 +21,7 @@ export function followStoredDraft(app: AppController): () => void {
   /** Edits that can't be joined are told apart by the next save. */
   function canJoin(id: string, updatedAt: string): boolean {
     const { draft } = app.get()
-    const isBusy = draft.saving > 0 || draft.editor.rewrite || isTranslated(app.get())
+    const isBusy = draft.saving > 0 || isTranslated(app.get())
     return draft.draftId === id && !isBusy && updatedAt > (draft.stored?.updatedAt ?? '')
   }
 
