@@ -839,6 +839,25 @@ test('a late answer meets what is typed in a brand that was left and opened agai
   expect(stored.d1?.slides).toMatchObject([{ title: 'Typed' }, { title: 'Late' }])
 })
 
+test('whoever leaves a brand while a slideshow is translated there finds that on the way back, and writes beside it', async () => {
+  const translated = { ...aDraft('d1', ['Uno', 'Due']), updatedAt: 'later', language: 'es' }
+  const answer = Promise.withResolvers<unknown>()
+  service['drafts/translate'] = () => answer.promise
+  const template = { ...aDraft('d1', ['One', 'Two']), pendingTranslation: { from: 'en', to: 'es' } }
+  app.commands.loadDraft(template)
+  const translation = app.commands.translateDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts/translate')).toHaveLength(1))
+  app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(template)
+  ends.push(careForOpenDraft(app))
+  expect(app.get().draft.translation.status).toBe('running')
+  type('My own', 1)
+  answer.resolve({ draft: translated })
+  await translation
+  expect(titles()).toEqual(['Uno', 'My own'])
+  expect(app.get().draft).toMatchObject({ pendingTranslation: null, translation: { status: 'idle' } })
+})
+
 test('a slideshow whose brand is left while it is made is saved there, and open on the way back', async () => {
   const stored = storeDrafts(aDraft('earlier', ['Earlier']))
   service['studio/generate'] = () => ({

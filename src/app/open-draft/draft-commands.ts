@@ -27,7 +27,7 @@ import type { AppController, DraftCommands, OpenDraft } from '../controller/app-
 import { shownComparison } from '../controller/studio-view.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
-import { leaveEditor } from './late-answer.ts'
+import { isInFront, leaveEditor, shownFor } from './late-answer.ts'
 import {
   briefFields,
   changeDraft,
@@ -50,11 +50,12 @@ export interface Translation {
 }
 
 const translations = loadedAhead(() => import('./translate-draft.ts'))
+/** Whoever leaves a brand and comes back waits there for what was begun before. */
+const translating = new Set<string>()
 
 export function createDraftCommands(app: AppController): DraftCommands {
   const { commands } = app
   const device = deviceStorage(app.workspace.id)
-  const translating = new Set<string>()
   /** The slideshow that was asked for last. */
   let wanted = {}
 
@@ -158,8 +159,9 @@ export function createDraftCommands(app: AppController): DraftCommands {
   function showTranslation(draftId: string, translation: TranslationState): void {
     if (translation.status === 'running') translating.add(draftId)
     else translating.delete(draftId)
-    const { draft } = app.get()
-    if (draft.draftId === draftId) changeDraft(app, draft.editor, { translation })
+    const shown = shownFor(app)
+    const { draft } = shown.get()
+    if (draft.draftId === draftId) changeDraft(shown, draft.editor, { translation })
   }
 
   async function translate(draftId: string, language: string, takesUp = false): Promise<void> {
@@ -171,10 +173,11 @@ export function createDraftCommands(app: AppController): DraftCommands {
     } catch (error) {
       const message = error instanceof Error && error.message ? error.message : NOT_TRANSLATED
       showTranslation(draftId, { status: 'failed', error: message, recovery: recoveryOf(error) })
-      const { brandState, draft } = app.get()
+      const shown = shownFor(app)
+      const { brandState, draft } = shown.get()
       const card = brandState?.drafts.find(({ id }) => id === draftId)
       // Whoever comes back to it would only find it untranslated.
-      if (card && draft.draftId !== draftId) {
+      if (card && !(isInFront(shown) && draft.draftId === draftId)) {
         showToast({ name: draftDisplayTitle({ ...card }), message, tone: 'error' })
       }
     }

@@ -39,6 +39,10 @@ export function returnToEditor(app: AppController): void {
 
 export const isInFront = (app: AppController): boolean => !front || front === app
 
+/** Where the brand of this controller shows now. */
+export const shownFor = (app: AppController): AppController =>
+  front?.workspace.id === app.workspace.id ? front : app
+
 /**
  * A slideshow that was begun in a brand and finished after it was left is saved there, and open on the way back.
  * `writing` is what its person may wait for there, and `asked` what they asked for.
@@ -110,7 +114,7 @@ async function answerLater(
   const title = topicTitle(left.idea, SAVED_TITLE_LENGTH)
   const answered = { ...left, slides, id: editor.draftId, ...(isAnew && { title }) }
 
-  const shown = front?.workspace.id === app.workspace.id ? front : app
+  const shown = shownFor(app)
   const { draft } = shown.get()
   if (draft.editor.draftId === editor.draftId && !leftDrafts.has(draft.editor)) {
     const joined = joinEdits({ base: left, mine: answered, theirs: draftPayload(shown.get()) })

@@ -4,6 +4,7 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import { joinEdits } from '../../models/drafts/join-edits.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { editedFields, storedFields, type Translation } from './draft-commands.ts'
+import { shownFor } from './late-answer.ts'
 import { draftPayload, hasUnsavedEdits, openDraftSignature, receive } from './open-draft.ts'
 
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
@@ -11,19 +12,19 @@ const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verlor
 
 /** Lets AI translate a slideshow, and shows it where it is open. After a reload it waits for what was asked before. */
 export async function translate(app: AppController, wish: Translation, takesUp: boolean): Promise<void> {
-  const { commands } = app
   const { draftId } = wish
-  if (!takesUp && !(await commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
+  if (!takesUp && !(await app.commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
   const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>('drafts/translate', wish, {
     workspaceId: app.workspace.id,
     failure: NOT_TRANSLATED,
     fetchImpl: lastingFetch,
     takesUp,
   })
-  const isOpen = app.get().draft.draftId === draftId
-  if (isOpen) showTranslated(app, draft)
-  commands.placeDrafts([draft])
-  if (kept && isOpen) commands.warn(TEXTS_KEPT, { count: kept })
+  const shown = shownFor(app)
+  const isOpen = shown.get().draft.draftId === draftId
+  if (isOpen) showTranslated(shown, draft)
+  shown.commands.placeDrafts([draft])
+  if (kept && isOpen) shown.commands.warn(TEXTS_KEPT, { count: kept })
 }
 
 /** The slideshow stays open, with all that can be undone. What was typed in the last moment stays as it is. */
