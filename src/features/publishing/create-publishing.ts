@@ -306,6 +306,8 @@ export function createPublishing(options: PublishingOptions): Publishing {
         : createScheduleJob({ publicationId: id, reviewToken, slotAt }),
     )
     show({ ...publication, status: 'scheduled', scheduledAt: job.slotAt, scheduleMode: 'auto-at-slot' })
+    // How its Short stands only the list says, which may have been read before this answer came.
+    invalidatePublicationHistory(workspaceId)
     const nearCap = 'Geplant. Fast am TikTok-Tageslimit – plane die nächsten Beiträge für morgen.'
     const text = unplanned ? SHORT_UNPLANNED : hint === 'near-cap' ? nearCap : null
     operations.setProgress(text ? { text } : null)
