@@ -708,6 +708,19 @@ test('a new topic that comes alone takes the place of all others only after a ye
   expect([asked.length, bodies.length]).toEqual([1, 1])
 })
 
+test('a topic that its person adds while a question waits goes only after a yes to that', async () => {
+  const automation = { id: 'a1', name: 'Tipps', delivery: 'autopilot', topics: { mode: 'list', list: ['A'] } }
+  answers['/api/automations'] = () => ({ automations: [automation] })
+  const asked: ConsentDetails[] = []
+  await run([['automation.update', { id: 'a1', topics: ['A', 'C'] }]], (details) => {
+    asked.push(details)
+    automation.topics.list = ['A', 'B']
+    return asked.length === 1
+  })
+  expect(asked).toMatchObject([{ changes: [{ text: 'A → A, C' }] }, { changes: [{ text: 'A, B → A, C' }] }])
+  expect(bodies).toEqual([])
+})
+
 test('a question says what would change, and none comes where nothing would', async () => {
   const automation = { id: 'a1', name: 'Tipps', delivery: 'autopilot', topics: { mode: 'list', list: ['A'] } }
   answers['/api/automations'] = () => ({ automations: [automation] })

@@ -3,6 +3,7 @@ import { readAutomations } from '../clients/automations-client.ts'
 import { activeWorkspaceId } from '../clients/workspace-scope.ts'
 import type { AssistantAction, AssistantActionType } from '../models/assistant/assistant-actions.ts'
 import { wholeTopics } from '../models/assistant/shown-topics.ts'
+import { deepEqual } from '../models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordOf } from '../models/core/json.ts'
 import { sortedJson } from '../models/core/sorted-json.ts'
 import { foldText, textForm } from '../models/core/text.ts'
@@ -219,11 +220,21 @@ export function createAsksFirst(
   }
   /** One answer holds for all pictures of a run: the question names them all. */
   let pictures: Promise<boolean> | undefined
+  const questionOf = async ({ type, args }: Pick<AssistantAction, 'type' | 'args'>) => questions[type]?.(args)
+  /** It may wait for hours. A yes is for what it says: where that has changed since, it is asked anew. */
+  const agrees = async (
+    action: Pick<AssistantAction, 'type' | 'args'>,
+    question: ChangeQuestion,
+  ): Promise<boolean> => {
+    if (!(await ui.consent(question))) return false
+    const present = await questionOf(action).catch(() => question)
+    return !present || deepEqual(present, question) || agrees(action, present)
+  }
 
-  return async ({ type, args }) => {
-    const question = await questions[type]?.(args)
+  return async (action) => {
+    const question = await questionOf(action)
     if (!question) return true
-    if (type !== 'editor.replaceImage') return ui.consent(question)
+    if (action.type !== 'editor.replaceImage') return agrees(action, question)
     pictures ??= ui.consent(question)
     return (await pictures) && !ui.isStopped()
   }

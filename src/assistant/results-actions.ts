@@ -26,7 +26,7 @@ import {
   SORT_KEYS,
 } from '../models/results/results-model.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
-import { CHANNEL_STATUS, channelStatus } from '../models/results/sync-status.ts'
+import { CHANNEL_STATUS, channelStatus, NO_NUMBERS } from '../models/results/sync-status.ts'
 import type { ActionDone, ActionUi, Translate } from './action-ui.ts'
 
 // The assistant names only numbers and hours that the results page shows as well.
@@ -140,11 +140,12 @@ async function refreshNumbers({ ui: { t }, app }: ResultsRun): Promise<ActionDon
   }
   const ends = connected.map((result) => {
     const { channel } = result
+    if (result.code === NO_NUMBERS) return `${PLATFORM_NAMES[channel]} · ${t('Noch keine Zahlen')}`
     const { status } = channelStatus({ channel, platforms: state?.platforms, live: { [channel]: result } })
     return t(CHANNEL_STATUS[status].label, { platform: PLATFORM_NAMES[channel] })
   })
   const text = ends.join(', ')
-  if (connected.every(({ status }) => status !== 'ok')) throw new AppError(text)
+  if (connected.every(({ status, code }) => status !== 'ok' && code !== NO_NUMBERS)) throw new AppError(text)
   return { text }
 }
 

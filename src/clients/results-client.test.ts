@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { NO_NUMBERS } from '../models/results/sync-status.ts'
 import { readResults, syncResults } from './results-client.ts'
 
 afterEach(() => vi.unstubAllGlobals())
@@ -6,13 +7,15 @@ afterEach(() => vi.unstubAllGlobals())
 // The service only has the numbers of before, or none yet.
 const known = { channel: 'tiktok', status: 'ok', code: 'tiktok-studio' }
 const unknown = { channel: 'tiktok', status: 'not-connected', code: 'not-connected' }
-for (const { ends, stored, status } of [
+for (const { ends, stored, status, code } of [
   { ends: ['login-required'], stored: known, status: 'reauth' },
   { ends: ['login-required', 'ok'], stored: known, status: 'ok' },
   { ends: ['busy'], stored: known, status: 'ok' },
   { ends: ['error'], stored: known, status: 'error' },
   { ends: ['login-required'], stored: unknown, status: 'reauth' },
-  { ends: ['empty'], stored: unknown, status: 'never-synced' },
+  { ends: ['empty'], stored: unknown, status: 'never-synced', code: NO_NUMBERS },
+  // Nobody has looked.
+  { ends: ['busy'], stored: unknown, status: 'never-synced', code: null },
   { ends: [], stored: unknown, status: 'not-connected' },
 ]) {
   test(`TikTok accounts that end “${ends.join(' and ')}” turn ${stored.status} into ${status}`, async () => {
@@ -21,7 +24,9 @@ for (const { ends, stored, status } of [
     })
     vi.stubGlobal('window', globalThis)
     vi.stubGlobal('fetch', async () => Response.json({ results: [stored] }))
-    expect((await syncResults(['tiktok'])).results[0]?.status).toBe(status)
+    const [result] = (await syncResults(['tiktok'])).results
+    expect(result?.status).toBe(status)
+    if (code !== undefined) expect(result?.code).toBe(code)
   })
 }
 

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord, recordsOf } from '../models/core/json.ts'
 import type { ResultPlatform } from '../models/results/result-types.ts'
 import type { ResultsState } from '../models/results/results-state.ts'
-import type { LiveSync } from '../models/results/sync-status.ts'
+import { type LiveSync, NO_NUMBERS } from '../models/results/sync-status.ts'
 import { desktopBridge } from './desktop-bridge.ts'
 import { apiRequest } from './json-request.ts'
 import { userTimeZone } from './user-time-zone.ts'
@@ -68,7 +68,8 @@ async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | n
   if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
   return ends.includes('error')
     ? { status: 'error', code: 'sync-failed' }
-    : { status: 'never-synced', code: null }
+    : // It was too busy to look, or has found none.
+      { status: 'never-synced', code: ends.includes('empty') ? NO_NUMBERS : null }
 }
 
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {

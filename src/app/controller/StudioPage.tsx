@@ -149,6 +149,7 @@ function OpenEditor({ app }: { app: AppController }) {
       onLibrary={commands.returnToList}
       onDiscover={() => commands.changePage('discover')}
       onTemplateDraft={commands.openTemplateDraft}
+      onKeptIdea={(idea) => void commands.createPost(idea)}
       onApplyTemplate={commands.applyTemplate}
       onStopWriting={commands.stopWriting}
       onCreateImages={commands.startCreation}

@@ -155,7 +155,11 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
     if (topic.trim() && topic !== next && topic !== suggested.current) {
       keepIdea({ topic, ...choices })
-      showToast({ id: 'kept-idea', message: 'Deine eigene Idee wartet in der nächsten neuen Slideshow.' })
+      showToast({
+        id: 'kept-idea',
+        message: 'Deine eigene Idee wartet in der nächsten neuen Slideshow.',
+        action: { label: 'Rückgängig', onClick: () => props.onKeptIdea(topic) },
+      })
     }
     setTopic(next)
   }

@@ -224,6 +224,8 @@ export interface RemixDialogProps {
 export interface CreateBriefProps {
   topic: string
   setTopic: Setter<string>
+  /** Shows an idea that was kept, with what was chosen for it. */
+  onKeptIdea: (idea: string) => void
   draftTitle: string
   /** The name under which lists show it once it is saved. */
   savedTitle: string

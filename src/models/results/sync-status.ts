@@ -115,8 +115,10 @@ export function syncMessageKey(code: unknown): string {
   return SYNC_CODE_MESSAGES[String(code)] ?? SYNC_FAILED
 }
 
+/** It looked, and there are none yet. */
+export const NO_NUMBERS = 'no-numbers'
 /** Numbers from TikTok's own statistics page have a code of their own, though all went well. */
-const QUIET_CODES: readonly unknown[] = ['not-connected', 'tiktok-studio']
+const QUIET_CODES: readonly unknown[] = ['not-connected', 'tiktok-studio', NO_NUMBERS]
 
 /** Whether the end of a sync says more than that it worked. */
 export function hasNotice({ code }: Partial<LiveSync>): boolean {

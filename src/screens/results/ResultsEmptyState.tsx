@@ -122,7 +122,7 @@ export function ResultsEmptyState({
             : t('Verbinde TikTok, Instagram oder YouTube, um deine Beiträge und ihre Zahlen zu sehen.')
       }
       action={
-        isConnected ? (
+        foundNothing ? undefined : isConnected ? (
           <Button look="primary" busy={syncing} onClick={onSync}>
             {t('Alle synchronisieren')}
           </Button>

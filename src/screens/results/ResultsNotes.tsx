@@ -12,7 +12,12 @@ import {
   type ResultPost,
 } from '../../models/results/result-types.ts'
 import type { ResultsFilters } from '../../models/results/results-model.ts'
-import { CHANNEL_STATUS, channelStatus, syncMessageKey } from '../../models/results/sync-status.ts'
+import {
+  CHANNEL_STATUS,
+  channelStatus,
+  NO_NUMBERS,
+  syncMessageKey,
+} from '../../models/results/sync-status.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import type { LiveSyncs, SyncNotice } from './use-results.ts'
 
@@ -38,9 +43,9 @@ export function ChannelIssueList({
   const issues = PLATFORM_IDS.map((channel) => ({
     channel,
     ...channelStatus({ channel, platforms, live }),
-  })).filter(({ channel, status }) => {
+  })).filter(({ channel, status, code }) => {
     const isOffered = status !== 'not-connected' || platforms[channel]?.configured !== false
-    return status !== 'ok' && status !== 'running' && isOffered
+    return status !== 'ok' && status !== 'running' && code !== NO_NUMBERS && isOffered
   })
   if (issues.length === 0) return null
   return (

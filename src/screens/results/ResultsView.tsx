@@ -29,6 +29,7 @@ import {
   sortPosts,
 } from '../../models/results/results-model.ts'
 import type { ResultsState } from '../../models/results/results-state.ts'
+import { NO_NUMBERS } from '../../models/results/sync-status.ts'
 import type { ChartMarker } from './chart-layout.ts'
 import { ApiChannelNumbers, AttemptedPublications } from './OtherResults.tsx'
 import { ResultsEmptyState, ResultsLoading } from './ResultsEmptyState.tsx'
@@ -121,7 +122,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
           state={state}
           filters={filters}
           syncing={syncing}
-          foundNothing={live.tiktok?.status === 'never-synced'}
+          foundNothing={live.tiktok?.code === NO_NUMBERS}
           onShowAll={() => choose(EVERYTHING)}
           onSync={() => void sync()}
         />
