@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { PICTURES_GONE } from '../../../src/models/publishing/publication-issues.ts'
+import { KeychainError } from '../../core/secure-credentials.ts'
 import { instagram } from './instagram.ts'
 import { channelIssue } from './registry.ts'
 import { tiktok } from './tiktok.ts'
@@ -75,6 +76,12 @@ const issues = [
   ['youtube', { status: 'failed', authFailure: true, retry: true }, 'auth', 'reconnect'],
   ['youtube', { status: 'failed', error: 'required scopes missing', retry: true }, 'scopes', 'reconnect'],
   ['youtube', { status: 'upload-ambiguous', error: 'fetch failed' }, 'network', 'unknown'],
+  [
+    'youtube',
+    { failurePhase: 'before-upload', error: new KeychainError().message },
+    'keychain',
+    'retry-safe',
+  ],
 ] as const
 for (const [channel, state, code, kind] of issues) {
   test(`${channel}, ${'status' in state ? state.status : state.failurePhase}: ${'error' in state ? state.error : 'sign-in'} is ${code} (${kind})`, () => {

@@ -136,6 +136,12 @@ const errors: readonly ErrorEntry[] = [
       'Der YouTube-Upload wurde unterbrochen. Prüfe in YouTube Studio, ob der Short existiert; nicht erneut hochladen.',
   },
   {
+    code: 'keychain',
+    kind: 'retry-safe',
+    match: /Schlüsselbund ist nicht verfügbar/,
+    message: 'Der macOS-Schlüsselbund ist nicht verfügbar. Entsperre ihn und versuche es erneut.',
+  },
+  {
     code: 'network',
     kind: 'retry-safe',
     match: isNetworkError,

@@ -13,7 +13,6 @@ import type { ApprovalItem, AutopilotScheduled } from '../../models/planning/aut
 import { LONGEST_AHEAD_MS, type ScheduleJob } from '../../models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import { holdWord, postSteps } from '../../models/publishing/post-steps.ts'
-import { publicationStatus } from '../../models/status/publication-status.ts'
 import { PlanStateChip } from './PlanStateChip.tsx'
 import { PlanThumb } from './PlanThumb.tsx'
 import { PostChannels } from './PostChannels.tsx'
@@ -266,7 +265,10 @@ const JobCard = memo(function JobCard({
   const needsYou = planState === 'needs-you'
   /** The program looks for the post by itself, so there is nothing to check yet. */
   const isConfirming =
-    planState === 'check' && !!publication && publicationStatus(publication).status.state === 'running'
+    planState === 'check' &&
+    Object.values(publication?.channels ?? {}).some(
+      (state) => state?.status === 'uncertain' && state.autoConfirm?.status === 'checking',
+    )
   const post: CarriedPost = { kind: 'job', id }
   const isAutomatic =
     planState === 'planned' &&
