@@ -1105,7 +1105,7 @@ test.each([
     const { id } = await prepare()
     const planned = room.store.get('publication', id)
     const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456' }
-    room.store.put('publication', { ...planned, ...short, id })
+    room.store.put('publication', { ...planned, ...short, id, scheduledAt: planned?.createdAt })
     const later = new Date(Date.parse(String(planned?.createdAt)) + 1000).toISOString()
     room.store.put('publication', {
       ...planned,
@@ -1120,9 +1120,11 @@ test.each([
     await room.publisher.startShort(id, {}).catch(() => {})
     expect(startWaiting).toHaveBeenCalledTimes(goes ? 1 : 0)
     room.publisher.leaveOutPosted(id)
-    expect(room.store.get('publication', id)).toMatchObject({
-      channels: { instagram: { status: 'ready' } },
-      youtubeEnabled: goes,
-    })
+    const left = room.store.get<StoredPublication>('publication', id) as StoredPublication
+    // Until its time comes, the other one may still be stopped.
+    const youtubeEnabled = goes || work.status === 'rendering'
+    expect(left).toMatchObject({ channels: { instagram: { status: 'ready' } }, youtubeEnabled })
+    room.claim(left)
+    expect(room.store.get('publication', id)).toMatchObject({ status: 'publishing', youtubeEnabled: goes })
   },
 )
