@@ -2,6 +2,7 @@ import { readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { WebContentsView } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type VideoWorkRecord, withoutVideo } from '../../server/publishing/video-services.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
@@ -255,8 +256,19 @@ test('a stop that comes with a last click or right after it holds back all that 
     { stopAt: 'instagram', isClicked: false, stays: ['published', 'blocked'], answer: { cancelling: true } },
     { stopAt: 'tiktok', isClicked: false, stays: ['published', 'published'], answer: { cancelling: true } },
     { stopAt: 'tiktok', isClicked: true, stays: ['published', 'published'], answer: { cancelling: true } },
+    // Its Short is out, so nothing is left to stop.
+    {
+      stopAt: 'tiktok',
+      isClicked: false,
+      short: 'published',
+      stays: ['published', 'published'],
+      answer: { cancelling: false, reason: 'sending' },
+    },
   ]
-  for (const { stopAt, isClicked, stays, answer } of moments) {
+  for (const { stopAt, isClicked, short = 'waiting-social', stays, answer } of moments) {
+    const works: VideoWorkRecord[] = []
+    await room.close()
+    room = await openPublishingRoom({ video: { ...withoutVideo, history: () => works } })
     let answered: unknown
     const stop = async () => {
       answered = await shell.publisher.cancelPublication(String(stored()?.id))
@@ -277,14 +289,13 @@ test('a stop that comes with a last click or right after it holds back all that 
     const { id } = await room.publisher.prepare(await aReviewedRequest())
     const prepared = room.store.get<StoredPublication>('publication', id) as StoredPublication
     room.store.put('publication', { ...prepared, youtubeEnabled: true })
+    works.push({ publicationId: id, status: short })
     await publish(shell.publisher, prepared)
     await shell.idle
     await stopped.promise
     const states = [stored()?.channels.instagram?.status, stored()?.channels.tiktok?.status]
     expect([answered, states]).toEqual([answer, stays])
     expect(stored()?.cancelledAt).toBeTruthy()
-    await room.close()
-    room = await openPublishingRoom()
   }
 })
 

@@ -552,8 +552,8 @@ export function createNativePublisher(options: NativePublisherOptions): NativePu
         told?.catch(() => {})
         return { cancelling: true }
       }
-      const { youtubeEnabled } = recordOf(await told)
-      if (youtubeEnabled === true || !isLastChannel) return { cancelling: true }
+      const { holdsShort } = recordOf(await told)
+      if (holdsShort === true || !isLastChannel) return { cancelling: true }
       return { cancelling: false, reason: completed.has(currentKey ?? '') ? 'not-running' : 'sending' }
     },
   }

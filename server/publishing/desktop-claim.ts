@@ -124,9 +124,10 @@ export function createDesktopClaims({ store, publications, queue, video, takePla
     if (!publications.isStillReviewed(publication, channels)) {
       throw new AppError('Der Entwurf wurde geändert. Bitte neu vorbereiten.', { code: 'draft-changed' })
     }
-    // YouTube would take the same video twice from a repetition.
+    // YouTube would take the same video twice from a repetition, and a plan may be older than what went out.
     const isShortOut =
-      Boolean(publication.republishOf) && hasShortSince(publication, publications.all(), video.history)
+      Boolean(publication.republishOf || publication.scheduledAt) &&
+      hasShortSince(publication, publications.all(), video.history)
     const desktopToken = randomBytes(32).toString('hex')
     queue.busy = true
     try {

@@ -9,6 +9,7 @@ import type {
   ProgressStatus,
   ResultRefusal,
 } from '../../src/models/publishing/desktop-run.ts'
+import { isBeforeUpload } from '../../src/models/publishing/publication-evidence.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelState, PublicationStatus } from '../../src/models/publishing/publication-types.ts'
 import { secretMatches } from '../core/callers.ts'
@@ -63,9 +64,15 @@ const lateResults: Readonly<Partial<Record<ProgressStatus, readonly string[]>>> 
 }
 
 export function createDesktopProgress(parts: PublisherParts) {
-  const { publications, queue } = parts
+  const { publications, queue, video } = parts
 
-  function desktopProgress(id: string, input: JsonRecord): PublicPublication {
+  /** Whether a stop still keeps its Short from going out. */
+  function mayHoldShort({ id, youtubeEnabled }: StoredPublication): boolean {
+    const work = video.history().find(({ publicationId }) => publicationId === id)
+    return youtubeEnabled === true && (!work || isBeforeUpload(work) || work.status === 'uploading')
+  }
+
+  function desktopProgress(id: string, input: JsonRecord): PublicPublication & { holdsShort?: boolean } {
     const publication = publications.findOwn(id, input.workspaceId)
     const event = input as unknown as Partial<ProgressEvent>
     const hash = tokenHash(event.desktopToken)
@@ -75,7 +82,7 @@ export function createDesktopProgress(parts: PublisherParts) {
     }
     if (!publication) throw refusal('Veröffentlichung nicht gefunden.', 'result-known')
     if (event.status === 'preparing' && event.cancelled === true && isOfItsRun(publication, event)) {
-      return publicView(noteStop(publication, event))
+      return { ...publicView(noteStop(publication, event)), holdsShort: mayHoldShort(publication) }
     }
 
     const channel = event.platform

@@ -27,7 +27,8 @@ export interface FactSources {
 
 const isUnsent = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
 const isOpen = ({ status, trashedAt }: StoredPublication) => openStatuses.includes(status) && !trashedAt
-const isOut = ({ status, trashedAt }: StoredPublication) => status === 'published' && !trashedAt
+const isOut = ({ status, trashedAt }: StoredPublication) =>
+  (status === 'published' || status === 'youtube-only') && !trashedAt
 
 const LONGEST_TURN_MS = 20
 

@@ -745,8 +745,10 @@ test('an earlier version that was to go out again does not follow the corrected 
   room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
   const stored = room.store.get<StoredPublication>('publication', older.id) as StoredPublication
   const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
-  const facts = openPostFacts([stored], { ...room.publisher, ...sources }, new Set())
+  const aShort: StoredPublication = { ...stored, id: 'short', status: 'youtube-only', channels: {} }
+  const facts = openPostFacts([stored, aShort], { ...room.publisher, ...sources }, new Set())
   expect(facts.get(older.id)).toEqual({ isEarlierVersion: true })
+  expect(facts.get('short')).toEqual({ isEarlierVersion: true })
 
   const images = [await aSlidePicture(2), await aSlidePicture(1)]
   const newer = room.claim(await prepare({ channels: ['tiktok'], images }))
@@ -1103,7 +1105,7 @@ test.each([
     const { id } = await prepare()
     const planned = room.store.get('publication', id)
     const short = { youtubeEnabled: true, youtubeChannelId: 'UCloma123456' }
-    room.store.put('publication', { ...planned, ...short, id })
+    room.store.put('publication', { ...planned, ...short, id, scheduledAt: planned?.createdAt })
     const later = new Date(Date.parse(String(planned?.createdAt)) + 1000).toISOString()
     room.store.put('publication', {
       ...planned,
@@ -1118,9 +1120,11 @@ test.each([
     await room.publisher.startShort(id, {}).catch(() => {})
     expect(startWaiting).toHaveBeenCalledTimes(goes ? 1 : 0)
     room.publisher.leaveOutPosted(id)
-    expect(room.store.get('publication', id)).toMatchObject({
-      channels: { instagram: { status: 'ready' } },
-      youtubeEnabled: goes,
-    })
+    const left = room.store.get<StoredPublication>('publication', id) as StoredPublication
+    // Until its time comes, the other one may still be stopped.
+    const youtubeEnabled = goes || work.status === 'rendering'
+    expect(left).toMatchObject({ channels: { instagram: { status: 'ready' } }, youtubeEnabled })
+    room.claim(left)
+    expect(room.store.get('publication', id)).toMatchObject({ status: 'publishing', youtubeEnabled: goes })
   },
 )

@@ -31,7 +31,7 @@ import { recoverInterrupted } from './publication-recovery.ts'
 import { createPublicationStore, newReviewToken, type PublicationStore } from './publication-store.ts'
 import { placesTakenBy } from './replaced-accounts.ts'
 import { createRepublish } from './republish.ts'
-import { hasShortSince } from './short-since.ts'
+import { hasShortSince, mayHaveLeft } from './short-since.ts'
 import { type VideoServices, withoutVideo } from './video-services.ts'
 
 export interface PublisherOptions {
@@ -188,7 +188,8 @@ export function createPublisher({
     const claimed = claimedChannels(planned)
     const posted: ChannelId[] = claimed.filter(isOut)
     if (posted.length === claimed.length) return
-    if (isShortTaken(planned)) posted.push('youtube')
+    // One that is still being made may be stopped. Whoever claims this post looks again.
+    if (hasShortSince(planned, publications.all(), video.history, mayHaveLeft)) posted.push('youtube')
     if (posted.length > 0) leaveOut(id, posted)
   }
 

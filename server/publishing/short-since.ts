@@ -33,6 +33,7 @@ export function hasShortSince(
   planned: StoredPublication,
   posts: readonly StoredPublication[],
   history: () => readonly VideoWorkRecord[],
+  counts: (work: VideoWorkRecord) => boolean = isServed,
 ): boolean {
   const { id, draftId, youtubeEnabled, youtubeChannelId, createdAt, republishOf } = planned
   const others = posts.filter(
@@ -50,7 +51,7 @@ export function hasShortSince(
   if (own && !isUnsent(own)) return false
   return others.some((post) => {
     const work = workOf(post)
-    if (!work || !isServed(work) || (isBeforeUpload(work) && isHeldBack(post, work))) return false
+    if (!work || !counts(work) || (isBeforeUpload(work) && isHeldBack(post, work))) return false
     const startedAt = post.startedAt || textForm(recordOf(work.youtubeStartApproval).approvedAt)
     // Going on with its other channels starts a post anew, but not the Short that was out by then.
     const outAt = mayHaveLeft(work) ? textForm(work.updatedAt) : ''
