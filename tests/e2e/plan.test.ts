@@ -84,6 +84,10 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   })
 
   await page.goto(`${service.url}/#plan`)
+  await page.locator('.plan-ready-row').waitFor()
+  await button('Schedule a post').click()
+  await page.getByText('Choose a time for “How to tell good coffee”').waitFor()
+  await button('Cancel').click()
   await button('Next week').click()
   await page.locator('.plan-ready-row').dragTo(freeTime(1))
   await expect.poll(() => dayOf('How to tell good coffee').innerText()).toMatch(/^Tue/)

@@ -1,6 +1,6 @@
 import './PlanView.css'
 import { CalendarClock } from 'lucide'
-import { startTransition, useEffect, useRef, useState } from 'react'
+import { type MouseEvent, startTransition, useEffect, useRef, useState } from 'react'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { usePageWish } from '../../clients/page-wishes.ts'
 import { useKeptState } from '../../clients/use-kept-state.ts'
@@ -20,6 +20,7 @@ import { clamp } from '../../models/core/numbers.ts'
 import type { AutomationChannel } from '../../models/planning/automation.ts'
 import type { ApprovalItem } from '../../models/planning/automation-views.ts'
 import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { AutomationsSection } from './automations/AutomationsSection.tsx'
 import type { TimeForm } from './DayColumn.tsx'
 import { NeedsYou } from './NeedsYou.tsx'
@@ -140,8 +141,13 @@ export default function PlanView({
     return () => window.removeEventListener('keydown', letGo)
   }, [carried])
 
-  const choosePost = () =>
-    ready.length > 0 ? tray.current?.scrollIntoView({ behavior: 'smooth' }) : onNavigate('library')
+  const choosePost = ({ detail }: MouseEvent) => {
+    if (ready.length === 0) return onNavigate('library')
+    tray.current?.scrollIntoView({ behavior: 'smooth' })
+    // In a high window nothing scrolls: the first post asks for its time.
+    const post = ready.find((each) => postSteps(each).includes('plan'))
+    if (post && !carried) carry({ kind: 'publication', id: post.id }, detail === 0)
+  }
 
   let status = t('Noch nichts geplant.')
   if (next) {
