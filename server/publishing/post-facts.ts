@@ -27,8 +27,9 @@ export interface FactSources {
 
 const isUnsent = ({ status }: StoredPublication) => status === 'ready' || status === 'scheduled'
 const isOpen = ({ status, trashedAt }: StoredPublication) => openStatuses.includes(status) && !trashedAt
-const isOut = ({ status, trashedAt }: StoredPublication) =>
-  (status === 'published' || status === 'youtube-only') && !trashedAt
+/** Posts of earlier programs don't tell what they show. */
+const isOut = ({ status, trashedAt, drawnHash }: StoredPublication) =>
+  (status === 'published' || status === 'youtube-only') && !trashedAt && drawnHash !== undefined
 
 const LONGEST_TURN_MS = 20
 

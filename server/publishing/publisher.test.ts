@@ -746,9 +746,10 @@ test('an earlier version that was to go out again does not follow the corrected 
   const stored = room.store.get<StoredPublication>('publication', older.id) as StoredPublication
   const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
   const aShort: StoredPublication = { ...stored, id: 'short', status: 'youtube-only', channels: {} }
-  const facts = openPostFacts([stored, aShort], { ...room.publisher, ...sources }, new Set())
-  expect(facts.get(older.id)).toEqual({ isEarlierVersion: true })
-  expect(facts.get('short')).toEqual({ isEarlierVersion: true })
+  const unknown = { ...stored, id: 'unknown', drawnHash: undefined }
+  const facts = openPostFacts([stored, aShort, unknown], { ...room.publisher, ...sources }, new Set())
+  const isEarlierVersion = true
+  expect(Object.fromEntries(facts)).toEqual({ [older.id]: { isEarlierVersion }, short: { isEarlierVersion } })
 
   const images = [await aSlidePicture(2), await aSlidePicture(1)]
   const newer = room.claim(await prepare({ channels: ['tiktok'], images }))

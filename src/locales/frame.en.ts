@@ -11,7 +11,7 @@ export default {
   'Diese Slideshow wurde an anderer Stelle endgültig gelöscht.': 'This slideshow was permanently deleted elsewhere.',
   'Diese Slideshow wurde an anderer Stelle endgültig gelöscht. Deine Fassung wird als eigene Slideshow gespeichert.': 'This slideshow was permanently deleted elsewhere. Your version is saved as a slideshow of its own.',
   'Diese Slideshow wurde gleichzeitig an anderer Stelle geändert. Deine Fassung wird als eigene Slideshow gespeichert.': 'This slideshow was changed elsewhere at the same time. Your version is saved as a slideshow of its own.',
-  '„{title}“ wurde inzwischen an anderer Stelle geändert. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.': '“{title}” has been changed elsewhere in the meantime. What you wrote here without a connection is now a slideshow of its own.',
+  '„{title}“ wurde inzwischen an anderer Stelle geändert oder gelöscht. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.': '“{title}” has been changed or deleted elsewhere in the meantime. What you wrote here without a connection is now a slideshow of its own.',
   'Deine letzten Änderungen sind nur auf diesem Gerät gesichert: {reason}': 'Your latest changes are kept on this device only: {reason}',
   'Google-Anmeldung konnte nicht geöffnet werden.': 'Google sign-in could not be opened.',
   'Bild maximal 12 MB.': 'Images can have up to 12 MB.',

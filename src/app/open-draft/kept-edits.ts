@@ -14,7 +14,7 @@ import {
 
 const RETRY_MS = 15_000
 const SAVED_BESIDE =
-  '„{title}“ wurde inzwischen an anderer Stelle geändert. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.'
+  '„{title}“ wurde inzwischen an anderer Stelle geändert oder gelöscht. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.'
 
 const keptStoryboards = loadedAhead(() => import('../../clients/unsaved-storyboards.ts'))
 

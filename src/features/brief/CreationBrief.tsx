@@ -10,7 +10,7 @@ import { IconButton } from '../../kit/IconButton.tsx'
 import { Modal } from '../../kit/Modal.tsx'
 import { TextArea } from '../../kit/TextField.tsx'
 import { isWritingToAssistant } from '../../kit/text-entry.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import { dropToastAction, showToast } from '../../kit/toast-stack.ts'
 import { unlessDoubled } from '../../kit/unless-doubled.ts'
 import { useIsShown } from '../../kit/use-problem.ts'
 import { messageOf } from '../../models/core/app-error.ts'
@@ -42,6 +42,8 @@ import type { BrandIdea } from './sections/use-brand-ideas.ts'
 import { useWaitingIdeas } from './sections/use-waiting-ideas.ts'
 import { WaitingIdeas } from './sections/WaitingIdeas.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
+
+const KEPT_IDEA = 'kept-idea'
 
 const ACTION_ICONS: Partial<Record<PrimaryActionId, typeof Sparkles>> = {
   'connect-ai': KeyRound,
@@ -76,6 +78,9 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     const area = idea.current
     if (area && area === document.activeElement) area.setSelectionRange(area.value.length, area.value.length)
   }, [])
+
+  // In another brand, the way back to the own idea would bring this one along.
+  useEffect(() => () => dropToastAction(KEPT_IDEA), [])
 
   const focusIdea = () => {
     setTouched(true)
@@ -156,7 +161,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     if (topic.trim() && topic !== next && topic !== suggested.current) {
       keepIdea({ topic, ...choices })
       showToast({
-        id: 'kept-idea',
+        id: KEPT_IDEA,
         message: 'Deine eigene Idee wartet in der nächsten neuen Slideshow.',
         action: { label: 'Rückgängig', onClick: () => props.onKeptIdea(topic) },
       })

@@ -168,6 +168,7 @@ test.each([
   ['that waits for its turn', { status: 'rendered-waiting-social' }, {}, true],
   ['sent alone, while another one is made', { status: 'queued' }, alone, true],
   ['released again after a stop', { status: 'queued' }, { ...alone, cancelledAt: at }, true],
+  ['released so once it was made', { status: 'rendered-waiting-social' }, { cancelledAt: at }, true],
   ['on its way', { status: 'uploading' }, {}, true],
   ['that is being stopped', { status: 'uploading', stopping: true }, {}, false],
   ['that waits for a word', { status: 'waiting-social' }, { youtubeStartPolicy: null }, false],

@@ -202,8 +202,9 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (isReplaced(post)) return 'replaced'
   const isWhole = channel !== 'youtube' && post.slideshow === 'posted' && !post.takenChannels
   if (isWhole || isServed(post, channel)) return 'posted'
-  // Released by itself since, its Short is queued anew.
-  const isShortStopped = channel === 'youtube' && post.cancelledAt && state.status !== 'queued'
+  // Released by itself since, its Short waits for its turn.
+  const isInLine = state.status === 'queued' || state.status === 'rendered-waiting-social'
+  const isShortStopped = channel === 'youtube' && post.cancelledAt && !isInLine
   if (state.cancelled || isShortStopped) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'

@@ -159,8 +159,12 @@ describe('a whole publication', () => {
         expect(each).toMatchObject({ state: 'waiting', detail: 'Bereit für den YouTube-Start.' })
       }
     }
-    const sent = publicationStatus({ ...publication, youtube: { status: 'queued' } }).status
-    expect(sent).toMatchObject({ state: 'waiting', detail: 'Wartet auf den Videostart.' })
+    const repeated = { status: 'youtube-only', youtubeOnlyRepublish: true }
+    const besideOthers = { status: 'published', channels: { tiktok: live } }
+    for (const sent of [publication, repeated, besideOthers]) {
+      const { status } = publicationStatus({ ...sent, youtube: { status: 'queued' } })
+      expect(status).toMatchObject({ state: 'waiting', detail: 'Wartet auf den Videostart.' })
+    }
   })
 
   test('a record marked as published without any channel is no success', () => {

@@ -181,7 +181,7 @@ export function publicationChannelStatus(
       // Its channels hear of the plan only when the time has come.
       if (publication?.status === 'scheduled') return makeStatus('waiting', { label: 'Geplant' })
       // A Short that is queued has been sent off, and waits for the one before it.
-      if (publication?.youtubeOnlyPreparation && channel === 'youtube')
+      if (publication && publication.status !== 'ready' && channel === 'youtube')
         return makeStatus('waiting', { detail: 'Wartet auf den Videostart.' })
       return makeStatus('waiting', {
         label: 'Noch nicht gesendet',
