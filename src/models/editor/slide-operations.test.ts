@@ -2,53 +2,16 @@ import { describe, expect, test } from 'vitest'
 import type { Slide } from '../slide/slide-types.ts'
 import {
   createEditorContext,
-  duplicateSlideAt,
   hasPendingImages,
-  insertManualSlide,
   mergeLateImages,
   mergeRewrittenSlides,
   queueDraftSave,
-  removeSlideAt,
   sourceFileForSlide,
-  styleColorPatch,
-  styleTabColors,
 } from './slide-operations.ts'
 
 const aSlide = (fields: Partial<Slide>) =>
   ({ title: '', body: '', image: '', layers: [], ...fields }) as Slide
 const deck = (titles: string) => [...titles].map((title) => aSlide({ title }))
-const titles = (slides: Slide[]) => slides.map((slide) => slide.title || '·').join('')
-
-describe('the slide list', () => {
-  const abc = deck('ABC')
-  const cases: [string, (slides: Slide[]) => Slide[], string][] = [
-    ['a new slide comes after the chosen one', (slides) => insertManualSlide(slides, 0), 'A·BC'],
-    ['or first', (slides) => insertManualSlide(slides, -1), '·ABC'],
-    ['or last', (slides) => insertManualSlide(slides, 99), 'ABC·'],
-    ['a copy stands beside its slide', (slides) => duplicateSlideAt(slides, 1), 'ABBC'],
-    ['a slide is removed', (slides) => removeSlideAt(slides, 1), 'AC'],
-  ]
-  for (const [name, change, expected] of cases) test(name, () => expect(titles(change(abc))).toBe(expected))
-
-  test('stays the same where nothing can be done', () => {
-    const [full, one] = [deck('x'.repeat(35)), deck('A')]
-    expect(insertManualSlide(full, 0)).toBe(full)
-    expect(duplicateSlideAt(full, 0)).toBe(full)
-    expect(duplicateSlideAt(abc, 1.5)).toBe(abc)
-    expect(removeSlideAt(one, 0)).toBe(one)
-    expect(removeSlideAt(abc, -1)).toBe(abc)
-  })
-
-  test('a new slide takes over the style, a copy everything but its original', () => {
-    const design = { ink: '#ffffff' }
-    const slide = aSlide({ title: 'A', image: '/media/a.png', design, sourceIndex: 0, sourceSlide: 1 })
-    const cropped = { ...slide, design: { ...design, imageCrop: { x: 0, y: 0, zoom: 2 } } }
-    const [, added] = insertManualSlide([slide], 0, cropped)
-    expect(added).toEqual({ title: '', body: '', image: '', layers: [], design })
-    expect(added!.design).not.toBe(design)
-    expect(duplicateSlideAt([slide], 0)[1]).toEqual(aSlide({ title: 'A', image: '/media/a.png', design }))
-  })
-})
 
 describe('new texts', () => {
   const written = [{ title: 'Neu', body: 'Neuer Text', imagePrompt: 'Wald' }]
@@ -124,12 +87,4 @@ test('a slide finds the picture of its original, unless its link contradicts its
     (slide) => sourceFileForSlide(slide, { files }),
   )
   expect(found).toEqual([files[0], files[1], null, null])
-})
-
-test('the style colours are the drawn ones, and a change reaches the text that shows them', () => {
-  const design = { ink: '#ffffff', accent: '#b6c9a8', titleColor: '#f2f0e9' }
-  expect(styleTabColors(design)).toEqual({ background: '#192922', text: '#ffffff', accent: '#f2f0e9' })
-  expect(styleColorPatch('accent', '#000000', design)).toEqual({ accent: '#000000', titleColor: '#000000' })
-  expect(styleColorPatch('text', '#000000', design)).toEqual({ ink: '#000000' })
-  expect(styleColorPatch('text', 'red', design)).toBeNull()
 })

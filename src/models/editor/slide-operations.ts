@@ -1,70 +1,11 @@
 import { AppError } from '../core/app-error.ts'
-import { deepCopy } from '../core/deep-values.ts'
 import { isRecord, recordOf } from '../core/json.ts'
 import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
-import { isColor } from '../slide/colors.ts'
-import type { Slide, SlideDesign } from '../slide/slide-types.ts'
+import type { Slide } from '../slide/slide-types.ts'
 import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
 import { createEditorHistory, type EditorHistory } from './editor-history.ts'
 import type { SlideKeys } from './slide-keys.ts'
 import { slideKeysOf } from './slide-versions.ts'
-
-/*
- * How the slide list of an open draft changes. What is not possible gives back the very same list, so
- * that nothing is drawn or saved again.
- */
-
-export const EDITOR_MAX_SLIDES = MAX_SLIDES
-
-export interface SlideLimit {
-  maxSlides?: number
-}
-
-function isFull(slides: readonly Slide[], { maxSlides = EDITOR_MAX_SLIDES }: SlideLimit): boolean {
-  return slides.length >= Math.max(1, Math.floor(maxSlides))
-}
-
-/** An empty slide in the style of another one. Nothing of that slide's content comes along. */
-export function createManualSlide(template?: Partial<Slide> | null): Slide {
-  const { design, nativeTypography } = template ?? {}
-  // The crop belongs to the photo.
-  const { imageCrop, ...look } = design ?? {}
-  const slide = {
-    title: '',
-    body: '',
-    image: '',
-    layers: [],
-    design: design ? deepCopy(look) : null,
-    ...(nativeTypography && { nativeTypography: deepCopy(nativeTypography) }),
-  }
-  // The service fills in what a new slide doesn't have yet when it is saved.
-  return slide as unknown as Slide
-}
-
-/** After a position; -1 puts the slide first. */
-export function insertManualSlide(
-  slides: Slide[],
-  position: number,
-  template?: Partial<Slide> | null,
-  limit: SlideLimit = {},
-): Slide[] {
-  const deck = Array.isArray(slides) ? slides : []
-  if (isFull(deck, limit)) return slides
-  const after = Number.isInteger(position) ? Math.min(Math.max(position, -1), deck.length - 1) : -1
-  return deck.toSpliced(after + 1, 0, createManualSlide(template))
-}
-
-/** The copy stands for no original slide of a captured post. */
-export function duplicateSlideAt(slides: Slide[], position: number, limit: SlideLimit = {}): Slide[] {
-  const slide = slides[position]
-  if (!slide || isFull(slides, limit)) return slides
-  const { sourceIndex, sourceSlide, ...copy } = deepCopy(slide)
-  return slides.toSpliced(position + 1, 0, copy)
-}
-
-export function removeSlideAt(slides: Slide[], position: number): Slide[] {
-  return slides.length > 1 && slides[position] ? slides.toSpliced(position, 1) : slides
-}
 
 /*
  * Texts written by AI
@@ -80,7 +21,7 @@ function isComplete(generated: unknown, expected: number): generated is Generate
   return (
     Array.isArray(generated) &&
     generated.length > 0 &&
-    generated.length <= EDITOR_MAX_SLIDES &&
+    generated.length <= MAX_SLIDES &&
     (expected === 0 || generated.length === expected) &&
     generated.every((slide) => typeof slide?.title === 'string' && typeof slide.body === 'string')
   )
@@ -217,42 +158,4 @@ export function sourceFileForSlide<File extends { index?: unknown }>(
   if (position === null || !Number.isInteger(position) || position < 0) return null
   if (number !== null && number !== position + 1) return null
   return source.files.find((file: File) => file?.index === position + 1) ?? null
-}
-
-/*
- * The three colours of the style tab
- */
-
-export const STYLE_DEFAULT_BACKGROUND = '#192922'
-
-export type StyleColor = 'background' | 'text' | 'accent'
-
-/** The colours as they are drawn. */
-export function styleTabColors(design: SlideDesign | null = {}): Record<StyleColor, string> {
-  const { background, ink, bodyColor, titleColor, accent } = design ?? {}
-  const drawnInk = isColor(ink) ? ink : '#ffffff'
-  return {
-    background: isColor(background) ? background : STYLE_DEFAULT_BACKGROUND,
-    text: isColor(bodyColor) ? bodyColor : drawnInk,
-    accent: [titleColor, accent].find(isColor) ?? drawnInk,
-  }
-}
-
-/** What a new colour changes, so that the slide follows the field that was used. */
-export function styleColorPatch(
-  which: string,
-  color: unknown,
-  design: SlideDesign | null = {},
-): SlideDesign | null {
-  if (!isColor(color)) return null
-  switch (which) {
-    case 'background':
-      return { background: color }
-    case 'text':
-      return { ink: color, ...(isColor(design?.bodyColor) && { bodyColor: color }) }
-    case 'accent':
-      return { accent: color, ...(isColor(design?.titleColor) && { titleColor: color }) }
-    default:
-      return null
-  }
 }

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { createEditorContext, createManualSlide } from '../../models/editor/slide-operations.ts'
+import { createManualSlide } from '../../models/editor/slide-list.ts'
+import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { createEditorSurface } from './assistant-surface.ts'
 import type { EditorState } from './editor-state.ts'

@@ -5,7 +5,7 @@ import { describeSlide, isSameText } from '../../models/assistant/describe-slide
 import { AppError } from '../../models/core/app-error.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../models/core/json.ts'
 import { clamp } from '../../models/core/numbers.ts'
-import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-operations.ts'
+import { createManualSlide, EDITOR_MAX_SLIDES, removeSlideAt } from '../../models/editor/slide-list.ts'
 import { carryColors } from '../../models/slide/rich-text.ts'
 import { safeZoneRects } from '../../models/slide/safe-zones.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'

@@ -1,6 +1,6 @@
 import { showToast } from '../../kit/toast-stack.ts'
 import { elementBox, nudgeElement, patchElementBox, textOf } from '../../models/editor/slide-elements.ts'
-import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-operations.ts'
+import { EDITOR_MAX_SLIDES } from '../../models/editor/slide-list.ts'
 import { MAX_LAYERS } from '../../models/slide/layers.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { createAiCommands } from './ai-actions.ts'

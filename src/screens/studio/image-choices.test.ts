@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import { createManualSlide } from '../../models/editor/slide-list.ts'
 import { imageChoices } from './image-choices.ts'
 
 const vault = [

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { lintSlideshow } from '../../models/design-check/design-check.ts'
-import { createManualSlide } from '../../models/editor/slide-operations.ts'
+import { createManualSlide } from '../../models/editor/slide-list.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { starterSlides } from '../../models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../models/starter/starter-templates.ts'

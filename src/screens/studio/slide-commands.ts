@@ -4,7 +4,7 @@ import {
   EDITOR_MAX_SLIDES,
   insertManualSlide,
   removeSlideAt,
-} from '../../models/editor/slide-operations.ts'
+} from '../../models/editor/slide-list.ts'
 import type { EditorCommands } from './editor-state.ts'
 import type { EditorHost, OpenDeck } from './open-deck.ts'
 

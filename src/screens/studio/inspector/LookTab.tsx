@@ -8,11 +8,8 @@ import { Pills } from '../../../kit/Pills.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
 import { clamp } from '../../../models/core/numbers.ts'
 import type { DraftTheme } from '../../../models/drafts/draft-types.ts'
-import {
-  EDITOR_MAX_SLIDES,
-  styleColorPatch,
-  styleTabColors,
-} from '../../../models/editor/slide-operations.ts'
+import { EDITOR_MAX_SLIDES } from '../../../models/editor/slide-list.ts'
+import { styleColorPatch, styleTabColors } from '../../../models/editor/style-colors.ts'
 import type { SlideDesign } from '../../../models/slide/slide-types.ts'
 import { moveToTextZone, textZoneOf } from '../../../models/slide/text-placement.ts'
 import { ownBrandName } from '../../../models/workspace/workspaces.ts'
