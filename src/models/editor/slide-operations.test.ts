@@ -1,38 +1,9 @@
 import { describe, expect, test } from 'vitest'
 import type { Slide } from '../slide/slide-types.ts'
-import {
-  createEditorContext,
-  hasPendingImages,
-  mergeLateImages,
-  mergeRewrittenSlides,
-  queueDraftSave,
-  sourceFileForSlide,
-} from './slide-operations.ts'
+import { createEditorContext, hasPendingImages, mergeLateImages, queueDraftSave } from './slide-operations.ts'
 
 const aSlide = (fields: Partial<Slide>) =>
   ({ title: '', body: '', image: '', layers: [], ...fields }) as Slide
-const deck = (titles: string) => [...titles].map((title) => aSlide({ title }))
-
-describe('new texts', () => {
-  const written = [{ title: 'Neu', body: 'Neuer Text', imagePrompt: 'Wald' }]
-
-  test('replace what has not been edited meanwhile', () => {
-    const before = [aSlide({ title: 'Alt', body: 'Alter Text' })]
-    const now = [{ ...before[0]!, title: 'Von mir' }]
-    expect(mergeRewrittenSlides(before, now, written)).toMatchObject([
-      { title: 'Von mir', body: 'Neuer Text', imagePrompt: 'Wald' },
-    ])
-    const longer = [...now, aSlide({})]
-    expect(mergeRewrittenSlides(before, longer, written)).toBe(longer)
-    expect(mergeRewrittenSlides([], [], written)).toBe(written)
-  })
-
-  test('that are incomplete change nothing', () => {
-    for (const generated of [null, [], [...written, ...written], [{ title: 'Neu' }], [null]]) {
-      expect(() => mergeRewrittenSlides(deck('A'), deck('A'), generated)).toThrow('unvollständig')
-    }
-  })
-})
 
 test('saves of an editor wait for each other and hand on the id', async () => {
   const context = createEditorContext()
@@ -79,12 +50,4 @@ describe('an image that arrives late', () => {
     expect(mergeLateImages(slides, { slides: [waiting] })).toBe(slides)
     expect([hasPendingImages(slides), hasPendingImages([{ ...waiting, image: 'a' }])]).toEqual([true, false])
   })
-})
-
-test('a slide finds the picture of its original, unless its link contradicts itself', () => {
-  const files = [{ index: 1 }, { index: 3 }]
-  const found = [{ sourceSlide: 1 }, { sourceIndex: 2 }, { sourceIndex: 2, sourceSlide: 4 }, {}].map(
-    (slide) => sourceFileForSlide(slide, { files }),
-  )
-  expect(found).toEqual([files[0], files[1], null, null])
 })

@@ -1,53 +1,9 @@
-import { AppError } from '../core/app-error.ts'
 import { isRecord, recordOf } from '../core/json.ts'
-import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { type ChangeDescription, describeEditorChange } from './change-descriptions.ts'
 import { createEditorHistory, type EditorHistory } from './editor-history.ts'
 import type { SlideKeys } from './slide-keys.ts'
 import { slideKeysOf } from './slide-versions.ts'
-
-/*
- * Texts written by AI
- */
-
-export interface GeneratedSlide {
-  title: string
-  body: string
-  [field: string]: unknown
-}
-
-function isComplete(generated: unknown, expected: number): generated is GeneratedSlide[] {
-  return (
-    Array.isArray(generated) &&
-    generated.length > 0 &&
-    generated.length <= MAX_SLIDES &&
-    (expected === 0 || generated.length === expected) &&
-    generated.every((slide) => typeof slide?.title === 'string' && typeof slide.body === 'string')
-  )
-}
-
-/**
- * Puts new texts into the deck. `before` is the deck that was sent away: what has been edited since then
- * stays.
- */
-export function mergeRewrittenSlides(before: Slide[], now: Slide[], generated: unknown): Slide[] {
-  if (!isComplete(generated, before.length)) {
-    throw new AppError('Die neuen Texte sind unvollständig. Dein Entwurf bleibt erhalten.')
-  }
-  if (before.length === 0) return now.length > 0 ? now : (generated as unknown as Slide[])
-  // A slide came or went meanwhile: the texts can't be matched any more.
-  if (now.length !== before.length) return now
-  return now.map((slide, index) => {
-    const [sent, written] = [before[index]!, generated[index]!]
-    return {
-      ...written,
-      ...slide,
-      title: slide.title === sent.title ? written.title : slide.title,
-      body: slide.body === sent.body ? written.body : slide.body,
-    }
-  })
-}
 
 /*
  * Saving
@@ -145,17 +101,4 @@ export function hasPendingImages(slides: unknown): boolean {
     Array.isArray(slides) &&
     slides.some((slide) => isRecord(slide) && typeof slide.imagePending === 'string' && !slide.image)
   )
-}
-
-/** The picture of the captured post that a slide stands for. */
-export function sourceFileForSlide<File extends { index?: unknown }>(
-  slide: Pick<Slide, 'sourceIndex' | 'sourceSlide'> | null | undefined,
-  source: { files?: readonly File[] | null } | null | undefined,
-): File | null {
-  if (!slide || !Array.isArray(source?.files)) return null
-  const number = slide.sourceSlide ?? null
-  const position = slide.sourceIndex ?? (number === null ? null : number - 1)
-  if (position === null || !Number.isInteger(position) || position < 0) return null
-  if (number !== null && number !== position + 1) return null
-  return source.files.find((file: File) => file?.index === position + 1) ?? null
 }

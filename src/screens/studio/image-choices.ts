@@ -1,7 +1,7 @@
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import { type JsonRecord, recordsOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
-import { sourceFileForSlide } from '../../models/editor/slide-operations.ts'
+import { sourceFileForSlide } from '../../models/editor/source-file.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 
 export interface ImageChoice {

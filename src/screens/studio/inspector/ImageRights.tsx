@@ -2,7 +2,7 @@ import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { Checkbox } from '../../../kit/Checkbox.tsx'
-import { sourceFileForSlide } from '../../../models/editor/slide-operations.ts'
+import { sourceFileForSlide } from '../../../models/editor/source-file.ts'
 import { useEditor } from '../editor-state.ts'
 import { type SourceFile, withoutOriginal } from '../image-choices.ts'
 
