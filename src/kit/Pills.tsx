@@ -25,7 +25,7 @@ interface PillsLook {
   className?: string
 }
 
-/** More than four options, one of them chosen. */
+/** More than four options, one of them chosen, or none yet. */
 export function Pills<Value extends string>({
   options,
   value,
@@ -33,10 +33,11 @@ export function Pills<Value extends string>({
   ...look
 }: PillsLook & {
   options: readonly PillOption<Value>[]
-  value: Value
+  value: Value | undefined
   onChange: (value: Value) => void
 }): JSX.Element {
-  return <PillGroup {...look} kind="radio" options={options} chosen={[value]} onPick={onChange} />
+  const chosen = value === undefined ? [] : [value]
+  return <PillGroup {...look} kind="radio" options={options} chosen={chosen} onPick={onChange} />
 }
 
 /** More than four options, any number of them chosen. */

@@ -201,6 +201,7 @@ export default {
   // Publishing a video project
   'Die Bilder des Video-Projekts wurden verändert. Kein Upload.': 'The images of the video project were changed. Nothing was uploaded.',
   'Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.': 'Give your brand a name first: Settings → Brand.',
+  'Gib deiner Marke einen Namen (Einstellungen → Marke) und wähle dann hier seinen Platz.': 'Give your brand a name (Settings → Brand), then choose its place here.',
   'Original-Slides: {count} von {total} gelesen': 'Original slides: {count} of {total} read',
   'Original {v0}': 'Original {v0}',
 }

@@ -112,6 +112,7 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
   const { progressStyle = 'none', imagePlacement = 'full' } = design
   const isCovered = imagePlacement === 'full' && Boolean(slide.image || props.studioImage)
   const isUnnamed = !ownBrandName(props.brand.brand)
+  const isPlaced = (design.brandPlacement ?? 'none') !== 'none'
   const change = (patch: SlideDesign | null) => {
     if (!patch) return
     commands.seal()
@@ -152,15 +153,18 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
         <Pills
           label={t('App-Name')}
           options={translated(BRAND_PLACEMENTS)}
-          value={design.brandPlacement ?? 'none'}
+          // Each place can be chosen again once the brand has a name.
+          value={isUnnamed && isPlaced ? undefined : (design.brandPlacement ?? 'none')}
           onChange={(brandPlacement) => {
             // Slides keep the name that they were made under. Those without one take what the brand is called by now.
             if (isUnnamed) props.setBrand(({ brand: _none, ...form }) => form)
             change({ brandPlacement })
           }}
         />
-        {isUnnamed && (design.brandPlacement ?? 'none') !== 'none' && (
-          <p className="inspector-note">{t('Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.')}</p>
+        {isUnnamed && isPlaced && (
+          <p className="inspector-note">
+            {t('Gib deiner Marke einen Namen (Einstellungen → Marke) und wähle dann hier seinen Platz.')}
+          </p>
         )}
         <InspectorRow label={t('Slide-Anzeige')}>
           <SegmentedControl
