@@ -1082,6 +1082,7 @@ test.each([
     work: { status: 'failed', error: 'YouTube bestätigt private statt public Sichtbarkeit.' },
     goes: false,
   },
+  { short: 'is on its way', work: { status: 'uploading' }, goes: false },
   { short: 'never left', work: { status: 'failed', failurePhase: 'before-upload' }, goes: true },
   { short: 'was stopped', work: { status: 'queued', cancelled: true }, goes: true },
   { short: 'was stopped early', work: { status: 'waiting-social' }, cancelledAt: 'then', goes: true },
@@ -1123,7 +1124,7 @@ test.each([
     room.publisher.leaveOutPosted(id)
     const left = room.store.get<StoredPublication>('publication', id) as StoredPublication
     // Until its time comes, the other one may still be stopped.
-    const youtubeEnabled = goes || work.status === 'rendering'
+    const youtubeEnabled = goes || work.status === 'rendering' || work.status === 'uploading'
     expect(left).toMatchObject({ channels: { instagram: { status: 'ready' } }, youtubeEnabled })
     room.claim(left)
     expect(room.store.get('publication', id)).toMatchObject({ status: 'publishing', youtubeEnabled: goes })

@@ -32,7 +32,7 @@ import { createPublicationStore, newReviewToken, type PublicationStore } from '.
 import { placesTakenBy } from './replaced-accounts.ts'
 import { createRepublish } from './republish.ts'
 import { hasShortSince, mayHaveLeft } from './short-since.ts'
-import { type VideoServices, withoutVideo } from './video-services.ts'
+import { type VideoServices, type VideoWorkRecord, withoutVideo } from './video-services.ts'
 
 export interface PublisherOptions {
   /** The user's data directory; publications lie in its folder of that name. */
@@ -188,8 +188,9 @@ export function createPublisher({
     const claimed = claimedChannels(planned)
     const posted: ChannelId[] = claimed.filter(isOut)
     if (posted.length === claimed.length) return
-    // One that is still being made may be stopped. Whoever claims this post looks again.
-    if (hasShortSince(planned, publications.all(), video.history, mayHaveLeft)) posted.push('youtube')
+    // One that is being made or uploaded may be stopped, or fail. Whoever claims this post looks again.
+    const hasLeft = (work: VideoWorkRecord) => mayHaveLeft(work) && work.status !== 'uploading'
+    if (hasShortSince(planned, publications.all(), video.history, hasLeft)) posted.push('youtube')
     if (posted.length > 0) leaveOut(id, posted)
   }
 

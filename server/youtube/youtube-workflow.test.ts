@@ -187,7 +187,20 @@ test.each([
   release(room, next)
   await expect.poll(() => statusOf(room, next)).toBe('published')
   expect(statusOf(room, post)).toBe(becomes)
+  expect(room.workflow.history()).toContainEqual(
+    expect.objectContaining({ publicationId: post.id, cancelled: true }),
+  )
   expect(youtube.videos).toHaveLength(1)
+})
+
+test('a Short that fails after its owner took the stop back does not read as stopped', async () => {
+  const room = await openRoom()
+  const post = room.publication({ cancelledAt: new Date().toISOString() })
+  await room.workflow.enqueue(post.id)
+  youtube.treatment.mood = ({ name }) => (name.includes('/upload/') ? { status: 503 } : undefined)
+  release(room, post)
+  await expect.poll(() => statusOf(room, post)).toBe('failed')
+  expect(room.workflow.history()[0]).not.toHaveProperty('cancelled')
 })
 
 test('one that was released by itself can be stopped until its last part, whatever the clock says', async () => {

@@ -39,6 +39,9 @@ import type { YoutubeAccount } from './youtube-accounts.ts'
 
 const lookMs = 10_000
 const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'rendered-waiting-social']
+/** Also one that has failed since: whoever released it again hears why. */
+const isStoppable = (record: WorkRecord) =>
+  stoppable.includes(record.status) || (record.status === 'failed' && failedBeforeUpload(record))
 const SIGNED_IN_AGAIN = 'YouTube is signed in again.'
 const CHANNEL_EXCHANGED = 'Another YouTube channel is connected.'
 
@@ -369,7 +372,7 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
       records.shown().map((record) => ({
         ...publicRecord(sinceSignIn(record)),
         // The step that runs may take a while to end.
-        ...(stoppable.includes(record.status) && hasStopped(record) ? { cancelled: true } : {}),
+        ...(isStoppable(record) && hasStopped(record) ? { cancelled: true } : {}),
         // What has left already may have been the whole video.
         ...(record.status === 'uploading' && hasStopped(record) ? { stopping: true } : {}),
       })),

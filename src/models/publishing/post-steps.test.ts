@@ -169,6 +169,7 @@ test.each([
   ['sent alone, while another one is made', { status: 'queued' }, alone, true],
   ['released again after a stop', { status: 'queued' }, { ...alone, cancelledAt: at }, true],
   ['released so once it was made', { status: 'rendered-waiting-social' }, { cancelledAt: at }, true],
+  ['released so, and sent alone', { status: 'rendered-waiting-social' }, { ...alone, cancelledAt: at }, true],
   ['on its way', { status: 'uploading' }, {}, true],
   ['that is being stopped', { status: 'uploading', stopping: true }, {}, false],
   ['that waits for a word', { status: 'waiting-social' }, { youtubeStartPolicy: null }, false],
@@ -183,6 +184,16 @@ test.each([
     ...more,
   })
   expect([postSteps(post).includes('stop'), whyNot(post, 'stop') === null]).toEqual([isOffered, isOffered])
+})
+
+test('a Short that failed after its owner had released it again says so, and one in line is not sent twice', () => {
+  const post = aPost({ ...alone, youtubeOnlyPreparation: true, youtubeEnabled: true, cancelledAt: at })
+  const failed = { status: 'failed', failurePhase: 'before-upload' }
+  expect(postState({ ...post, youtube: failed }, 'youtube')).toBe('blocked')
+  expect(postState({ ...post, youtube: { ...failed, cancelled: true } }, 'youtube')).toBe('cancelled')
+  const made = { status: 'rendered-waiting-social' }
+  expect(postSteps({ ...post, youtube: made })).not.toContain('send')
+  expect(postSteps({ ...post, youtube: { ...made, cancelled: true } })).toContain('send')
 })
 
 test('a Short that was stopped with the others goes out by itself', () => {

@@ -163,19 +163,22 @@ function mayStartShort(post: ListedPost): boolean {
     ['uncertain', 'blocked', 'published', 'publishing'].includes(post.status ?? '') &&
     social.length > 0 &&
     social.every((state) => settled.includes(state?.status ?? ''))
+  const { status, cancelled } = post.youtube ?? {}
+  // Alone, it is made only once it was sent off.
+  const isUnsentAlone = isAlone && (status === 'waiting-social' || cancelled === true)
   return (
-    ['waiting-social', 'rendered-waiting-social'].includes(post.youtube?.status ?? '') &&
+    ['waiting-social', 'rendered-waiting-social'].includes(status ?? '') &&
     post.youtubeEnabled === true &&
     !post.deletionReport &&
     post.transport === 'desktop' &&
-    (isAlone || attemptsEnded)
+    (isUnsentAlone || attemptsEnded)
   )
 }
 
 /** It goes out next, and nobody is asked again. */
 const isShortDue = ({ status, startedAt, youtubeStartPolicy, youtube }: ListedPost) =>
   // Sent alone, it waits until the one before it is made.
-  (status === 'youtube-only' && youtube?.status === 'queued') ||
+  (status === 'youtube-only' && ['queued', 'rendered-waiting-social'].includes(youtube?.status ?? '')) ||
   (Boolean(startedAt) &&
     (youtubeStartPolicy === 'after-social-attempts' || youtube?.status === 'rendered-waiting-social') &&
     status !== 'ready' &&
@@ -202,9 +205,8 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (isReplaced(post)) return 'replaced'
   const isWhole = channel !== 'youtube' && post.slideshow === 'posted' && !post.takenChannels
   if (isWhole || isServed(post, channel)) return 'posted'
-  // Released by itself since, its Short waits for its turn.
-  const isInLine = state.status === 'queued' || state.status === 'rendered-waiting-social'
-  const isShortStopped = channel === 'youtube' && post.cancelledAt && !isInLine
+  // Of a Short that was begun, its own record tells: it may have been released again since.
+  const isShortStopped = channel === 'youtube' && post.cancelledAt && state.status === 'waiting-social'
   if (state.cancelled || isShortStopped) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'

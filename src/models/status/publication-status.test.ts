@@ -153,12 +153,14 @@ describe('a whole publication', () => {
 
   test('one for YouTube alone waits for its start', () => {
     const publication = { status: 'youtube-only', youtubeOnlyPreparation: true, youtubeEnabled: true }
-    for (const youtube of [undefined, { status: 'waiting-social' }, { status: 'rendered-waiting-social' }]) {
+    for (const youtube of [undefined, { status: 'waiting-social' }]) {
       const { status, channels } = publicationStatus({ ...publication, youtube })
       for (const each of [status, ...channels.map((channel) => channel.status)]) {
         expect(each).toMatchObject({ state: 'waiting', detail: 'Bereit für den YouTube-Start.' })
       }
     }
+    const inLine = { ...publication, youtube: { status: 'rendered-waiting-social' } }
+    expect(publicationStatus(inLine).status).toMatchObject({ state: 'waiting', detail: '' })
     const repeated = { status: 'youtube-only', youtubeOnlyRepublish: true }
     const besideOthers = { status: 'published', channels: { tiktok: live } }
     for (const sent of [publication, repeated, besideOthers]) {

@@ -164,6 +164,8 @@ export function publicationChannelStatus(
     case 'waiting-social':
     case 'rendered-waiting-social':
       if (publication && Object.keys(publication.channels ?? {}).length === 0) {
+        // Released again after a stop, it waits for the one before it.
+        if (status === 'rendered-waiting-social') return makeStatus('waiting')
         return makeStatus('waiting', {
           label: 'Noch nicht gesendet',
           detail: 'Bereit für den YouTube-Start.',
