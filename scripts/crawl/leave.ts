@@ -51,7 +51,11 @@ export async function goBack(
       .waitForFunction((hash) => location.hash !== hash, after.hash, { timeout: 6000 })
       .catch(() => {})
   }
+  const hasSheet = () => page.locator('.editor[data-sheet]').isVisible()
+  const hadSheet = await hasSheet()
   await stepBack()
+  // On a phone, the editor's sheet is no dialog, and goes first.
+  if (hadSheet && page.url().endsWith(after.hash) && !(await hasSheet())) await stepBack()
   const isInside = await page.evaluate(() => Boolean(window.crawler && location.hash)).catch(() => false)
   if (!isInside) return { kind: 'back-leaves', detail: `${before.hash} → ${after.hash} → out of the program` }
   await ask(page, 'untilStill', 150, 2000)

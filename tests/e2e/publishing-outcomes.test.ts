@@ -193,6 +193,45 @@ test('a channel that is left out because it has the slides gets the next slidesh
   await button('Close').first().click()
 })
 
+test('a new post begins with the channels of the one that was planned elsewhere, or never got its time', async () => {
+  const publish = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  const anew = button('Prepare a new post with the current draft')
+  const isForInstagramAlone = async () => {
+    const [tiktok, instagram] = ['TikTok', 'Instagram'].map((name) =>
+      page.getByRole('switch', { name: `Publish to ${name}` }),
+    )
+    await expect
+      .poll(async () => [await tiktok?.isChecked(), await instagram?.isChecked()])
+      .toEqual([false, true])
+    await button('Close').first().click()
+  }
+  const sent = { tiktok: 'published', instagram: 'published' } as const
+  const [planned, unplanned] = ['How to tell good spelt', 'How to tell good barley']
+
+  const { draftId } = await makePost(service, planned, { channels: ['tiktok'], sent })
+  await openDraft(planned)
+  await publish()
+  await anew.waitFor()
+  await button('Close').first().click()
+  const { post } = await makePost(service, planned, { draftId, channels: ['instagram'] })
+  await planPost(service, post, 3)
+  // The page hears of it by itself.
+  await page.waitForTimeout(1500)
+  await publish()
+  await anew.click()
+  await isForInstagramAlone()
+  await service.request(`/api/publications/${post.id}/cancel`, { body: {} })
+
+  const wantedAt = new Date(Date.now() + 4 * 86_400_000).toISOString()
+  await makePost(service, unplanned, { channels: ['instagram'], wantedAt })
+  await openDraft(unplanned)
+  await publish()
+  await isForInstagramAlone()
+})
+
 /**
  * Presses "Send now", and closes the dialog while the service still prepares the post. Returns what lets it go on.
  * `whileAsked` is done while the dialog asks whether to discard it.

@@ -14,6 +14,8 @@ interface PostOptions {
   channels?: readonly string[]
   /** By channel; those of the brand when missing. */
   accounts?: JsonRecord
+  /** When it was to be planned for; it never gets there by itself. */
+  wantedAt?: string
   /** What the platforms make of it; without that, it stays prepared. */
   sent?: Record<'tiktok' | 'instagram', Outcome>
 }
@@ -30,7 +32,13 @@ let pictures = 2
 export async function makePost(
   service: RunningService,
   title: string,
-  { draftId, channels = ['tiktok', 'instagram'], accounts = accountTargets, sent }: PostOptions = {},
+  {
+    draftId,
+    channels = ['tiktok', 'instagram'],
+    accounts = accountTargets,
+    wantedAt,
+    sent,
+  }: PostOptions = {},
 ): Promise<{ draftId: string; post: Reviewed }> {
   const ask = async (path: string, body: unknown) => {
     const reply = await service.request(path, { body })
@@ -46,7 +54,7 @@ export async function makePost(
     images: [await aSlidePicture(++pictures), await aSlidePicture(++pictures)],
     accountTargets: Object.fromEntries(channels.map((channel) => [channel, accounts[channel]])),
   })
-  const post = await ask('/api/publications', request)
+  const post = await ask('/api/publications', { ...request, wantedAt })
   if (sent) await sendAsDesktop(service, { ...sendRequest(post, 'main'), publicationId: post.id }, sent)
   return { draftId: ownId, post }
 }

@@ -169,6 +169,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const planning = usePlanning(open && abilities.native)
 
   const findEdited = (list: PublicationHistory) => editedPlans(list, draftId)[0]
+  const unplanned = publications.find(
+    (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
+  )
   /** One that shows an earlier version of the slideshow stands in nobody's way to the present one. */
   const findOwn = (list: PublicationHistory) => {
     if (isForFurther) return null
@@ -210,7 +213,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (goesFurther) return setShown(null)
     // What is known already decides what the dialog opens with.
     const known = peekPublicationHistory(workspaceId)
-    if (known) setShown((last) => last ?? findOwn(known))
+    // Since it was closed, a phone or another window may have planned the next version.
+    if (known) setShown((last) => (open && last) || findOwn(known) || last)
   })
   useEffect(() => {
     if (openRequest > 0) openNow()
@@ -220,14 +224,18 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const { channels = [] } = renewal(earlier)
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
   }
-  /** Whoever edits a planned post and publishes as usual means the same channels, and may then choose others for good. */
+  /**
+   * Whoever edits a planned post and publishes as usual, or comes back to one that never got its time, means the same
+   * channels, and may then choose others for good.
+   */
   const begunWith = useRef('')
   const beginAsPlanned = () => {
-    const edited = findEdited(publications)
-    if (!edited || aside.includes(edited.id) || findOwn(publications)) return
-    if (panel.areChannelsWished || edited.id === begunWith.current) return
-    begunWith.current = edited.id
-    beginWithChannelsOf(edited)
+    // One that was prepared here has the channels that are chosen.
+    const earlier = findEdited(publications) ?? (followed.current ? undefined : unplanned)
+    if (!earlier || aside.includes(earlier.id) || findOwn(publications)) return
+    if (panel.areChannelsWished || earlier.id === begunWith.current) return
+    begunWith.current = earlier.id
+    beginWithChannelsOf(earlier)
   }
 
   /** An automation's draft goes where its automation posts, from whichever page it was opened. */
@@ -480,9 +488,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   // A planned post that can't go out any more as it is hands its time on.
   const earlier = editedPlans(publications, draftId).find((post) =>
     compose.channels.some((channel) => post.channels?.[channel]),
-  )
-  const unplanned = publications.find(
-    (post) => post.draftId === draftId && !post.trashedAt && lacksItsTime(post),
   )
   const keptTime =
     chosenTime === undefined ? (earlier?.planned?.slotAt ?? unplanned?.wantedAt ?? null) : chosenTime
