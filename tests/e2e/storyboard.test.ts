@@ -284,3 +284,30 @@ test('an idea that is planned in two languages at a time gets both storyboards, 
   }
   expect(paid.size).toBe(2)
 })
+
+test('whoever tries one suggested idea after the other gets their own one back, and nothing else waits', async () => {
+  service = await startService()
+  const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
+  const ideas = ['Erste', 'Zweite', 'Dritte'].map((title) => ({ title, hook: 'Vom Regal' }))
+  await page.route('**/api/studio/ideas?*', (route) =>
+    route.fulfill({ json: { status: 'completed', ideas } }),
+  )
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  const topic = page.getByRole('textbox', { name: /^Worum geht es/ })
+  const undo = page.getByRole('button', { name: 'Rückgängig' })
+  await topic.fill('Warum alte Bücher so riechen')
+  for (const title of ['Erste', 'Zweite']) {
+    await page.getByRole('button', { name: title, exact: true }).click()
+    await undo.waitFor()
+    await page.getByRole('button', { name: 'Hinweis schließen' }).click()
+    await undo.waitFor({ state: 'detached' })
+  }
+  await page.getByRole('button', { name: 'Dritte', exact: true }).click()
+  await undo.click()
+  await expect.poll(() => topic.inputValue()).toBe('Warum alte Bücher so riechen')
+
+  await topic.fill('')
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.waitForTimeout(500)
+  expect(await topic.inputValue()).toBe('')
+})

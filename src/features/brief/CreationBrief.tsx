@@ -57,6 +57,8 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const idea = useRef<HTMLTextAreaElement>(null)
   /** The text of the brand's idea that was taken last. */
   const suggested = useRef('')
+  /** What stood there before the first of them. */
+  const own = useRef('')
   const [opening, setOpening] = useState(false)
   const isShown = useIsShown()
   const [problem, setProblem] = useState('')
@@ -154,16 +156,24 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
     following.pick(preset, suggestion?.preset.id === preset.id ? suggestion.format : null)
   }
+  const takeOwnBack = () => {
+    // Otherwise the suggestion would wait in its place.
+    if (idea.current?.value === suggested.current) setTopic('')
+    props.onKeptIdea(own.current)
+  }
   /** What was typed waits for the next slideshow; a suggestion can be taken again. */
   const replaceTopic = (next: string) => {
     const { format, creatorOptions, ideaSlideCount, generateImages } = props
     const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
-    if (topic.trim() && topic !== next && topic !== suggested.current) {
+    if (topic !== next && topic !== suggested.current) {
+      own.current = topic
       keepIdea({ topic, ...choices })
+    }
+    if (own.current.trim()) {
       showToast({
         id: KEPT_IDEA,
         message: 'Deine eigene Idee wartet in der nächsten neuen Slideshow.',
-        action: { label: 'Rückgängig', onClick: () => props.onKeptIdea(topic) },
+        action: { label: 'Rückgängig', onClick: takeOwnBack },
       })
     }
     setTopic(next)
