@@ -183,6 +183,16 @@ test('whoever left a sign-in and goes on with it finds its page, not what was lo
   expect(page()?.getURL()).toBe(signUp)
 })
 
+test('whoever goes on with a sign-in while its account is still looked at finds it, too', async () => {
+  const { id: profileId } = await accounts.addAccountProfile({ platform: 'tiktok' })
+  const page = () => stack.accountViews.get(profileId)?.webContents
+  const look = accounts.inspectAccount({ profileId })
+  await vi.waitFor(() => expect(page()?.getURL()).toBe('https://www.tiktok.com/'), { interval: 1 })
+  await accounts.openAccount({ profileId })
+  expect(page()?.getURL()).toBe('https://www.tiktok.com/login/')
+  await look
+})
+
 test('a page that could not be reached is asked for again', async () => {
   const { id: profileId } = await signedIn('loma')
   platforms.treatments.set('loma', 'broken')

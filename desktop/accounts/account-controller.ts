@@ -88,8 +88,9 @@ export function createAccountController(options: ControllerOptions): AccountCont
     const isSignedOut = results.recall(profile)?.status === 'login-required'
     const view = show(profile)
     const address = addressOf(view)
-    // Whoever has left the sign-in finds it again, not the start page that was looked at since.
-    const hasLeft = isSignedOut && !SIGN_IN_OR_CHECK.test(parseWebAddress(address)?.pathname ?? '')
+    const path = parseWebAddress(address)?.pathname ?? ''
+    // Whoever has left the sign-in finds it again, not the start page that was, or still is, looked at since.
+    const hasLeft = isSignedOut ? !SIGN_IN_OR_CHECK.test(path) : !profile.expectedHandle && path === '/'
     return { view, isThere: !hasLeft && accountOrigin(profile.platform, address) }
   }
 
