@@ -206,7 +206,8 @@ const button = (name: string | RegExp) => page.getByRole('button', { name })
 
 async function openDraft(title: RegExp): Promise<void> {
   await page.goto(`${service.url}/#library`)
-  await button(title).first().click()
+  // The list of what runs, beside the page, names it in the same words.
+  await page.getByRole('main').getByRole('button', { name: title }).first().click()
 }
 
 /** Posts the open slideshow as a Short alone. */
