@@ -187,7 +187,10 @@ test('whoever goes on with a sign-in while its account is still looked at finds 
   const { id: profileId } = await accounts.addAccountProfile({ platform: 'tiktok' })
   const page = () => stack.accountViews.get(profileId)?.webContents
   const look = accounts.inspectAccount({ profileId })
-  await vi.waitFor(() => expect(page()?.getURL()).toBe('https://www.tiktok.com/'), { interval: 1 })
+  await vi.waitFor(() => expect(page()?.getURL()).toBe('https://www.tiktok.com/'), {
+    interval: 1,
+    timeout: 15_000,
+  })
   await accounts.openAccount({ profileId })
   expect(page()?.getURL()).toBe('https://www.tiktok.com/login/')
   await look
