@@ -467,7 +467,8 @@ test('new texts come in around what was edited meanwhile, incomplete ones not at
   expect(app.get().error).toContain('nicht alle 2 Slides')
 })
 
-test('a translation that is on its way is asked for once, and leaves what was typed in its last moment', async () => {
+/** It is on its way until `answer` is given. */
+async function beginTranslation() {
   const translated = { ...aDraft('d1', ['Uno', 'Due']), updatedAt: 'later', language: 'es' }
   const answer = Promise.withResolvers<unknown>()
   service['drafts/translate'] = () => answer.promise
@@ -475,6 +476,11 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   app.commands.loadDraft(template)
   const translation = app.commands.translateDraft()
   await vi.waitFor(() => expect(bodiesOf('drafts/translate')).toHaveLength(1))
+  return { template, translation, translated, answer }
+}
+
+test('a translation that is on its way is asked for once, and leaves what was typed in its last moment', async () => {
+  const { template, translation, translated, answer } = await beginTranslation()
   app.commands.loadDraft(aDraft('d2', ['Other']))
   app.commands.loadDraft(template)
   expect(app.get().draft.translation.status).toBe('running')
@@ -840,13 +846,7 @@ test('a late answer meets what is typed in a brand that was left and opened agai
 })
 
 test('whoever leaves a brand while a slideshow is translated there finds that on the way back, and writes beside it', async () => {
-  const translated = { ...aDraft('d1', ['Uno', 'Due']), updatedAt: 'later', language: 'es' }
-  const answer = Promise.withResolvers<unknown>()
-  service['drafts/translate'] = () => answer.promise
-  const template = { ...aDraft('d1', ['One', 'Two']), pendingTranslation: { from: 'en', to: 'es' } }
-  app.commands.loadDraft(template)
-  const translation = app.commands.translateDraft()
-  await vi.waitFor(() => expect(bodiesOf('drafts/translate')).toHaveLength(1))
+  const { template, translation, translated, answer } = await beginTranslation()
   app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(template)
   ends.push(careForOpenDraft(app))
