@@ -302,6 +302,9 @@ test('whoever tries one suggested idea after the other gets their own one back, 
     await page.getByRole('button', { name: 'Hinweis schließen' }).click()
     await undo.waitFor({ state: 'detached' })
   }
+  // Who looked at another page meanwhile still has the same own idea.
+  await page.getByRole('button', { name: 'Start', exact: true }).click()
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
   await page.getByRole('button', { name: 'Dritte', exact: true }).click()
   await undo.click()
   await expect.poll(() => topic.inputValue()).toBe('Warum alte Bücher so riechen')

@@ -846,12 +846,18 @@ test('a late answer meets what is typed in a brand that was left and opened agai
 })
 
 test('whoever leaves a brand while a slideshow is translated there finds that on the way back, and writes beside it', async () => {
+  const leave = careForOpenDraft(app)
   const { template, translation, translated, answer } = await beginTranslation()
+  type('My', 1)
+  expect(await app.commands.flushOpenDraft()).toBe(true)
+  leave()
   app = createApp({ id: 'main', name: 'Loma' })
   app.commands.loadDraft(template)
   ends.push(careForOpenDraft(app))
-  expect(app.get().draft.translation.status).toBe('running')
+  expect([app.get().draft.translation.status, ...titles()]).toEqual(['running', 'One', 'My'])
   type('My own', 1)
+  // Saved by now, it would have cost the translation.
+  expect(bodiesOf('drafts')).toEqual([])
   answer.resolve({ draft: translated })
   await translation
   expect(titles()).toEqual(['Uno', 'My own'])

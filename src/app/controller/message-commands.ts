@@ -1,6 +1,7 @@
 import { showToast } from '../../kit/toast-stack.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { tellHindrance } from '../mobile/connection-notice.ts'
+import { isInFront, shownFor } from '../open-draft/late-answer.ts'
 import type { AppController, MessageCommands } from './app-types.ts'
 
 export function createMessageCommands(app: AppController): MessageCommands {
@@ -12,11 +13,13 @@ export function createMessageCommands(app: AppController): MessageCommands {
       errorDetails: recordOf(error).details,
     })
   }
+  /** What is told of a brand that was left names it. */
+  const name = () => (isInFront(shownFor(app)) ? undefined : app.workspace.brand || app.workspace.name)
   return {
     notify(message, values, about = message) {
-      if (message) showToast({ id: about, message, values, tone: 'ok' })
+      if (message) showToast({ id: about, name: name(), message, values, tone: 'ok' })
     },
-    warn: (message, values) => void showToast({ id: message, message, values, tone: 'warn' }),
+    warn: (message, values) => void showToast({ id: message, name: name(), message, values, tone: 'warn' }),
     fail,
     clearError: () => app.update({ error: '' }),
     async run(task) {

@@ -19,6 +19,7 @@ import {
   draftPayload,
   hasUnsavedEdits,
   isBriefStarted,
+  isTranslated,
   receive,
 } from './open-draft.ts'
 import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
@@ -114,7 +115,7 @@ export function createSavingCommands(app: AppController): SavingCommands {
       const { editor } = app.get().draft
       editor.settle?.()
       const isLeft = ({ draft }: AppState) => draft.editor !== editor || draft.slides.length === 0
-      if (isSnapshot(app.get().brandState)) {
+      if (isSnapshot(app.get().brandState) || isTranslated(app.get())) {
         if (hasUnsavedEdits(app.get())) keepOpenDraft(app)
         return true
       }

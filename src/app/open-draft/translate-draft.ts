@@ -13,7 +13,7 @@ const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verlor
 /** Lets AI translate a slideshow, and shows it where it is open. After a reload it waits for what was asked before. */
 export async function translate(app: AppController, wish: Translation, takesUp: boolean): Promise<void> {
   const { draftId } = wish
-  if (!takesUp && !(await app.commands.flushOpenDraft())) throw new Error(NOT_TRANSLATED)
+  if (!takesUp && hasUnsavedEdits(app.get())) await app.commands.saveDraft()
   const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>('drafts/translate', wish, {
     workspaceId: app.workspace.id,
     failure: NOT_TRANSLATED,

@@ -44,6 +44,8 @@ import { WaitingIdeas } from './sections/WaitingIdeas.tsx'
 import { TemplatePreview } from './TemplatePreview.tsx'
 
 const KEPT_IDEA = 'kept-idea'
+/** For each brand, the suggested idea that was taken last, and the own one that waits since. */
+const lastTaken = new Map<string, { suggested?: string; own: string }>()
 
 const ACTION_ICONS: Partial<Record<PrimaryActionId, typeof Sparkles>> = {
   'connect-ai': KeyRound,
@@ -55,10 +57,6 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   const { topic, setTopic, brand, ai, template, setTemplate, setStep, generate, runLanguage } = props
   const { t } = useLocale()
   const idea = useRef<HTMLTextAreaElement>(null)
-  /** The text of the brand's idea that was taken last. */
-  const suggested = useRef('')
-  /** What stood there before the first of them. */
-  const own = useRef('')
   const [opening, setOpening] = useState(false)
   const isShown = useIsShown()
   const [problem, setProblem] = useState('')
@@ -156,20 +154,21 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
     }
     following.pick(preset, suggestion?.preset.id === preset.id ? suggestion.format : null)
   }
-  const takeOwnBack = () => {
-    // Otherwise the suggestion would wait in its place.
-    if (idea.current?.value === suggested.current) setTopic('')
-    props.onKeptIdea(own.current)
-  }
   /** What was typed waits for the next slideshow; a suggestion can be taken again. */
-  const replaceTopic = (next: string) => {
-    const { format, creatorOptions, ideaSlideCount, generateImages } = props
-    const choices = { format, creatorOptions, template, ideaSlideCount, ai, generateImages, runLanguage }
-    if (topic !== next && topic !== suggested.current) {
-      own.current = topic
-      keepIdea({ topic, ...choices })
+  const replaceTopic = (next: string, suggested?: string) => {
+    const { format, creatorOptions, hookStyle, ideaSlideCount, generateImages } = props
+    const look = { format, creatorOptions, template, hookStyle, ideaSlideCount }
+    const last = lastTaken.get(activeWorkspaceId())
+    const isOwn = topic !== next && topic !== last?.suggested
+    if (isOwn) keepIdea({ topic, ...look, ai, generateImages, runLanguage })
+    const own = isOwn ? topic : (last?.own ?? '')
+    lastTaken.set(activeWorkspaceId(), { suggested, own })
+    const takeOwnBack = () => {
+      // Otherwise the suggestion would wait in its place.
+      if (idea.current?.value === suggested) setTopic('')
+      props.onKeptIdea(own)
     }
-    if (own.current.trim()) {
+    if (own.trim()) {
       showToast({
         id: KEPT_IDEA,
         message: 'Deine eigene Idee wartet in der nächsten neuen Slideshow.',
@@ -180,8 +179,7 @@ export function CreationBrief(props: StudioEditorProps): JSX.Element {
   }
   const takeIdea = ({ title, angle, hook, format = '', recommendedSlideCount }: BrandIdea) => {
     const text = [title, angle || hook].filter(Boolean).join('\n\n').trim().slice(0, IDEA_MAX_LENGTH)
-    if (text) replaceTopic(text)
-    suggested.current = text
+    if (text) replaceTopic(text, text)
     following.stopFollowing()
     if (creatorFormatValues.includes(format)) {
       const { preset, adjusted } = matchStylePreset({ format, style: state.options.style })
