@@ -15,7 +15,7 @@ import { renderExport } from './export-renderer.ts'
 import type { ReviewedMusic } from './music-excerpt.ts'
 import { writeOriginalMusic } from './original-music.ts'
 import { type CheckedPlan, requiredFiles, validatePlan } from './plan-check.ts'
-import { createSharedWork, intactRender, keepRender, signatureOf } from './render-cache.ts'
+import { intactRender, keepRender, renderInto, signatureOf } from './render-cache.ts'
 import { inspectSlideshowVideo } from './video-check.ts'
 import { VOICE_OVER_TYPES } from './voice-overs.ts'
 
@@ -129,8 +129,6 @@ export interface ProjectRenderOptions extends ProjectRender {
   inspectImpl?: typeof inspectSlideshowVideo
 }
 
-const sharedWork = createSharedWork<PublishingVideo>()
-
 /** The video of a frozen project. Made once for each track that it is posted with. */
 export async function renderProjectVideo(request: ProjectRenderOptions): Promise<PublishingVideo> {
   const { outputRoot, video } = request
@@ -148,7 +146,7 @@ export async function renderProjectVideo(request: ProjectRenderOptions): Promise
   })
   const finished = await intactRender(outputRoot, signature)
   if (finished) return finished
-  return sharedWork(join(outputRoot, signature), () => renderNew({ ...request, signature, project, music }))
+  return renderInto(join(outputRoot, signature), () => renderNew({ ...request, signature, project, music }))
 }
 
 interface NewRender extends Omit<ProjectRenderOptions, 'music'> {

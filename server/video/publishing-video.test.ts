@@ -188,6 +188,8 @@ describe('the video of a project', () => {
     bytes[60] = (bytes[60] ?? 0) ^ 1
     await writeFile(join(assets, picture), bytes)
     await expect(render(frozen)).rejects.toThrow('Die Bilder des Video-Projekts wurden verändert.')
+    // On a full disk, what a failed film leaves would keep everybody else from saving.
+    expect(await readdir(join(data, 'x'))).toEqual([])
     await rm(assets, { recursive: true })
     await expect(render(frozen)).rejects.toThrow('Bilder dieses Beitrags fehlen')
   })
