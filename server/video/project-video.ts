@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { existsSync } from 'node:fs'
 import { readFile, writeFile } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { AppError } from '../../src/models/core/app-error.ts'
@@ -6,6 +7,7 @@ import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.
 import { textForm } from '../../src/models/core/text.ts'
 import type { FrozenVideo } from '../../src/models/publishing/publication-record.ts'
 import type { ProjectRender, PublishingVideo } from '../../src/models/video/publishing-video.ts'
+import { writeFileAtomically } from '../core/atomic-file.ts'
 import { makeFolder } from '../core/library-place.ts'
 import { readApproved } from './approved-file.ts'
 import { type ClaimedUpload, isPng } from './export-jobs.ts'
@@ -13,7 +15,7 @@ import { renderExport } from './export-renderer.ts'
 import type { ReviewedMusic } from './music-excerpt.ts'
 import { writeOriginalMusic } from './original-music.ts'
 import { type CheckedPlan, requiredFiles, validatePlan } from './plan-check.ts'
-import { createSharedWork, intactRender, keepRender, signatureOf } from './render-cache.ts'
+import { intactRender, keepRender, renderInto, signatureOf } from './render-cache.ts'
 import { inspectSlideshowVideo } from './video-check.ts'
 import { VOICE_OVER_TYPES } from './voice-overs.ts'
 
@@ -53,7 +55,6 @@ export async function freezeProjectVideo({ upload, data, slideCount }: FreezeReq
       'Das Video-Projekt passt nicht mehr zu den Slides. Bitte das Video öffnen und erneut übernehmen.',
     )
   }
-  await makeFolder(assetFolder(data))
   const files: Record<string, string> = {}
   for (const name of requiredFiles(plan)) {
     const bytes = await readFile(join(upload.dir, name))
@@ -74,13 +75,10 @@ export async function freezeProjectVideo({ upload, data, slideCount }: FreezeReq
 async function storeAsset(data: string, bytes: Buffer, extension: string): Promise<string> {
   const sha256 = digestOf(bytes)
   const path = join(assetFolder(data), sha256 + extension)
-  try {
-    await writeFile(path, bytes, { flag: 'wx', mode: 0o600, flush: true })
-  } catch (error) {
-    if (recordOf(error).code !== 'EEXIST') throw error
-    if (digestOf(await readFile(path)) !== sha256) {
-      throw new AppError('Ein gespeichertes Video-Asset ist beschädigt.')
-    }
+  // Half a file, left by a full disk, would be in the way of every later film with this picture.
+  if (!existsSync(path)) await writeFileAtomically(path, bytes, { flush: true })
+  else if (digestOf(await readFile(path)) !== sha256) {
+    throw new AppError('Ein gespeichertes Video-Asset ist beschädigt.')
   }
   return sha256
 }
@@ -131,8 +129,6 @@ export interface ProjectRenderOptions extends ProjectRender {
   inspectImpl?: typeof inspectSlideshowVideo
 }
 
-const sharedWork = createSharedWork<PublishingVideo>()
-
 /** The video of a frozen project. Made once for each track that it is posted with. */
 export async function renderProjectVideo(request: ProjectRenderOptions): Promise<PublishingVideo> {
   const { outputRoot, video } = request
@@ -150,7 +146,7 @@ export async function renderProjectVideo(request: ProjectRenderOptions): Promise
   })
   const finished = await intactRender(outputRoot, signature)
   if (finished) return finished
-  return sharedWork(join(outputRoot, signature), () => renderNew({ ...request, signature, project, music }))
+  return renderInto(join(outputRoot, signature), () => renderNew({ ...request, signature, project, music }))
 }
 
 interface NewRender extends Omit<ProjectRenderOptions, 'music'> {

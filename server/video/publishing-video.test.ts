@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
@@ -146,6 +147,17 @@ describe('the video of a project', () => {
     frozen = await freezeProjectVideo({ upload, data, slideCount: 2 })
   })
 
+  test('can be frozen once there is room, also where a full disk took half a file', () => {
+    const full = { upload, data: join(data, 'full'), slideCount: 2 }
+    const freeze = `import { freezeProjectVideo } from './server/video/project-video.ts'
+      await freezeProjectVideo(${JSON.stringify(full)})`
+    // No file may get larger than this, and the recording is.
+    const limited = ['-c', 'ulimit -c 0; ulimit -f 100; exec "$0" "$@"', process.execPath]
+    const { stderr } = spawnSync('sh', [...limited, '--input-type=module', '-e', freeze])
+    expect(String(stderr)).toContain('EFBIG')
+    return expect(freezeProjectVideo(full)).resolves.toEqual(frozen)
+  })
+
   test('is made from what was frozen, whatever became of the upload', { timeout: 100_000 }, async () => {
     await rm(upload.dir, { recursive: true })
     const stored = JSON.parse(JSON.stringify(frozen))
@@ -176,6 +188,8 @@ describe('the video of a project', () => {
     bytes[60] = (bytes[60] ?? 0) ^ 1
     await writeFile(join(assets, picture), bytes)
     await expect(render(frozen)).rejects.toThrow('Die Bilder des Video-Projekts wurden verändert.')
+    // On a full disk, what a failed film leaves would keep everybody else from saving.
+    expect(await readdir(join(data, 'x'))).toEqual([])
     await rm(assets, { recursive: true })
     await expect(render(frozen)).rejects.toThrow('Bilder dieses Beitrags fehlen')
   })

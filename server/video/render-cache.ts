@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { readFile, rename, stat } from 'node:fs/promises'
+import { readFile, rename, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { PublishingVideo, VideoCheck } from '../../src/models/video/publishing-video.ts'
@@ -73,4 +73,16 @@ export function createSharedWork<Result>(): (key: string, work: () => Promise<Re
     running.set(key, started)
     return started
   }
+}
+
+const rendering = createSharedWork<PublishingVideo>()
+
+/** Renders into a folder of its own. What a failed one has written goes: it may have taken a disk's last room. */
+export function renderInto(folder: string, render: () => Promise<PublishingVideo>): Promise<PublishingVideo> {
+  return rendering(folder, () =>
+    render().catch(async (error) => {
+      await rm(folder, { recursive: true, force: true }).catch(() => {})
+      throw error
+    }),
+  )
 }

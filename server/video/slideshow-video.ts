@@ -26,7 +26,7 @@ import {
   partsList,
   QUIETLY,
 } from './picture-pass.ts'
-import { createSharedWork, intactRender, keepRender, signatureOf } from './render-cache.ts'
+import { intactRender, keepRender, renderInto, signatureOf } from './render-cache.ts'
 import { inspectSlideshowVideo, NORMALIZE_MUSIC, runPublishingTool } from './video-check.ts'
 
 const version = 'dividaro-music-slideshow-v3'
@@ -46,8 +46,6 @@ interface ReviewedImage {
   bytes: Buffer
   extension: string
 }
-
-const sharedWork = createSharedWork<PublishingVideo>()
 
 /** The video of a slideshow: every slide for as long as it takes to read, with music. Made once. */
 export async function renderSlideshowVideo(request: SlideshowRenderOptions): Promise<PublishingVideo> {
@@ -82,7 +80,7 @@ export async function renderSlideshowVideo(request: SlideshowRenderOptions): Pro
     const finished = await intactRender(outputRoot, candidate)
     if (finished) return finished
   }
-  return sharedWork(join(outputRoot, signature), () =>
+  return renderInto(join(outputRoot, signature), () =>
     renderNew({ ...request, signature, timeline, images, music, transitions }),
   )
 }

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { PICTURES_GONE } from '../../../src/models/publishing/publication-issues.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
 import { instagram } from './instagram.ts'
@@ -88,6 +89,11 @@ for (const [channel, state, code, kind] of issues) {
     expect(channelIssue(channel, state)).toMatchObject({ code, kind })
   })
 }
+
+test('a post that a full disk stopped says so', () => {
+  const error = storageProblem({ code: 'ENOSPC' })?.message
+  expect(channelIssue('instagram', { status: 'blocked', error })?.message).toBe(error)
+})
 
 test('the slideshow channels name every problem of a post', () => {
   expect(tiktok.validate({ imageCount: 36 })).toEqual(['TikTok braucht 2–35 Slides.'])

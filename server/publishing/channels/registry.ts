@@ -1,4 +1,5 @@
 import { isRecord } from '../../../src/models/core/json.ts'
+import { isStorageProblem } from '../../../src/models/core/storage-problem.ts'
 import {
   SLIDESHOW_CHANNELS,
   type SlideshowChannelId,
@@ -58,7 +59,9 @@ export function channelIssue(
   const { code, kind, message } = classifyError(adapter, error, { afterSend: !beforeSend })
   // Whatever it was, it came before the post.
   if (beforeSend && kind === UNKNOWN_ERROR.kind) {
-    return { code, kind: 'retry-safe', message: 'Vor dem Senden angehalten. Es wurde nichts gesendet.' }
+    const reason = isStorageProblem(error.message) && String(error.message)
+    const stopped = 'Vor dem Senden angehalten. Es wurde nichts gesendet.'
+    return { code, kind: 'retry-safe', message: reason || stopped }
   }
   return { code, kind, message }
 }

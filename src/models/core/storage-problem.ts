@@ -47,3 +47,6 @@ export function storageProblem(error: unknown): StorageProblem | null {
     ? new StorageProblem(problem.message, { status: problem.status, cause: error, details })
     : null
 }
+
+/** Whether a stored text says that a disk refused. */
+export const isStorageProblem = (text: unknown): boolean => problems.some(({ message }) => message === text)
