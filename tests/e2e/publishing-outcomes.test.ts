@@ -705,8 +705,7 @@ test('further channels get the texts that their user sees, and none that is hidd
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  const choose = (name: RegExp | string, on = true) =>
-    page.getByRole('switch', { name }).setChecked(on)
+  const choose = (name: RegExp | string, on = true) => page.getByRole('switch', { name }).setChecked(on)
   const field = (name: string) => page.getByRole('textbox', { name, exact: true })
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
   await choose('Publish to TikTok', false)
