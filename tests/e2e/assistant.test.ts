@@ -150,7 +150,7 @@ test('variants that are being written go on after a reload, each written once', 
   await page.keyboard.type(' ')
   await page.getByRole('button', { name: /Anpassen/ }).click()
   await page.getByRole('switch', { name: /3 Varianten/ }).click()
-  await page.getByRole('radio', { name: 'Nur Text' }).click({ force: true })
+  await page.getByRole('radio', { name: 'Nur Text' }).click()
   const texts: (string | undefined)[] = []
   const second = Promise.withResolvers<void>()
   await page.route('**/api/studio/generate', async (route) => {

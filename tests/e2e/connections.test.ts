@@ -76,7 +76,7 @@ const goTo = (page: Page, hash: string) =>
 /** For slides without pictures, which need nothing but texts. */
 async function openBrief(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'New slideshow' }).first().click()
-  await page.getByRole('radio', { name: /^Note/ }).check({ force: true })
+  await page.getByRole('radio', { name: /^Note/ }).check()
 }
 
 async function openPublishing(page: Page): Promise<void> {
@@ -217,7 +217,7 @@ async function connectInSettings(page: Page, channel: WorldChannel): Promise<voi
 async function connectInPublishing(page: Page, channel: WorldChannel): Promise<void> {
   const row = publishRowOf(page, channel)
   const button: Locator = row.locator('.publish-channel-end > .button')
-  if ((await button.count()) === 0) await row.getByRole('switch').check({ force: true })
+  if ((await button.count()) === 0) await row.getByRole('switch').check()
   const isDirect = (await button.textContent()) === 'Sign in'
   await button.click()
   if (isDirect) {
@@ -366,7 +366,7 @@ test('whoever changes the account of an open post confirms it anew', async () =>
   const shown = () => publishRowOf(post, 'tiktok').innerText()
   await expect.poll(shown).toContain('@main.tiktok')
   const consent = post.getByRole('checkbox', { name: /^Content, rights and accounts checked/ })
-  await consent.check({ force: true })
+  await consent.check()
 
   await world.signInAs('anna.private', 'main', 'tiktok')
   await rowOf(settings, 'tiktok').getByRole('button', { name: 'Use @anna.private' }).click()

@@ -306,7 +306,7 @@ test('a crop is taken back on its own slide only', async () => {
   const panel = page.locator('.inspector')
   await panel.getByRole('button', { name: 'Image', exact: true }).click()
   await panel.getByRole('button', { name: 'Crop', exact: true }).click()
-  await panel.getByRole('radio', { name: 'Top' }).first().check({ force: true })
+  await panel.getByRole('radio', { name: 'Top' }).first().check()
   const focals = async () =>
     (await slidesOf(id)).map(({ design }: { design: { imageFocal: string } }) => design.imageFocal)
   await expect.poll(focals).toEqual(['top', 'right'])
@@ -317,7 +317,7 @@ test('a crop is taken back on its own slide only', async () => {
   await panel.getByRole('button', { name: 'Cancel' }).click()
   await expect.poll(focals).toEqual(['left', 'right'])
   await panel.getByRole('button', { name: 'Crop', exact: true }).click()
-  await panel.getByRole('radio', { name: 'Top' }).first().check({ force: true })
+  await panel.getByRole('radio', { name: 'Top' }).first().check()
   await expect.poll(focals).toEqual(['top', 'right'])
   await page.locator('.film-thumb').nth(1).click()
   await panel.getByRole('button', { name: 'Cancel' }).click()

@@ -207,7 +207,7 @@ async function saveTimes(tiktok: string, youtube: string): Promise<void> {
     await button('Add').click()
   }
   await addTime(tiktok)
-  await page.getByRole('radio', { name: 'YouTube' }).check({ force: true })
+  await page.getByRole('radio', { name: 'YouTube' }).check()
   await addTime(youtube)
   await button('Save times').click()
 }
@@ -402,7 +402,7 @@ test('where a planned post goes is no choice for the next slideshow', async () =
   expect(await instagram.isChecked()).toBe(false)
   // Nor is it once another channel is switched there.
   for (const isOn of [false, true]) {
-    await page.getByRole('switch', { name: 'Publish to TikTok' }).setChecked(isOn, { force: true })
+    await page.getByRole('switch', { name: 'Publish to TikTok' }).setChecked(isOn)
   }
   await page.keyboard.press('Escape')
   await page.goto(`${service.url}/#library`)
@@ -474,7 +474,7 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   const prepareNew = button('Prepare a new post with the current draft')
   const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
   await prepareNew.click()
-  await instagram.uncheck({ force: true })
+  await instagram.uncheck()
   await page.getByText('Stays scheduled:').waitFor()
   // The next one begins with the channels of the post that it replaces again.
   await page.keyboard.press('Escape')
@@ -499,7 +499,7 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Discard').click()
   // What they choose instead stays chosen when they come back.
   await button('Publish…').click()
-  await instagram.uncheck({ force: true })
+  await instagram.uncheck()
   await page.keyboard.press('Escape')
   await button('Publish…').click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
@@ -621,13 +621,13 @@ test('whose chosen posting times are gone says so on every page, and leads to th
   await notice.getByRole('button', { name: /Late suppers/ }).click()
   const card = page.locator('.automation-card', { hasText: 'Late suppers' })
   await card.getByRole('button', { name: 'Edit', exact: true }).click()
-  await page.getByRole('checkbox', { name: '20:00' }).check({ force: true })
+  await page.getByRole('checkbox', { name: '20:00' }).check()
   await button('Save').click()
   await card.getByText('At your posting times: 20:00', { exact: true }).waitFor()
 
   // Nor does it fall silent at one of its times unsaid.
   await card.getByRole('button', { name: 'Edit', exact: true }).click()
-  await page.getByRole('checkbox', { name: '22:00' }).check({ force: true })
+  await page.getByRole('checkbox', { name: '22:00' }).check()
   await button('Save').click()
   await card.getByText('At your posting times: 20:00, 22:00', { exact: true }).waitFor()
   await button(/^YouTube/).click()
@@ -696,7 +696,7 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // What is missing is a press away, also on the step that shows.
   const dialog = page.getByRole('dialog')
   const toTikTok = dialog.getByRole('checkbox', { name: 'TikTok' })
-  await toTikTok.uncheck({ force: true })
+  await toTikTok.uncheck()
   await dialog.getByRole('button', { name: 'Choose at least one channel' }).click()
   await page.keyboard.press('Space')
   expect(await toTikTok.isChecked()).toBe(true)

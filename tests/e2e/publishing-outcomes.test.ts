@@ -28,8 +28,9 @@ beforeAll(async () => {
   page.setDefaultTimeout(30_000)
   await addDesktop(page, service, outcomes)
 })
-// A dialog that a failed test left open would fail all that follow.
+// A dialog or an answer that a failed test left behind would fail all that follow.
 beforeEach(async () => {
+  await page.unrouteAll({ behavior: 'ignoreErrors' })
   await page.reload()
 })
 afterAll(async () => {
@@ -183,7 +184,7 @@ test('a channel that is left out because it has the slides gets the next slidesh
   const tiktok = page.getByRole('switch', { name: 'Publish to TikTok' })
   await publish(sent)
   await button('Prepare a new post with the current draft').click()
-  await tiktok.setChecked(true, { force: true })
+  await tiktok.setChecked(true)
   await button('Deselect').click()
   await expect.poll(() => tiktok.isChecked()).toBe(false)
   await button('Close').first().click()
@@ -617,8 +618,8 @@ test('hashtags that no longer fit the slides hold up a post to Instagram alone u
   await openDraft(title)
   await button('Publish…').click()
   const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
-  await choice('TikTok').setChecked(false, { force: true })
-  await choice('Instagram').setChecked(true, { force: true })
+  await choice('TikTok').setChecked(false)
+  await choice('Instagram').setChecked(true)
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await page.getByText('Updating the copy to match your draft').waitFor()
   expect(await button('Send now').count()).toBe(0)
@@ -629,7 +630,7 @@ test('hashtags that no longer fit the slides hold up a post to Instagram alone u
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await expect.poll(() => button('Send now').isEnabled()).toBe(true)
   await page.unroute('**/publish-copy*')
-  await choice('TikTok').setChecked(true, { force: true })
+  await choice('TikTok').setChecked(true)
   await page.reload()
 })
 
@@ -704,8 +705,7 @@ test('further channels get the texts that their user sees, and none that is hidd
   await button(/^Publish(?!ed)/)
     .last()
     .click()
-  const choose = (name: RegExp | string, on = true) =>
-    page.getByRole('switch', { name }).setChecked(on, { force: true })
+  const choose = (name: RegExp | string, on = true) => page.getByRole('switch', { name }).setChecked(on)
   const field = (name: string) => page.getByRole('textbox', { name, exact: true })
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
   await choose('Publish to TikTok', false)
@@ -787,7 +787,7 @@ test('further channels are part of what “Send now” means, and none of them i
   const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
   await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
   const choose = (name: string, on = true) =>
-    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on, { force: true })
+    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on)
   const open = async () => {
     await openDraft('Deep sea')
     await button(/^Publish(?!ed)/)
@@ -894,9 +894,9 @@ test('another try for a further channel leads to that one alone, whatever is pla
   for (const isOpenAlready of [true, false]) {
     await open()
     // Instagram, which isn't chosen, keeps a text of its own.
-    await choice('Instagram').setChecked(false, { force: true })
+    await choice('Instagram').setChecked(false)
     await text.fill('Salt that crunches.')
-    for (const name of ['Bluesky', 'LinkedIn']) await choice(name).setChecked(true, { force: true })
+    for (const name of ['Bluesky', 'LinkedIn']) await choice(name).setChecked(true)
     await confirmed.check()
     await button('Send to 2 more channels').click()
     await asked.promise
@@ -974,7 +974,7 @@ test('a text that arrives right before the press isn’t sent, also where rights
     .last()
     .click()
   for (const channel of ['TikTok', 'Instagram']) {
-    await page.getByRole('switch', { name: `Publish to ${channel}` }).setChecked(true, { force: true })
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).setChecked(true)
   }
   await expect.poll(() => button('Send now').isEnabled()).toBe(true)
   await page.evaluate(

@@ -44,7 +44,7 @@ test('somebody reads how it went, by keyboard too, and takes the posts into a sp
   await page.keyboard.press('ArrowLeft')
   await expect.poll(() => page.getByRole('tooltip').textContent()).toBe(first)
 
-  await page.getByRole('radio', { name: 'All', exact: true }).check({ force: true })
+  await page.getByRole('radio', { name: 'All', exact: true }).check()
   const posts = page.getByRole('heading', { name: /^All posts/ })
   await expect.poll(() => posts.textContent()).toBe('All posts 120')
   await page.getByRole('combobox', { name: 'Channel' }).selectOption('instagram')

@@ -62,7 +62,7 @@ test('a storyboard in two windows keeps the words of both, though the service go
 
   // So do own words that the AI replaced: those of several slides, and whole storyboards that were planned anew.
   for (const n of [2, 3]) {
-    await one.page.getByRole('button', { name: `Slide ${n} neu schreiben` }).click({ force: true })
+    await one.page.getByRole('button', { name: `Slide ${n} neu schreiben` }).click()
     await expect.poll(async () => (await titles())?.[n - 1]).not.toBe(all[n - 1])
   }
   for (const back of [all.toSpliced(1, 1, expect.any(String)), all]) {

@@ -96,7 +96,7 @@ test('a slideshow becomes a video, edited by mouse and keyboard, and its file sh
   await button('Hereingleiten').click()
   // A look belongs to the slide, not to the film, and is taken back in its turn.
   const look = (name: string) => page.getByRole('radio', { name })
-  await look('Kontur').check({ force: true })
+  await look('Kontur').check()
   await button('Rückgängig').click()
   await expect.poll(() => look('Schlicht').isChecked()).toBe(true)
   expect(await button('Hereingleiten').getAttribute('aria-pressed')).toBe('true')

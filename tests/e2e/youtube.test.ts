@@ -221,7 +221,7 @@ async function postShort(title: string, description: string): Promise<void> {
   if (await anew.isVisible()) await anew.click()
   await page.locator('[data-channel=youtube]').getByText('uses your video').waitFor()
   for (const channel of ['TikTok', 'Instagram']) {
-    await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck({ force: true })
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).uncheck()
   }
   await page.getByText('Your video’s music · Late Coffee').waitFor()
   await page.getByRole('textbox', { name: 'Title', exact: true }).fill(title)
