@@ -42,6 +42,7 @@ const OWN_CODES: Readonly<Record<string, string>> = {
   ENOTFOUND: 'network',
   EAI_AGAIN: 'network',
   UND_ERR_SOCKET: 'network',
+  'keychain-unavailable': 'service-unavailable',
   'slideshow-adaptation-busy': 'creation-busy',
 }
 /** By the status with which an AI's provider refused. */

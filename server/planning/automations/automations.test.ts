@@ -10,6 +10,7 @@ import type { StoredPublication } from '../../../src/models/publishing/publicati
 import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
+import { KeychainError } from '../../core/secure-credentials.ts'
 import { createAutomations } from './index.ts'
 
 const hour = 3_600_000
@@ -364,6 +365,16 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   await expect.poll(runsOf).toMatchObject([{ state: 'failed', attempts: 1 }])
   const { automations } = (await ask('GET', '')).body
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
+})
+
+test('a keychain that is not ready after the start costs no draft', async () => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValueOnce(new KeychainError())
+  await server.processPass()
+  clock += 2 * 60_000
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'ready' }])
 })
 
 test.each([
