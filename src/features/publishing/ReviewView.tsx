@@ -220,13 +220,17 @@ function When({ shown, operations: { busy }, publishing }: ReviewViewProps) {
   if (shown.status === 'scheduled') {
     const zone = Intl.DateTimeFormat().resolvedOptions().timeZone
     const when = slotTime(shown.scheduledAt ?? '')
+    const isAutomatic = shown.scheduleMode === 'auto-at-slot'
+    // One that waits for its owner says above what it needs.
+    const isDue = publicationChannels(shown).some(([channel]) => postState(shown, channel) === 'planned')
     return (
       <div>
-        <p>
-          {shown.scheduleMode === 'auto-at-slot'
-            ? t('Geht automatisch raus: {when}', { when })
-            : `${t('Termin:')} ${when} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
-        </p>
+        {isAutomatic && isDue && <p>{t('Geht automatisch raus: {when}', { when })}</p>}
+        {!isAutomatic && (
+          <p>
+            {`${t('Termin:')} ${when} (${zone}${t('). Zum Termin ist die Vorschau wieder bereit und du bestätigst den Beitrag noch einmal.')}`}
+          </p>
+        )}
         {postSteps(shown).includes('cancel') && (
           <Button disabled={busy} onClick={() => publishing.unschedule(shown)}>
             {t('Termin aufheben')}
