@@ -11,7 +11,7 @@ import { endWithTests } from './end-with-tests.ts'
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
 const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
-/** The end-to-end tests have a bundle of it, which starts in a quarter of the time. */
+/** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
 const usualMain = process.env.RADAREZ_TEST_SERVICE ?? sourceMain
 
 interface RequestOptions {
