@@ -75,7 +75,7 @@ export default defineConfig({
           sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
-          globalSetup: ['./tests/e2e/build-interface.ts'],
+          globalSetup: ['./tests/e2e/build-interface.ts', './tests/e2e/bundle-service.ts'],
           maxWorkers: 8,
           testTimeout: 120_000,
           hookTimeout: 120_000,

@@ -14,6 +14,7 @@ const longest = [
   'tests/e2e/phone.test.ts',
   'tests/e2e/youtube.test.ts',
   'tests/e2e/plan.test.ts',
+  'tests/e2e/every-page.test.ts',
   'tests/e2e/publishing-outcomes.test.ts',
 ]
 

@@ -11,6 +11,8 @@ import { endWithTests } from './end-with-tests.ts'
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
 const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+/** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
+const usualMain = process.env.RADAREZ_TEST_SERVICE ?? sourceMain
 
 interface RequestOptions {
   method?: string
@@ -60,7 +62,7 @@ interface StartOptions {
 
 /** Starts the real service as a process of its own, on a free port with a data directory of its own. */
 export async function startService({
-  main = sourceMain,
+  main = usualMain,
   data,
   env = {},
   uid,
