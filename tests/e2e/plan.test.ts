@@ -418,6 +418,32 @@ test('where a planned post goes is no choice for the next slideshow', async () =
   await page.keyboard.press('Escape')
 })
 
+test('a channel that was switched right away stays so when the list of earlier posts comes late', async () => {
+  const title = 'What the dunes keep'
+  const wantedAt = new Date(Date.now() + 4 * 86_400_000).toISOString()
+  await makePost(service, title, { channels: ['instagram'], wantedAt })
+  const list = Promise.withResolvers<void>()
+  await page.route('**/api/publications', async (route) => {
+    await list.promise
+    await route.continue()
+  })
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  await button('Publish…').click()
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await instagram.press('Space')
+  expect(await instagram.isChecked()).toBe(false)
+  await page.getByText('Loading status…').waitFor()
+  list.resolve()
+  await page.getByText('Loading status…').waitFor({ state: 'detached' })
+  await page.waitForTimeout(500)
+  expect(await instagram.isChecked()).toBe(false)
+  await page.unroute('**/api/publications')
+  await instagram.press('Space')
+  await page.keyboard.press('Escape')
+})
+
 test('the new version of a planned post keeps its time, whatever is ticked first', async () => {
   const title = 'What high tide takes'
   // Another account has been connected in its place since.
@@ -571,12 +597,16 @@ test('whoever chose a time that was refused finds it again, also after a reload,
   await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
   expect(areLocked).toEqual([true, true])
   await page.unroute('**/api/publications')
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await instagram.press('Space')
   await button('Close').click()
   await button('Discard').click()
   for (const isReloaded of [false, true]) {
     if (isReloaded) await page.reload()
     await button('Publish…').click()
     await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    // What was switched after the refusal counts, until only the post tells where it was to go.
+    await expect.poll(() => instagram.isChecked()).toBe(isReloaded)
     await expect.poll(tick, { timeout: 30_000 }).toBe(true)
     await button(/^Schedule · /).waitFor()
     expect(await button(/^(Publish to .*|Send) now$/).count()).toBe(0)

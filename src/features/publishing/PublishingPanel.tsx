@@ -201,7 +201,13 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const own = findOwn(list)
     return !followed.current || ['publishing', 'uncertain'].includes(own?.status ?? '') ? own : null
   }
+  /** The channels that it opened with: whoever has switched one since keeps that, however late an answer comes. */
+  const offered = useRef(selectedChannels)
   const openNow = useEffectEvent(() => {
+    if (!open) {
+      offered.current = selectedChannels
+      followed.current = false
+    }
     setOpen(true)
     setError('')
     // Who has it open already keeps the time that stands on its button.
@@ -220,46 +226,39 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (openRequest > 0) openNow()
   }, [openRequest])
 
-  const beginWithChannelsOf = (earlier: ListedPublication) => {
-    const { channels = [] } = renewal(earlier)
-    if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
+  /** Posts and drafts whose channels were chosen once: their owner may then choose others for good. */
+  const begunWith = useRef(new Set<string>())
+  const beginWith = (id: string, channels: readonly string[] = []) => {
+    if (panel.areChannelsWished || begunWith.current.has(id)) return
+    begunWith.current.add(id)
+    const isSame = selectedChannels.toSorted().join() === channels.toSorted().join()
+    if (selectedChannels !== offered.current || isSame || channels.length === 0) return
+    panel.onSelectedChannelsChange(channels, true)
+    setOwnChoices((last) => last + 1)
   }
   /**
    * Whoever edits a planned post and publishes as usual, or comes back to one that never got its time, means the same
-   * channels, and may then choose others for good.
+   * channels.
    */
-  const begunWith = useRef('')
   const beginAsPlanned = () => {
-    // One that was prepared here has the channels that are chosen.
-    const earlier = findEdited(publications) ?? (followed.current ? undefined : unplanned)
+    const earlier = findEdited(publications) ?? unplanned
     if (!earlier || aside.includes(earlier.id) || findOwn(publications)) return
-    if (panel.areChannelsWished || earlier.id === begunWith.current) return
-    begunWith.current = earlier.id
-    beginWithChannelsOf(earlier)
+    // One that was prepared here has the channels that are chosen.
+    const isOwn = earlier === unplanned && followed.current
+    beginWith(earlier.id, isOwn ? [] : renewal(earlier).channels)
   }
 
   /** An automation's draft goes where its automation posts, from whichever page it was opened. */
-  const beginAsAutomated = useEffectEvent(
-    (draft: string, channels: readonly string[] | null, before: readonly string[]) => {
-      if (!channels || draft !== draftId || panel.areChannelsWished || draft === begunWith.current) return
-      // What is being sent goes where its owner saw it go.
-      if (busy) return
-      begunWith.current = draft
-      // Whoever has chosen meanwhile keeps that.
-      if (panel.selectedChannels !== before || before.toSorted().join() === channels.toSorted().join()) return
-      panel.onSelectedChannelsChange(channels, true)
-      setOwnChoices((last) => last + 1)
-    },
-  )
-  const askAutomations = useEffectEvent((draft: string) => {
-    const before = panel.selectedChannels
-    readChannelsOf(draft).then(
-      ({ channels }) => beginAsAutomated(draft, channels, before),
-      () => undefined,
-    )
+  const beginAsAutomated = useEffectEvent((draft: string, channels: readonly string[] | null) => {
+    // What is being sent goes where its owner saw it go.
+    if (channels && draft === draftId && !busy) beginWith(draft, channels)
   })
   useEffect(() => {
-    if (open && abilities.native && draftId) askAutomations(draftId)
+    if (!open || !abilities.native || !draftId) return
+    readChannelsOf(draftId).then(
+      ({ channels }) => beginAsAutomated(draftId, channels),
+      () => undefined,
+    )
   }, [open, abilities.native, draftId])
 
   // The list knows best how an attempt stands; which one is shown changes only at the user's wish.
@@ -350,7 +349,6 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     operations.stop()
     setOpen(false)
     setPlanOpen(false)
-    followed.current = false
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
     setShown((last) => (last?.draftId === draftId && !findEdited(publications) ? last : null))
@@ -385,7 +383,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isUnsent = shown?.status === 'scheduled' || shown?.status === 'ready'
     if (isUnsent && shown.scheduledAt) setChosenTime(shown.scheduledAt)
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
-    if (shown) beginWithChannelsOf(shown)
+    const { channels = [] } = shown ? renewal(shown) : {}
+    if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     setAside((last) => [
       ...last,
       ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),

@@ -54,7 +54,11 @@ export function PublishChecklist({
       </p>
       <ul>
         {items.map((item) => (
-          <li key={item.id} data-tone={item.tone}>
+          <li
+            key={item.id}
+            data-tone={item.tone}
+            data-passing={(item.tone === 'waiting' && !item.fix) || undefined}
+          >
             <span className="publish-checklist-mark">
               {item.tone === 'waiting' ? (
                 <Spinner size={16} />
