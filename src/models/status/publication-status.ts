@@ -223,7 +223,9 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
       })
     case 'changed':
     case 'posted': {
-      const { label, reason } = renewal(post)
+      // Its Short alone may be what another post has brought.
+      const isSame = state === 'posted' && !post.isEarlierVersion
+      const { label, reason } = renewal(isSame ? { ...post, slideshow: 'posted' } : post)
       // Of one that had stopped, nothing is left to send.
       const isOver = post.status !== 'ready' && post.status !== 'scheduled'
       return makeStatus(isOver ? 'cancelled' : isTimed(post) ? 'needs-you' : 'waiting', {
