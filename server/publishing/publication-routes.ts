@@ -10,7 +10,7 @@ import type { RouteHandler } from '../core/request-road.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import type { PlannedTimes } from './post-facts.ts'
 import type { PublicPublication } from './public-view.ts'
-import { enqueueVideoSafely, hasVideo, warmPublicationMusic } from './publication-glue.ts'
+import { enqueueVideoSafely, hasVideo, warmPublicationMusic, withShorts } from './publication-glue.ts'
 import { createPublicationLibrary } from './publication-library.ts'
 import type { Publisher } from './publisher.ts'
 import type { VideoServices } from './video-services.ts'
@@ -67,8 +67,10 @@ export function createPublicationRoutes({
 
   async function withVideo(preparation: Promise<PublicPublication>): Promise<PublicPublication> {
     const publication = await preparation
-    if (hasVideo(publication)) await enqueue(publication.id)
-    return publication
+    if (!hasVideo(publication)) return publication
+    await enqueue(publication.id)
+    // The page that shows it next says how its Short stands, too.
+    return withShorts([publication], video.history())[0] ?? publication
   }
 
   async function prepare(request: IncomingMessage): Promise<PublicPublication> {

@@ -456,6 +456,8 @@ async function prepareWithShort(title: string, picture: number, youtubeChannelId
 test('once another channel is connected in its place, a Short goes there, planned or left behind, as soon as its owner says so', async () => {
   const [tide, ebb] = ['What high tide takes', 'What low tide leaves'] as const
   const left = await prepareWithShort(ebb, 40)
+  // Its page opens with this answer.
+  expect(left.youtube).toMatchObject({ status: 'waiting-social' })
   const { id: publicationId, reviewToken } = await prepareWithShort(tide, 50)
   const slotAt = new Date(Date.now() + 2 * 86_400_000).toISOString()
   const wish = { publicationId, reviewToken, slotAt, idempotencyKey: 'plan-high-tide' }

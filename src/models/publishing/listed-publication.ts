@@ -68,7 +68,6 @@ export interface ListedPublication extends PublicationRecord {
   /** Names what the slides show, whoever drew them. */
   drawnHash?: string
   replacedBy?: string | null
-  cancelledAt?: string | null
   /**
    * What became of its slideshow since the review: only what stands in the way of sending it. `posted`: one of its
    * channels has the same slides from another post. `renamed`: one of its accounts has

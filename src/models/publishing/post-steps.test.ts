@@ -207,6 +207,10 @@ test('a Short that was stopped with the others goes out by itself', () => {
   expect(channelSteps(post, 'youtube')).toContain('send')
   const made = { ...post, youtube: { status: 'rendered-waiting-social', cancelled: true } }
   expect(postSteps(made)).toContain('trash')
+  expect(channelSteps(made, 'youtube')).toContain('send')
+  // Its owner has said so, and it waits for its turn.
+  const released = { ...post, youtube: { status: 'rendered-waiting-social' } }
+  expect(channelSteps(released, 'youtube')).not.toContain('send')
   // The post's own button would send the others.
   expect(postSteps(post)).not.toContain('send')
 })

@@ -164,14 +164,15 @@ function mayStartShort(post: ListedPost): boolean {
     social.length > 0 &&
     social.every((state) => settled.includes(state?.status ?? ''))
   const { status, cancelled } = post.youtube ?? {}
-  // Alone, it is made only once it was sent off.
-  const isUnsentAlone = isAlone && (status === 'waiting-social' || cancelled === true)
+  // Alone, it is made only once it was sent off; after a stop, it is free only if its owner has released it again.
+  const isSent = status === 'rendered-waiting-social' && !cancelled && (isAlone || Boolean(post.cancelledAt))
   return (
     ['waiting-social', 'rendered-waiting-social'].includes(status ?? '') &&
     post.youtubeEnabled === true &&
     !post.deletionReport &&
     post.transport === 'desktop' &&
-    (isUnsentAlone || attemptsEnded)
+    !isSent &&
+    (isAlone || attemptsEnded)
   )
 }
 

@@ -1,5 +1,6 @@
 import { foldText } from '../core/text.ts'
-import { isSeenTo } from './post-steps.ts'
+import { isSeenTo, isServed } from './post-steps.ts'
+import { channelsWithShort } from './publication-evidence.ts'
 import {
   type HistoryGroup,
   type HistoryState,
@@ -16,7 +17,8 @@ export interface PublicationGroup<Item extends PublicationRecord = PublicationRe
   workspaceId: string
   /** Newest first. */
   occurrences: Item[]
-  /** The newest one, unless another took its place: two windows may have prepared the same slides. */
+  /** The newest one, unless another took its place: two windows may have prepared the same slides, or a planned post
+   * brought the Short that had stopped. */
   latest: Item
   latestState: HistoryState
   reviewOccurrences: Item[]
@@ -25,6 +27,11 @@ export interface PublicationGroup<Item extends PublicationRecord = PublicationRe
 const createdAt = ({ createdAt: own, youtube }: PublicationRecord) => readTime(own || youtube?.createdAt)
 /** The time that the history shows: of a planned post, that at which it went out. */
 const sentAt = (post: PublicationRecord) => readTime(post.startedAt) || createdAt(post)
+
+const isServedInFull = (post: PublicationRecord): boolean => {
+  const channels = channelsWithShort(post)
+  return channels.length > 0 && channels.every(([channel]) => isServed({ ...post }, channel))
+}
 
 export function groupPublicationOccurrences<Item extends PublicationRecord>(
   publications: readonly Item[] = [],
@@ -43,8 +50,8 @@ export function groupPublicationOccurrences<Item extends PublicationRecord>(
   return [...groups]
     .map(([key, { draftId, workspaceId, occurrences }]) => {
       occurrences.sort((a, b) => createdAt(b) - createdAt(a))
-      const isInPlace = ({ replacedBy }: Item) =>
-        !replacedBy || !occurrences.some(({ id }) => id === replacedBy)
+      const isInPlace = (item: Item) =>
+        !isServedInFull(item) && !occurrences.some(({ id }) => id !== undefined && id === item.replacedBy)
       const latest = occurrences.find(isInPlace) ?? occurrences[0]!
       return {
         key,

@@ -178,6 +178,19 @@ describe('the attempts of a draft', () => {
     expect(group).toMatchObject({ latest: { id: '2' }, latestState: { group: 'published' } })
   })
 
+  test('show the planned one that brought the Short after another attempt at it had stopped', () => {
+    const youtube = { status: 'failed', failurePhase: 'before-upload' }
+    const since = { id: '6', draftId: 'a', createdAt: '2026-10-04', status: 'youtube-only', youtube }
+    const latestWith = (takenChannels?: string[]) =>
+      groupPublicationOccurrences([...attempts, { ...since, takenChannels }]).find(
+        ({ key }) => key === 'draft:main:a',
+      )
+    expect(latestWith()).toMatchObject({ latest: { id: '6' }, latestState: { group: 'review' } })
+    const group = latestWith(['youtube'])
+    expect(group).toMatchObject({ latest: { id: '2' }, latestState: { group: 'published' } })
+    expect(group?.reviewOccurrences.map(({ id }) => id)).toEqual(['1'])
+  })
+
   test('share pictures only when their content is the same', () => {
     const group = groups[1]!
     expect(publicationDisplayMedia(group)).toEqual({ images: ['/1.png'], hashes: [], slideCount: 1 })

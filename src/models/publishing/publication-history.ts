@@ -138,6 +138,9 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
         ? historyState('review', holdWord(post), 'stopped', 'Details ansehen')
         : historyState('history', holdWord(post), 'history', 'Verlauf ansehen')
     case 'posted':
+      // Of one that had stopped, nothing is left to send.
+      if (post.status !== 'ready' && post.status !== 'scheduled')
+        return historyState('history', 'Slides schon gepostet', 'history', 'Details ansehen')
       return isTimed(post)
         ? historyState('review', 'Slides schon gepostet', 'stopped', 'Details ansehen')
         : null

@@ -190,4 +190,5 @@ export interface PublicationRecord {
   youtubeDeletionReport?: { providerVideoId?: string | null } | null
   scheduledAt?: string | null
   scheduleMode?: string
+  cancelledAt?: string | null
 }

@@ -160,7 +160,11 @@ describe('a whole publication', () => {
       }
     }
     const inLine = { ...publication, youtube: { status: 'rendered-waiting-social' } }
-    expect(publicationStatus(inLine).status).toMatchObject({ state: 'waiting', detail: '' })
+    const besideStopped = { ...inLine, status: 'blocked', cancelledAt: 'then', channels: { tiktok: live } }
+    for (const released of [inLine, besideStopped]) {
+      const short = publicationStatus(released).channels.find(({ channel }) => channel === 'youtube')
+      expect(short?.status).toMatchObject({ label: 'Wartet', detail: '' })
+    }
     const repeated = { status: 'youtube-only', youtubeOnlyRepublish: true }
     const besideOthers = { status: 'published', channels: { tiktok: live } }
     for (const sent of [publication, repeated, besideOthers]) {

@@ -162,10 +162,12 @@ export function publicationChannelStatus(
     case 'skipped':
       return makeStatus('cancelled', { label: 'Übersprungen' })
     case 'waiting-social':
-    case 'rendered-waiting-social':
-      if (publication && Object.keys(publication.channels ?? {}).length === 0) {
-        // Released again after a stop, it waits for the one before it.
-        if (status === 'rendered-waiting-social') return makeStatus('waiting')
+    case 'rendered-waiting-social': {
+      const isAlone = publication && Object.keys(publication.channels ?? {}).length === 0
+      // Released again after a stop, it waits for the one before it.
+      if (status === 'rendered-waiting-social' && (isAlone || publication?.cancelledAt))
+        return makeStatus('waiting')
+      if (isAlone) {
         return makeStatus('waiting', {
           label: 'Noch nicht gesendet',
           detail: 'Bereit für den YouTube-Start.',
@@ -176,6 +178,7 @@ export function publicationChannelStatus(
         detail:
           status === 'rendered-waiting-social' ? 'Video ist fertig und startet nach TikTok/Instagram.' : '',
       })
+    }
     case 'scheduled':
       return makeStatus('waiting', { label: 'Geplant' })
     case 'ready':
@@ -223,7 +226,9 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
       })
     case 'changed':
     case 'posted': {
-      const { label, reason } = renewal(post)
+      // Its Short alone may be what another post has brought.
+      const isSame = state === 'posted' && !post.isEarlierVersion
+      const { label, reason } = renewal(isSame ? { ...post, slideshow: 'posted' } : post)
       // Of one that had stopped, nothing is left to send.
       const isOver = post.status !== 'ready' && post.status !== 'scheduled'
       return makeStatus(isOver ? 'cancelled' : isTimed(post) ? 'needs-you' : 'waiting', {

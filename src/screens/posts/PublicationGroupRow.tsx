@@ -51,13 +51,13 @@ const timeOf = (attempt: ListedPublication, t: ReturnType<typeof useLocale>['t']
 const OUT_OR_READY: readonly unknown[] = ['succeeded', 'running', 'uncertain', 'waiting']
 
 /** The channels of the latest attempt, and those on which an earlier one may be live, or to which it has yet to go. */
-function latestRows([latest, ...earlier]: readonly ListedPublication[]): ResultRow[] {
+function latestRows(latest: ListedPublication, others: readonly ListedPublication[]): ResultRow[] {
   const rowsOf = (attempt: ListedPublication) => resultRows({ ...attempt, republishAvailableChannels: null })
   const isOpen = ({ status }: ListedPublication) => status === 'scheduled' || status === 'youtube-only'
-  const others = earlier.flatMap((attempt) =>
+  const further = others.flatMap((attempt) =>
     rowsOf(attempt).filter(({ status }) => OUT_OR_READY.includes(status?.state) || isOpen(attempt)),
   )
-  return [...(latest ? rowsOf(latest) : []), ...others]
+  return [...rowsOf(latest), ...further]
 }
 
 /** One post with the state of each channel; earlier attempts fold out. */
@@ -67,11 +67,12 @@ export function PublicationGroupRow(props: PublicationGroupRowProps): JSX.Elemen
   const { latest, latestState, occurrences, reviewOccurrences } = group
   const [open, setOpen] = useState(false)
   const { images, slideCount } = publicationDisplayMedia(group)
-  const { status, channels } = publicationStatus(latest, occurrences.slice(1))
+  const others = occurrences.filter((attempt) => attempt !== latest)
+  const { status, channels } = publicationStatus(latest, others)
   const earlier = reviewOccurrences.length - (latestState.group === 'review' ? 1 : 0)
   const removable = occurrences.filter((attempt) => !isActiveAttempt(attempt)).map(({ id }) => id)
   const isSelected = removable.length > 0 && removable.every((id) => trash.selected.includes(id))
-  const rows = latestRows(occurrences)
+  const rows = latestRows(latest, others)
   const [cover] = images
   const why = latestState.group === 'review' && (status.reason || status.detail)
   return (
