@@ -16,6 +16,7 @@ const longest = [
   'tests/e2e/plan.test.ts',
   'tests/e2e/every-page.test.ts',
   'tests/e2e/publishing-outcomes.test.ts',
+  'tests/e2e/publishing-texts.test.ts',
 ]
 
 /** Begins with the longest test files, so that none of them still runs when all others are done. */

@@ -706,6 +706,12 @@ test('an automation whose topics are used up promises no further draft', async (
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 
+/** Midnight between Sunday and Monday, here where the plan is open. */
+function mondayOf(time: string | number): number {
+  const day = new Date(time)
+  return new Date(day.getFullYear(), day.getMonth(), day.getDate() - ((day.getDay() + 6) % 7)).getTime()
+}
+
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
   await page.goto(`${service.url}/#plan`)
   await button('Create automation').click()
@@ -800,10 +806,13 @@ test('an automation is built and tried; its draft is approved for a time, and it
     )
   // The automation is for TikTok alone.
   await expect.poll(soon).toMatchObject([{ channels: ['tiktok'] }])
+  const [planned] = await soon()
   // Nobody is asked again before it goes out.
   await page.getByText(/^History · /).click()
   await page.getByRole('button', { name: 'Five bird calls · Scheduled', exact: true }).first().waitFor()
   await page.goto(`${service.url}/#plan`)
+  // Late on a Sunday, this week has no free time left.
+  if (mondayOf(planned!.slotAt) > mondayOf(Date.now())) await button('Next week').click()
   await page.locator('.plan-card', { hasText: 'Five bird calls' }).getByText('Scheduled').waitFor()
 })
 

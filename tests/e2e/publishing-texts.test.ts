@@ -1,0 +1,557 @@
+import { join } from 'node:path'
+import type { Page, Route } from 'playwright'
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
+import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { makePost, planPost } from '../support/make-post.ts'
+import { closeBrowser } from '../support/open-page.ts'
+import { openPublishing } from '../support/publishing-page.ts'
+import type { RunningService } from '../support/start-service.ts'
+
+let service: RunningService
+let page: Page
+const outcomes: Parameters<typeof openPublishing>[0] = { tiktok: 'published', instagram: 'published' }
+
+beforeAll(async () => {
+  const opened = await openPublishing(outcomes)
+  service = opened.service
+  page = opened.page
+})
+// A dialog that a failed test left open would fail all that follow.
+beforeEach(async () => {
+  await page.reload()
+})
+afterAll(async () => {
+  await closeBrowser()
+  await service.stop()
+})
+
+const button = (name: string | RegExp) => page.getByRole('button', { name })
+
+async function openDraft(title: string): Promise<void> {
+  await page.goto(`${service.url}/#library`)
+  await button(new RegExp(title)).first().click()
+}
+
+test('texts that come late join, replace and lose nothing that somebody types', async () => {
+  const title = 'How to tell good butter'
+  const slides = [{ title }, { title: 'Smell it first' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const copy = `/api/drafts/${id}/publish-copy`
+  const stored = async () => (await service.request(copy)).body.publishCopy.tiktok
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+  const open = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  const close = async () => {
+    await page.keyboard.press('Escape')
+    await button('Discard').click()
+  }
+  const holdUp = async (isHeld: (body: { force?: boolean } | null) => boolean) => {
+    const held = Promise.withResolvers<void>()
+    await page.route('**/publish-copy*', async (route) => {
+      if (isHeld(route.request().postDataJSON())) await held.promise
+      await route.fallback()
+    })
+    return held.resolve
+  }
+
+  // They arrive while the cursor stands in an empty field, and whoever types there takes their place.
+  const letFirstIn = await holdUp(() => true)
+  await openDraft(title)
+  await open()
+  await field('Description').click()
+  letFirstIn()
+  await expect.poll(() => field('Description').inputValue()).toContain('butter')
+  await page.keyboard.type('My own words')
+  expect(await field('Description').inputValue()).toBe('My own words')
+
+  // New ones were asked for, but their person has closed the dialog and goes on writing.
+  const letNewIn = await holdUp((body) => body?.force === true)
+  await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+  await close()
+  await open()
+  await field('Description').fill('My second thoughts')
+  await expect.poll(stored).toBe('My second thoughts')
+  const answered = page.waitForResponse((reply) => reply.request().postDataJSON()?.force === true)
+  letNewIn()
+  await answered
+  await button('AI is writing').waitFor({ state: 'detached' })
+  expect(await field('Description').inputValue()).toBe('My second thoughts')
+  expect(await stored()).toBe('My second thoughts')
+  await close()
+
+  // Another device has written since.
+  await service.request(copy, { body: { edit: { tiktok: 'From my phone' } } })
+  await open()
+  await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
+
+  // New ones take the place of what a person wrote, who gets it back.
+  await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+  await expect.poll(() => field('Description').inputValue()).toContain('butter')
+  await page.getByText('Undo', { exact: true }).click()
+  await expect.poll(stored).toBe('From my phone')
+  expect(await field('Description').inputValue()).toBe('From my phone')
+
+  // The line is down when the dialog closes.
+  await page.route('**/publish-copy*', (route) => route.abort(), { times: 2 })
+  await field('Description').fill('Written in a tunnel')
+  await close()
+  await expect.poll(stored).toBe('Written in a tunnel')
+
+  // Another device writes on while the line is down: what comes late is older.
+  let isDown = true
+  await page.route('**/publish-copy*', (route) => (isDown ? route.abort() : route.fallback()))
+  const lost = page.waitForEvent('requestfailed')
+  await open()
+  await field('Description').fill('Before the tunnel')
+  await lost
+  await page.waitForTimeout(1000)
+  await service.request(copy, { body: { edit: { tiktok: 'Newer words' } } })
+  const late = page.waitForResponse((reply) => reply.request().postDataJSON()?.edit?.tiktok !== undefined)
+  isDown = false
+  await late
+  expect(await stored()).toBe('Newer words')
+  await close()
+
+  // The disk is full for a moment.
+  const error = 'The disk is full.'
+  await open()
+  await expect.poll(() => field('Description').inputValue()).toBe('Newer words')
+  await page.route('**/publish-copy*', (route) => route.fulfill({ status: 507, json: { error } }), {
+    times: 1,
+  })
+  await field('Description').fill('Written on a full disk')
+  await page.getByText(error).waitFor()
+  await close()
+  await expect.poll(stored).toBe('Written on a full disk')
+})
+
+test('what another device corrects on the slides is corrected in the texts that are about to go out', async () => {
+  const save = async (price: string, id?: string) => {
+    const title = `Fresh rolls for ${price} euros`
+    const slides = [{ title }, { title: 'Only this week' }]
+    return (await service.request('/api/drafts', { body: { id, title, brand: 'Loma', slides } })).body
+  }
+  const { id, title } = await save('three')
+  await openDraft(title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const description = page.getByRole('textbox', { name: 'Description', exact: true })
+  await expect.poll(() => description.inputValue()).toContain('three euros')
+  await save('four hundred twenty', id)
+  await expect.poll(() => description.inputValue()).toContain('four hundred twenty euros')
+
+  // Just then, the panel is at work on a post that can't be prepared.
+  await page.route(
+    '**/api/publications',
+    async (route) => {
+      await save('eleven million', id)
+      await page.waitForTimeout(3000)
+      await route.fulfill({ status: 500, json: {} })
+    },
+    { times: 1 },
+  )
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Send now').click()
+  await expect.poll(() => description.inputValue()).toContain('eleven million euros')
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
+})
+
+test('hashtags that no longer fit the slides hold up a post to Instagram alone until new ones are there', async () => {
+  const title = 'How to tell good plums'
+  const slides = [{ title }, { title: 'Press them gently' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const text = 'A ripe plum gives way a little, and smells of summer before anybody has cut it.'
+  let isOutdated = true
+  await page.route('**/publish-copy*', (route) => {
+    const hashtags = [isOutdated ? '#pears' : '#plums']
+    const edited = { tiktok: true, instagram: true }
+    const publishCopy = { title, tiktok: text, instagram: text, hashtags, edited }
+    return route.fulfill({ json: { publishCopy, pending: isOutdated, outdated: isOutdated, engine: 'ai' } })
+  })
+  await openDraft(title)
+  await button('Publish…').click()
+  const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
+  await choice('TikTok').setChecked(false)
+  await choice('Instagram').setChecked(true)
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await page.getByText('Updating the copy to match your draft').waitFor()
+  expect(await button('Send now').count()).toBe(0)
+  isOutdated = false
+  await expect
+    .poll(() => page.getByRole('textbox', { name: 'Hashtags', exact: true }).inputValue())
+    .toBe('#plums')
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  await page.unroute('**/publish-copy*')
+  await choice('TikTok').setChecked(true)
+  await page.reload()
+})
+
+/** All attempts with a slideshow, the newest first. */
+async function attempts(draftId: string): Promise<string[]> {
+  const { body } = await service.request('/api/publications')
+  return (body.publications as ListedPublication[])
+    .filter((post) => post.draftId === draftId)
+    .map(({ status, trashedAt, channels }) => {
+      const states = Object.entries(channels ?? {}).map(([channel, state]) => `${channel} ${state?.status}`)
+      return [trashedAt ? 'in the trash' : status, ...states].join(', ')
+    })
+}
+
+let posts = 0
+const refused = { tiktok: 'refused', instagram: 'refused' } as const
+const half = { tiktok: 'published', instagram: 'refused' } as const
+
+test.each([
+  ['prepared', ['Send now'], ['published, tiktok published, instagram published'], undefined],
+  ['prepared', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], undefined],
+  ['prepared', ['Move to trash'], ['in the trash, tiktok ready, instagram ready'], undefined],
+  ['refused', ['Next free slot'], ['scheduled, tiktok ready, instagram ready'], refused],
+  ['refused', ['Continue on TikTok'], ['blocked, tiktok published, instagram blocked'], refused],
+  ['half live', ['Next free slot'], ['scheduled, tiktok published, instagram ready'], half],
+  [
+    'half live',
+    ['Send again / on another channel', 'Republish to Instagram'],
+    ['published, instagram published', 'blocked, tiktok published, instagram blocked'],
+    half,
+  ],
+])('a post that is %s: after %j, its attempts are %j', async (_state, steps, becomes, sent) => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  posts += 1
+  const name = `How to tell good coffee, part ${posts}`
+  const { draftId } = await makePost(service, name, { sent })
+  await page.goto(`${service.url}/#plan`)
+  await page.goto(`${service.url}/#published-library`)
+  await page
+    .locator('.sent-row', { hasText: name })
+    .getByRole('button', { name: /^(View details|Details)$/ })
+    .click()
+  for (const step of steps) await button(step).click()
+  await expect.poll(() => attempts(draftId)).toEqual(becomes)
+})
+
+async function connectFurther(accountId = 'loma'): Promise<void> {
+  const bluesky = { status: 'connected', accountId, handle: `${accountId}.bsky.social` }
+  const pinterest = { status: 'connected', handle: 'loma', boardId: '7', boardName: 'Ideas' }
+  const linkedin = { status: 'connected', displayName: 'Loma' }
+  const channels = { bluesky, pinterest, linkedin }
+  await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels } }))
+}
+
+test('further channels get the texts that their user sees, and none that is hidden', async () => {
+  await connectFurther()
+  const sent: Record<string, string[]> = {}
+  await page.route('**/api/channel-posts', (route) => {
+    const { channel, caption, title } = route.request().postDataJSON()
+    sent[channel] = [caption, title]
+    return route.fulfill({ json: { id: 'post', status: 'published' } })
+  })
+  const slides = [{ title: 'Look up' }, { title: 'Breathe' }]
+  await service.request('/api/drafts', { body: { title: 'Blue sky', brand: 'Loma', slides } })
+  let isWritten = false
+  await page.route('**/publish-copy?panel=1', (route) =>
+    isWritten
+      ? route.fallback()
+      : route.fulfill({ json: { publishCopy: null, pending: true, engine: null } }),
+  )
+  await openDraft('Blue sky')
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  const choose = (name: RegExp | string, on = true) => page.getByRole('switch', { name }).setChecked(on)
+  const field = (name: string) => page.getByRole('textbox', { name, exact: true })
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await choose('Publish to TikTok', false)
+  await choose('Publish to Instagram', false)
+  await choose(/Bluesky/)
+  // Another account, connected in another window, is not what was chosen.
+  await connectFurther('other')
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  store.put('api-channel-connection', { id: 'main:linkedin', workspaceId: 'main', status: 'connected' })
+  store.close()
+  await service.request('/api/api-channels/disconnect', { body: { channel: 'linkedin' } })
+  await page.getByText('@other.bsky.social').waitFor()
+  expect(await page.getByRole('switch', { name: /Bluesky/ }).isChecked()).toBe(false)
+  await choose(/Bluesky/)
+  await confirmed.check()
+  // Not without the text that is being written for it.
+  expect(await button('Writing copy automatically').isDisabled()).toBe(true)
+  expect(await button('Send to Bluesky').isDisabled()).toBe(true)
+  isWritten = true
+  await page.getByText('Written automatically').waitFor()
+  await field('Description').fill('Clouds are free.')
+  await page.getByRole('region', { name: 'Preview per channel' }).getByText('Clouds are free.').waitFor()
+  await choose('Publish to Instagram')
+  const text = 'What I want to say below this post, in my own words.'
+  await field('Description').fill(text)
+  await field('Hashtags').fill('')
+  expect(await field('Title').count()).toBe(0)
+  await choose(/Pinterest/)
+  await choose(/LinkedIn/)
+  await field('Title').fill('Look up more often')
+  await confirmed.check()
+  await button('Send to 3 more channels').click()
+  const texts = [text, 'Look up more often']
+  await expect.poll(() => sent).toEqual({ bluesky: texts, pinterest: texts, linkedin: texts })
+
+  // Instagram's own text is out of sight now.
+  await choose('Publish to Instagram', false)
+  await choose('Publish to TikTok')
+  await field('Description').fill('')
+  await choose(/Pinterest/, false)
+  await choose(/LinkedIn/, false)
+  await confirmed.check()
+  await button('Send to Bluesky').click()
+  await expect.poll(() => sent.bluesky?.[0]).toBe('')
+
+  // Whoever leaves meanwhile hears how it ends.
+  const left = Promise.withResolvers<void>()
+  let asked = ''
+  await page.route('**/api/channel-posts', async (route) => {
+    const { requestId } = route.request().postDataJSON()
+    // The line breaks, and the same post is asked for again.
+    if (!asked) return route.abort().then(() => (asked = requestId))
+    expect(requestId).toBe(asked)
+    await left.promise
+    await route.fulfill({ json: { status: 'blocked' } })
+  })
+  await button('Send to Bluesky').click()
+  await page.getByText('Sending to more channels').waitFor()
+  await page.keyboard.press('Escape')
+  await button('Discard').click()
+  left.resolve()
+  await page.getByRole('status').getByText('Bluesky').waitFor()
+})
+
+test('further channels are part of what “Send now” means, and none of them is left out or sent without a word', async () => {
+  await connectFurther()
+  const asked: string[] = []
+  const answers = [1, 2].map(() => Promise.withResolvers<void>())
+  let refused = ''
+  await page.route('**/api/channel-posts', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    const answer = answers[asked.length]
+    const { channel } = route.request().postDataJSON()
+    asked.push(channel)
+    await answer?.promise
+    const status = channel === refused ? 'blocked' : 'published'
+    await route.fulfill({ json: { id: 'post', status } }).catch(() => {})
+  })
+  const slides = [{ title: 'Look down' }, { title: 'Breathe out' }]
+  await service.request('/api/drafts', { body: { title: 'Deep sea', brand: 'Loma', slides } })
+  const choose = (name: string, on = true) =>
+    page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on)
+  const open = async () => {
+    await openDraft('Deep sea')
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    await page.getByText('Written automatically').waitFor()
+  }
+  await open()
+  await choose('Bluesky')
+  await page.getByText('Send to Bluesky first, or switch it off').waitFor()
+  await choose('TikTok', false)
+  await choose('Instagram', false)
+  await choose('LinkedIn')
+  expect(await page.getByText('Choose at least one channel').count()).toBe(0)
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await confirmed.check()
+  await button('Send now').click()
+  await expect.poll(() => asked).toEqual(['bluesky'])
+
+  // One arrives while the question is open. The next waits for the answer.
+  await page.keyboard.press('Escape')
+  await page.getByText('What isn’t on its way yet won’t be sent.').waitFor()
+  answers[0]?.resolve()
+  await page.getByRole('status').getByText('Published · Bluesky').waitFor()
+  await button('Discard').click()
+  await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
+  expect(asked).toEqual(['bluesky'])
+
+  await open()
+  await choose('TikTok', false)
+  await choose('Instagram', false)
+  await choose('Bluesky')
+  await choose('LinkedIn')
+  await confirmed.check()
+  await button('Send now').click()
+  await expect.poll(() => asked).toHaveLength(2)
+  await page.reload()
+  await page.getByText('Not sent, because you closed the window before: LinkedIn').waitFor()
+
+  // One refuses, and its reason comes into sight. The next press is for that one alone.
+  refused = 'linkedin'
+  await open()
+  await choose('Bluesky')
+  await choose('LinkedIn')
+  await confirmed.check()
+  await button('Send now').click()
+  const result = page.getByText('LinkedIn: Not sent')
+  await expect
+    .poll(() => result.evaluate((line) => line.getBoundingClientRect().bottom < innerHeight - 100))
+    .toBe(true)
+  refused = ''
+  asked.length = 0
+  await button('Send to LinkedIn').waitFor()
+  await button('Send now').click()
+  await page.getByText('LinkedIn: Published').waitFor()
+  expect(asked).toEqual(['linkedin'])
+
+  // What is live is never called unsent, nor does an earlier refusal still ask for anything.
+  const linkedin = { channel: 'linkedin', draftId: 'deep-sea' }
+  const posts = [
+    { ...linkedin, id: 'live', status: 'published', createdAt: '2026-12-02T10:00:00.000Z' },
+    { ...linkedin, id: 'refused', status: 'blocked', createdAt: '2026-12-01T10:00:00.000Z' },
+  ]
+  await page.route('**/api/channel-posts', (route) => {
+    if (route.request().method() !== 'POST') return route.fulfill({ json: { posts } })
+    const error = 'Diese Slides sind auf LinkedIn bereits veröffentlicht. Kein doppelter Versand.'
+    return route.fulfill({ status: 409, json: { error, code: 'duplicate', existingId: 'live' } })
+  })
+  await choose('Bluesky', false)
+  await button('Send to LinkedIn').click()
+  await page.getByText('Not sent: These slides are already published on LinkedIn').waitFor()
+  await page.getByText('LinkedIn: Published').waitFor()
+  await page.goto(`${service.url}/#published-library`)
+  await page.reload()
+  const others = page.getByRole('heading', { name: 'More channels 1' })
+  await others.waitFor()
+  await button(/^Needs you/).click()
+  await others.waitFor({ state: 'hidden' })
+  await button(/^Live/).click()
+  await others.waitFor()
+  await button(/^All /).click()
+})
+
+test('another try for a further channel leads to that one alone, whatever is planned elsewhere', async () => {
+  await connectFurther()
+  const title = 'How to tell good salt'
+  const { post, draftId } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 3)
+  let asked = Promise.withResolvers<void>()
+  await page.route('**/api/channel-posts', (route) =>
+    route.request().method() === 'POST' ? asked.resolve() : route.fallback(),
+  )
+  const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  const text = page.getByRole('textbox', { name: 'Description', exact: true })
+  const open = async () => {
+    await page.goto(`${service.url}/#library`)
+    // The running work beside it has a button of that name, too.
+    await page.getByRole('main').getByRole('button', { name: title }).first().click()
+    await button('Publish…').click()
+    await button('Prepare a new post with the current draft').click()
+    await choice('LinkedIn').waitFor()
+  }
+  for (const isOpenAlready of [true, false]) {
+    await open()
+    // Instagram, which isn't chosen, keeps a text of its own.
+    await choice('Instagram').setChecked(false)
+    await text.fill('Salt that crunches.')
+    for (const name of ['Bluesky', 'LinkedIn']) await choice(name).setChecked(true)
+    await confirmed.check()
+    await button('Send to 2 more channels').click()
+    await asked.promise
+    asked = Promise.withResolvers()
+    await page.reload()
+    const notice = page.locator('.toast', {
+      hasText: 'Not sent, because you closed the window before: LinkedIn',
+    })
+    await notice.waitFor()
+    if (isOpenAlready) await open()
+    await notice.getByText('Try again').click()
+    await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
+    expect(await choice('Bluesky').isChecked()).toBe(false)
+    expect(await choice('TikTok').isChecked()).toBe(false)
+    await expect.poll(() => text.inputValue()).toBe('Salt that crunches.')
+    await button('Close').click()
+  }
+
+  // One that LinkedIn refused leads there from “Posts”, too, as does one that never arrived.
+  await page.unroute('**/api/channel-posts')
+  const createdAt = new Date().toISOString()
+  const refused = { id: 'refused', channel: 'linkedin', draftId, status: 'blocked', createdAt }
+  const deletionReport = { reportedAt: createdAt, source: 'user' }
+  const missing = { ...refused, id: 'missing', channel: 'pinterest', status: 'uncertain', deletionReport }
+  const posts = [refused, missing]
+  await page.route('**/api/channel-posts', (route) => route.fulfill({ json: { posts } }))
+  await page.goto(`${service.url}/#published-library`)
+  const again = (id: string) =>
+    page.locator(`#channel-post-${id}`).getByRole('button', { name: 'Open draft' })
+  await again('missing').waitFor()
+  await again('refused').click()
+  await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
+  expect(await choice('TikTok').isChecked()).toBe(false)
+  await page.unroute('**/api/channel-posts')
+})
+
+test('a time that another device sets while the answer to “Unschedule” gets lost is not taken back', async () => {
+  const title = 'How to tell good pears'
+  const { post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  await page.goto(`${service.url}/#library`)
+  // The plan beside it has a button of that name, too.
+  await page.getByRole('main').getByRole('button', { name: title }).first().click()
+  await button('Publish…').click()
+  const loseAnswer = async (route: Route) => {
+    const reviewed = await (await route.fetch()).json()
+    await planPost(service, reviewed, 4)
+    await route.abort()
+  }
+  await page.route('**/api/publications/*/cancel', loseAnswer, { times: 1 })
+  const again = page.waitForResponse('**/api/publications/*/cancel')
+  await button('Unschedule').click()
+  await again
+  const { jobs } = (await service.request('/api/schedule?tz=UTC')).body
+  const planned = (jobs as ScheduleJob[]).filter((job) => job.title === title && job.state === 'scheduled')
+  expect(planned).toHaveLength(1)
+  await button('Unschedule').waitFor()
+  await button('Close').first().click()
+})
+
+test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {
+  await service.request('/api/publish-preferences', { body: { rightsRemembered: true } })
+  const title = 'How to tell good vinegar'
+  const slides = [{ title }, { title: 'Smell it first' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  const read = 'Somebody has read this text from the first to the last word, and likes it just as it is.'
+  const unread = 'Nobody has read this text so far, so it must not go anywhere before somebody has seen it.'
+  let text = read
+  await page.route('**/publish-copy*', (route) => {
+    const publishCopy = { title, tiktok: text, instagram: text, hashtags: ['#vinegar'] }
+    return route.fulfill({ json: { publishCopy, pending: text === read, engine: 'ai' } })
+  })
+  await openDraft(title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  for (const channel of ['TikTok', 'Instagram']) {
+    await page.getByRole('switch', { name: `Publish to ${channel}` }).setChecked(true)
+  }
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  await page.evaluate(
+    (start) => {
+      const press = () => {
+        const hasCome = [...document.querySelectorAll('textarea')].some(({ value }) =>
+          value.startsWith(start),
+        )
+        if (!hasCome) return requestAnimationFrame(press)
+        const buttons = [...document.querySelectorAll('button')]
+        return buttons.find(({ textContent }) => textContent.trim() === 'Send now')?.click()
+      }
+      press()
+    },
+    unread.slice(0, 20),
+  )
+  text = unread
+  await page.getByRole('textbox', { name: 'Description', exact: true }).and(page.getByText(unread)).waitFor()
+  await expect.poll(() => button('Send now').isEnabled()).toBe(true)
+  expect(await attempts(id)).toEqual([])
+})
