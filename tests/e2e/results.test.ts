@@ -120,6 +120,26 @@ test('more of a post without words begins with an empty idea, and the one that w
   await expect.poll(() => idea.inputValue()).toBe('Tea for rainy days')
 })
 
+test('whoever has connected TikTok and has no numbers yet is asked to connect nothing', async () => {
+  const { body } = await service.request('/api/workspaces', { body: { name: 'Loom' } })
+  const { id } = body.workspace
+  const profile = await newProfile()
+  await profile.addInitScript((activeId) => {
+    localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
+    const account = { profileId: 'own', platform: 'tiktok', status: 'connected', workspaceId: activeId }
+    const names = { handle: 'loom', expectedHandle: 'loom', checkedAt: new Date().toISOString() }
+    const getAccountPreflight = async () => ({
+      workspaceId: activeId,
+      profiles: [{ ...account, ...names }],
+      pendingProfileIds: [],
+    })
+    Object.assign(window, { vazuvedDesktop: { getAccountPreflight, syncTikTokStudio: async () => ({}) } })
+  }, id)
+  const { page } = await openPage(`${service.url}/#results`, { profile })
+  await page.getByRole('button', { name: 'Sync all' }).waitFor()
+  expect(await page.getByRole('link', { name: 'Connect channels' }).count()).toBe(0)
+})
+
 test('numbers that arrive after all end the request to connect a channel first', async () => {
   const { body } = await service.request('/api/workspaces', { body: { name: 'Kiln' } })
   const { id } = body.workspace

@@ -1,4 +1,5 @@
 import type { JSX } from 'react'
+import { CHANNEL_READINESS, useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { readsTikTokStudio } from '../../clients/results-client.ts'
 import { Button } from '../../kit/Button.tsx'
@@ -69,7 +70,9 @@ export function ResultsEmptyState({
   const { t } = useLocale()
   const { platform, period, source } = filters
   /** TikTok's numbers come with the account that posts, and the service hears of it with the first ones. */
-  const hasTikTok = readsTikTokStudio() && state.posts.some(({ channel }) => channel === 'tiktok')
+  const isSignedIn = useChannelReadiness().states.tiktok === CHANNEL_READINESS.CONNECTED
+  const hasTikTok =
+    readsTikTokStudio() && (isSignedIn || state.posts.some(({ channel }) => channel === 'tiktok'))
   const explanation =
     platform === 'all' || (platform === 'tiktok' && hasTikTok)
       ? null
