@@ -740,7 +740,12 @@ test('a hand-over that came to nothing holds up no other post, even when the clo
 const queues = [
   { what: 'behind a long one', sendsFor: 25, becomes: 'sending' },
   { what: 'behind others for hours', sendsFor: 120, becomes: 'missed', why: 'publisher-busy' },
-  { what: 'while the computer sleeps in the middle of another', sendsFor: 40, sleeps: true, becomes: 'missed' },
+  {
+    what: 'while the computer sleeps in the middle of another',
+    sendsFor: 40,
+    sleeps: true,
+    becomes: 'missed',
+  },
 ]
 test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, sleeps, becomes, why }) => {
   const job = plan('a')
