@@ -52,7 +52,7 @@ export class KeychainError extends AppError {
       {
         code: needsPerson ? 'keychain-interaction-required' : 'keychain-unavailable',
         cause,
-        details: { recovery: 'retry' },
+        details: { recovery: 'unlock' },
       },
     )
     this.keychainStatus = keychainStatus

@@ -739,24 +739,23 @@ test('a hand-over that came to nothing holds up no other post, even when the clo
 
 const queues = [
   { what: 'behind a long one', sendsFor: 25, becomes: 'sending' },
-  { what: 'behind a long one that nobody watched', sendsFor: 25, isWatched: false, becomes: 'sending' },
   { what: 'behind others for hours', sendsFor: 120, becomes: 'missed', why: 'publisher-busy' },
   {
-    what: 'behind others for hours that nobody watched',
-    sendsFor: 120,
-    isWatched: false,
+    what: 'while the computer sleeps in the middle of another',
+    sendsFor: 40,
+    sleeps: true,
     becomes: 'missed',
-    why: 'publisher-busy',
   },
 ]
-test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, isWatched = true, becomes, why }) => {
+test.for(queues)('a post that is due $what is $becomes', ({ sendsFor, sleeps, becomes, why }) => {
   const job = plan('a')
   const startedAt = inMinutes(5)
   publication('by-hand', { status: 'publishing', startedAt })
   for (let minutes = 0; minutes < 10 + sendsFor; minutes++) {
     clock += minute
-    if (isWatched) scheduler.sweep()
+    if (!sleeps) scheduler.sweep()
   }
+  scheduler.sweep()
   publication('by-hand', { status: 'published', startedAt, completedAt: inMinutes(0) })
   clock += minute
   claim()

@@ -408,19 +408,6 @@ export function createScheduler({
 
   const isSending = () =>
     store.cachedList<StoredPublication>('publication').some(({ status }) => status === 'publishing')
-  /** The end of a send that was under way when the job was due; nobody may have looked here meanwhile. */
-  function endOfSendBefore(job: StoredJob): number {
-    const due = effectiveTime(job)
-    const ends = store.cachedList<StoredPublication>('publication').map(({ startedAt, completedAt }) => {
-      const end = Date.parse(completedAt ?? '')
-      return Date.parse(startedAt ?? '') <= due + GRACE_MS && end > due ? end : 0
-    })
-    return Math.max(0, ...ends)
-  }
-
-  /** Its time went by with nobody there to send it. */
-  const isLate = (job: StoredJob) =>
-    job.state === 'scheduled' && now() - effectiveTime(job) > GRACE_MS && !isSending()
 
   function sweepJob(job: StoredJob): StoredJob | null {
     if (job.state === 'scheduled' || job.state === 'missed') {
@@ -439,15 +426,11 @@ export function createScheduler({
       }
       const lateMs = now() - effectiveTime(job)
       const begin = Date.parse(job.confirmedAt ?? job.slotAt)
-      if (lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()) {
-        return keep({ ...job, waitedAt: time() })
+      if (lateMs <= GRACE_MS) {
+        const waits = lateMs >= QUEUE_LOOK_MS && now() <= begin + QUEUE_MS && isSending()
+        return waits ? keep({ ...job, waitedAt: time() }) : followChannels(job)
       }
-      const waitedUntil = lateMs > GRACE_MS ? Math.min(endOfSendBefore(job), begin + QUEUE_MS) : 0
-      if (waitedUntil > effectiveTime(job)) {
-        const waited = keep({ ...job, waitedAt: new Date(waitedUntil).toISOString() })
-        return sweepJob(waited) ?? waited
-      }
-      if (lateMs <= GRACE_MS) return followChannels(job)
+      // Somebody looks twice a minute, unless the computer sleeps: then it has waited for nobody.
       // It may have waited for another post once, and been held up by something else since.
       const hasWaited = effectiveTime(job) === Date.parse(job.waitedAt ?? '')
       const lastError = hasWaited ? { code: 'publisher-busy', message: '', preUpload: true } : null
@@ -611,7 +594,7 @@ export function createScheduler({
             { ...time, state: 'scheduled', lacksAccount: lastError?.message || job.channels[0] },
           ]
         }
-        return [publicationId, { ...time, state: isLate(job) ? 'missed' : state }]
+        return [publicationId, { ...time, state }]
       }),
     )
   }

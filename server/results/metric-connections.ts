@@ -206,21 +206,10 @@ export function createMetricConnections({
     }
   }
 
-  const signInAgain = (cause?: unknown) =>
+  const signInAgain = () =>
     new AppError('Verbinde dein Konto erneut, um den sicheren Zugriff wiederherzustellen.', {
       code: 'reauth',
-      cause,
     })
-
-  async function readTokens(connection: MetricConnection, credentialId: string): Promise<TokenRecord> {
-    try {
-      return JSON.parse((await keychain(credentialId).get()) || '{}')
-    } catch (error) {
-      if (!(error instanceof AppError) || error.code !== 'keychain-interaction-required') throw error
-      needsSignIn(connection)
-      throw signInAgain(error)
-    }
-  }
 
   function renewalRequest(
     platform: SignInPlatform,
@@ -237,7 +226,8 @@ export function createMetricConnections({
 
   async function validToken(connection: MetricConnection, credentialId: string): Promise<string> {
     const platform = connection.platform as SignInPlatform
-    const tokens = await readTokens(connection, credentialId)
+    // A locked keychain says nothing of the sign-in.
+    const tokens: TokenRecord = JSON.parse((await keychain(credentialId).get()) || '{}')
     const { access_token = '', expires_at = 0 } = tokens
     const restMs = expires_at - now()
     if (access_token && restMs > PLATFORM_OAUTH[platform].refreshWindowMs) return access_token

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import type { MeasuredPost, MetricsMood, MetricsPlatform } from '../../tests/support/platforms/metrics.ts'
 import { openResultsRoom } from '../../tests/support/results-room.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
 
 let room: Awaited<ReturnType<typeof openResultsRoom>>
 beforeEach(async () => {
@@ -181,6 +182,18 @@ test('whoever signs in anew is not asked to once more, and has the numbers fetch
   expect(await stateNow()).toBe('never-synced')
   await room.results.backgroundSnapshot(['main'])
   expect(await stateNow()).toBe('ok')
+})
+
+test('a locked keychain asks nobody to sign in again, and the next look brings the numbers', async () => {
+  room.connect('instagram')
+  room.platforms.posts.push(aPost('instagram'))
+  const { get } = room.secrets
+  room.secrets.get = () => {
+    throw new KeychainError(-25308)
+  }
+  expect((await sync('instagram')).results).toMatchObject([{ status: 'error' }])
+  room.secrets.get = get
+  expect((await sync('instagram')).results).toMatchObject([{ status: 'ok', saved: 1 }])
 })
 
 test('Instagram numbers that run out in the middle keep what was known before', async () => {

@@ -1,4 +1,5 @@
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
 import { shortAddress } from './short-metadata.ts'
 import {
   interruptedOutcome,
@@ -32,8 +33,9 @@ function mayBecomePublic(record: Readonly<WorkRecord>, now: string): boolean {
 /** YouTube takes minutes. After a day, nobody will ever learn from it what became of the video. */
 const isOverdue = (record: Readonly<WorkRecord>, now: string) => ageOf(record, now) > dayMs
 
-/** Its channel was disconnected. Without a network, it may still answer. */
-const isOutOfReach = (error: unknown) => error instanceof AppError && error.code !== 'YOUTUBE_NETWORK'
+/** Its channel was disconnected. Without a network, or while the keychain is locked, it may still answer. */
+const isOutOfReach = (error: unknown) =>
+  error instanceof AppError && error.code !== 'YOUTUBE_NETWORK' && !(error instanceof KeychainError)
 
 /** The address of a Short that is there, even where only its owner sees it. */
 export function addressOf({

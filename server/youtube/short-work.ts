@@ -3,6 +3,7 @@ import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { RenderProgress } from '../../src/models/video/publishing-video.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
 import { untilStored } from '../core/until-stored.ts'
 import { addressOf } from './read-backs.ts'
 import { needsInstagramVideo, videoImagesFor, youtubeUploadGateOpen } from './release-gates.ts'
@@ -99,13 +100,19 @@ export function createFilmRepairs(parts: WorkflowParts) {
   }
 }
 
+/** So long a Short waits by itself until the keychain is unlocked. */
+const longestLockMs = 60 * 60_000
+
 interface ShortWorkParts extends WorkflowParts {
   readBackSoon: () => void
+  lookAgainSoon: () => void
 }
 
 /** Takes one record as far as it may go: rendered, then uploaded. */
 export function createShortWork(parts: ShortWorkParts) {
-  const { records, fileDigest, publicationOf, publisher, readBackSoon, now } = parts
+  const { records, fileDigest, publicationOf, publisher, readBackSoon, lookAgainSoon, now } = parts
+  /** Since when the keychain has held up a publication. */
+  const lockedSince = new Map<string, number>()
 
   /** How it ended. Nobody works on it after that, so a full disk would leave it under way for ever. */
   const keep = (publicationId: string, fields: Partial<WorkRecord>) =>
@@ -179,6 +186,15 @@ export function createShortWork(parts: ShortWorkParts) {
     if (isPending) readBackSoon()
   }
 
+  /** After a restart, the keychain waits for its owner's password. Nothing has left by then. */
+  function waitsForKeychain(publicationId: string, error: unknown): boolean {
+    if (!(error instanceof KeychainError) || records.find(publicationId)?.status === 'uploading') return false
+    const at = Date.parse(now())
+    const since = lockedSince.get(publicationId) ?? at
+    lockedSince.set(publicationId, since)
+    return at - since < longestLockMs
+  }
+
   async function recordFailure(publicationId: string, cause: unknown): Promise<void> {
     const error = storageProblem(cause) ?? cause
     const wasSending = records.find(publicationId)?.status === 'uploading'
@@ -239,6 +255,8 @@ export function createShortWork(parts: ShortWorkParts) {
       }
       await proceed(record, publication)
     } catch (error) {
+      if (waitsForKeychain(publicationId, error)) return lookAgainSoon()
+      lockedSince.delete(publicationId)
       await recordFailure(publicationId, error)
     }
   }

@@ -10,6 +10,7 @@ import {
   type YoutubeRoom,
   type YoutubeRoomOptions,
 } from '../../tests/support/youtube-room.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
 import { channelIssue } from '../publishing/channels/registry.ts'
 import { hasActiveVideoWork } from '../publishing/video-services.ts'
 import { reconcileDelay } from './read-backs.ts'
@@ -521,6 +522,34 @@ test('two posts with the same film follow its one upload, and both end when its 
   expect(youtube.videos).toHaveLength(3)
   expect(room.store.get<StoredPublication>('publication', third.id)?.youtubeDeletionReport).toBeTruthy()
 })
+
+test.each([
+  { minutes: 50, becomes: 'published' },
+  { minutes: 70, becomes: 'failed' },
+])(
+  'a Short that a locked keychain holds up for $minutes minutes is $becomes',
+  async ({ minutes, becomes }) => {
+    let passed = 0
+    const room = await openRoom({ now: () => new Date(Date.now() + passed * 60_000).toISOString() })
+    const publication = room.publication()
+    await room.workflow.enqueue(publication.id)
+    const { get } = room.keychain
+    let looks = 0
+    room.keychain.get = () => {
+      looks++
+      throw new KeychainError()
+    }
+    release(room, publication)
+    for (const at of [0, minutes]) {
+      passed = at
+      looks = 0
+      await expect.poll(() => room.workflow.pump().then(() => looks)).toBeGreaterThan(0)
+    }
+    room.keychain.get = get
+    await expect.poll(() => room.workflow.pump().then(() => statusOf(room, publication))).toBe(becomes)
+    expect(room.accounts.list().accounts).toMatchObject([{ connectionState: 'connected' }])
+  },
+)
 
 test.each([
   ['whose channel was disconnected', (room: YoutubeRoom) => room.keychain.clear()],

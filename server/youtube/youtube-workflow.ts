@@ -38,6 +38,7 @@ import {
 import type { YoutubeAccount } from './youtube-accounts.ts'
 
 const lookMs = 10_000
+const keychainLookMs = 60_000
 const stoppable: readonly WorkStatus[] = ['queued', 'rendering', 'rendered-waiting-social']
 /** Also one that has failed since: whoever released it again hears why. */
 const isStoppable = (record: WorkRecord) =>
@@ -97,7 +98,11 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
   const inTurn = createWorkQueue()
   const readBacks = createReadBacks({ records, publisher, now, inTurn })
   const isBeingRepaired = createFilmRepairs(parts)
-  const work = createShortWork({ ...parts, readBackSoon: readBacks.schedule })
+  const work = createShortWork({
+    ...parts,
+    readBackSoon: readBacks.schedule,
+    lookAgainSoon: () => void setTimeout(startPass, keychainLookMs).unref(),
+  })
   const inProcess = new Set<string>()
   const beingPurged = new Set<string>()
   let pass: Promise<void> | undefined

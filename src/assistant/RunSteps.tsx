@@ -42,7 +42,7 @@ export function RunSteps({
               size="compact"
               onRetry={again && (() => onRepeat(message, index))}
             />
-            {again && recovery !== 'retry' && recovery !== 'wait' && (
+            {again && !['retry', 'wait', 'unlock'].includes(recovery ?? '') && (
               <RecoveryButton recovery="retry" size="compact" onRetry={() => onRepeat(message, index)} />
             )}
           </span>

@@ -329,13 +329,13 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       const told = job.errorDetail || job.error || job.events?.at(-1)?.text || 'Erstellung angehalten.'
       if (ENDED.includes(status)) {
         const { error } = blocked(told, job)
-        return { error: status === 'cancelled' ? { ...error, code: 'cancelled' } : error }
+        return { error: status === 'cancelled' ? { ...error, code: 'cancelled', recovery: null } : error }
       }
       if (status !== 'completed' && status !== 'needsReview') return null
       // Nothing will ever come of it, and no other run starts before this one has ended.
       if (!job.draftId) return blocked(told, job)
       if (status === 'needsReview') {
-        if (!job.imageLimit) return blocked(told, job)
+        if (!job.imageLimit || recoveryIn(job) === 'unlock') return blocked(told, job)
         const draft = store.get<Draft>('draft', job.draftId)
         return draft ? fillGaps(run, job, draft) : blocked('Der Entwurf zur Erstellung fehlt.')
       }

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { type Recovery, recoveryOf } from '../../../src/models/ai/recovery.ts'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
+import { clamp } from '../../../src/models/core/numbers.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { type CreationJob, DRAWING_CUT_OFF } from '../../../src/models/creation/creation-job.ts'
 import type { Automation, AutomationRun, RunState } from '../../../src/models/planning/automation.ts'
@@ -42,7 +43,6 @@ const OWN_CODES: Readonly<Record<string, string>> = {
   ENOTFOUND: 'network',
   EAI_AGAIN: 'network',
   UND_ERR_SOCKET: 'network',
-  'keychain-unavailable': 'service-unavailable',
   'slideshow-adaptation-busy': 'creation-busy',
 }
 /** By the status with which an AI's provider refused. */
@@ -187,10 +187,11 @@ export function createRuns({ store, now }: RunsOptions) {
       const run = get(id)
       if (run?.state !== 'generating') return run
       const error = { ...failure, at: time() }
-      const backoff = RETRY_BACKOFF_MS[Math.max(run.attempts, 1) - 1]
-      if (!TRANSIENT_CODES.includes(failure.code) || run.attempts >= MAX_ATTEMPTS || !backoff) {
-        return move(run, 'failed', { error, pendingJobId: null })
-      }
+      // After a restart, the keychain waits for its owner's password, and they may be at lunch.
+      const isLocked = failure.recovery === 'unlock'
+      const mayRetry = TRANSIENT_CODES.includes(failure.code) && run.attempts < MAX_ATTEMPTS
+      if (!isLocked && !mayRetry) return move(run, 'failed', { error, pendingJobId: null })
+      const backoff = RETRY_BACKOFF_MS[clamp(run.attempts, 1, MAX_ATTEMPTS) - 1]!
       const retryAt = new Date(now() + backoff).toISOString()
       return move(run, 'queued', { error, retryAt, pendingJobId: null })
     },

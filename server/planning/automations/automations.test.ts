@@ -367,15 +367,36 @@ test('a lost connection is tried again three times, a refusal is not', async () 
   expect(automations).toMatchObject([{ lastFailure: { code: 'ai-key', recovery: 'key' } }])
 })
 
-test('a keychain that is not ready after the start costs no draft', async () => {
-  saveAutomation({ schedule: { times: ['09:00'] } })
-  server.schedulePass()
-  compose.mockRejectedValueOnce(new KeychainError())
-  await server.processPass()
-  clock += 2 * 60_000
-  await server.processPass()
-  expect(runsOf()).toMatchObject([{ state: 'ready' }])
-})
+test.each([-25308, undefined])(
+  'a keychain that stays locked for an hour costs no draft (%s)',
+  async (status) => {
+    saveAutomation({ schedule: { times: ['09:00'] } })
+    server.schedulePass()
+    const works = compose.getMockImplementation()!
+    compose.mockRejectedValue(new KeychainError(status))
+    for (let minutes = 0; minutes < 60; minutes += 10) {
+      await server.processPass()
+      clock += 10 * 60_000
+    }
+    compose.mockImplementation(works)
+    await server.processPass()
+    expect(runsOf()).toMatchObject([{ state: 'ready' }])
+  },
+)
+
+test.each([{ status: 'blocked' }, { status: 'needsReview', draftId: 'd', imageLimit: { reason: 'failed' } }])(
+  'AI pictures that a locked keychain held up are made once it answers: $status',
+  async (stopped) => {
+    saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+    server.schedulePass()
+    await server.processPass()
+    store.put('adaptation-job', { id: 'job', ...stopped, recovery: 'unlock' })
+    await server.processPass()
+    clock += 2 * 60_000
+    await server.processPass()
+    expect(runsOf()).toMatchObject([{ state: 'generating', pendingJobId: 'job' }])
+  },
+)
 
 test.each([
   { status: 'active', made: 'ready' },

@@ -32,6 +32,7 @@ export function recoveryWay({ recovery, address, onRetry }: RecoveryWays): (() =
     }
     case 'wait':
     case 'retry':
+    case 'unlock':
       return onRetry ?? null
     default:
       return null

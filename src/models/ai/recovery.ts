@@ -1,12 +1,22 @@
 import { AppError, messageOf } from '../core/app-error.ts'
 import { recordOf } from '../core/json.ts'
 
-const recoveries = ['signin', 'key', 'connect', 'settings', 'template', 'wait', 'retry', 'update'] as const
+const recoveries = [
+  'signin',
+  'key',
+  'connect',
+  'settings',
+  'template',
+  'wait',
+  'retry',
+  'unlock',
+  'update',
+] as const
 
 /**
  * What helps after a failure: signing in again, another key, connecting an AI that can do it, another choice in the AI
- * settings, loading the template in the browser, waiting, another try, or an update of the app. Errors carry it in
- * their details.
+ * settings, loading the template in the browser, waiting, another try, unlocking the keychain, or an update of the app.
+ * Errors carry it in their details.
  */
 export type Recovery = (typeof recoveries)[number]
 
@@ -21,6 +31,7 @@ export const RECOVERY_LABELS: Readonly<Record<Recovery, string>> = {
   template: 'Vorlage im Browser öffnen',
   wait: 'Erneut versuchen',
   retry: 'Erneut versuchen',
+  unlock: 'Erneut versuchen',
   update: 'Nach Updates suchen',
 }
 
