@@ -849,6 +849,8 @@ test('whoever leaves a brand while a slideshow is translated there finds that on
   const leave = careForOpenDraft(app)
   const { template, translation, translated, answer } = await beginTranslation()
   type('My', 1)
+  app.update({ page: 'studio' })
+  app.commands.changePage('drafts')
   expect(await app.commands.flushOpenDraft()).toBe(true)
   leave()
   app = createApp({ id: 'main', name: 'Loma' })

@@ -25,9 +25,13 @@ export function keepDraftSaved(app: AppController): () => void {
     const revision = openDraftSignature(app.get())
     autosaver.update({
       enabled:
-        brandState !== null && !isSnapshot(brandState) && draft.slides.length > 0 && draft.step !== 'brief',
+        brandState !== null &&
+        !isSnapshot(brandState) &&
+        draft.slides.length > 0 &&
+        draft.step !== 'brief' &&
+        !isTranslated(app.get()),
       dirty: revision !== '' && revision !== draft.savedSignature,
-      blocked: draft.studioBusy || isTranslated(app.get()),
+      blocked: draft.studioBusy,
       revision,
     })
     const idea = isBriefStarted(draft) ? draft : null

@@ -6,7 +6,6 @@ import { autopilotState } from '../../models/planning/autopilot-state.ts'
 import { useAppState } from '../controller/app-store.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { creationRuns } from '../controller/brand-state-loop.ts'
-import { isTranslated } from '../open-draft/open-draft.ts'
 import { useAutopilotRunner } from './autopilot-runner.ts'
 import { useLostPosts } from './lost-posts.ts'
 import { pasteWords } from './paste-words.ts'
@@ -21,7 +20,7 @@ export default function Runners({ app }: { app: AppController }): null {
   useScheduleRunner({
     enabled,
     workspaceId: workspace.id,
-    saveEdits: async () => !isTranslated(app.get()) && app.autosaver.flush(),
+    saveEdits: app.autosaver.flush,
     onChange: ({ started }) => started && commands.notify('Geplanter Beitrag wird veröffentlicht.'),
   })
   useAutopilotRunner({
