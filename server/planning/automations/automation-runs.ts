@@ -82,9 +82,11 @@ interface NewRun {
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
   state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now
 
-/** One that is refused for good is told, and holds up nothing that can do without it. */
-export const waitsForKeychain = ({ attempts }: AutomationRun, recovery: unknown): boolean =>
-  recovery === 'unlock' && attempts < MAX_LOCKED_ATTEMPTS
+/** Whoever asked for the draft is there, and hears at once that it is locked. */
+export const waitsForKeychain = (
+  { attempts, trigger, isWanted }: AutomationRun,
+  recovery: unknown,
+): boolean => recovery === 'unlock' && trigger !== 'manual' && !isWanted && attempts < MAX_LOCKED_ATTEMPTS
 
 /** Nothing waits longer for its next try: a time beyond it was set by a clock that was ahead. */
 const LONGEST_WAIT_MS = 60 * 60_000

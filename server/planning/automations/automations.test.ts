@@ -477,6 +477,13 @@ test.for([
   expect(runsOf()).toMatchObject([run])
 })
 
+test('whoever asks for a draft themselves hears at once that the keychain is locked', async () => {
+  saveAutomation()
+  compose.mockRejectedValue(new KeychainError())
+  await ask('POST', '/au-1/run')
+  await expect.poll(runsOf).toMatchObject([{ state: 'failed', error: { recovery: 'unlock' } }])
+})
+
 test('words that are typed while photos are chosen for the gaps stay', async () => {
   saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
   server.schedulePass()
