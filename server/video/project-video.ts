@@ -76,10 +76,8 @@ async function storeAsset(data: string, bytes: Buffer, extension: string): Promi
   const sha256 = digestOf(bytes)
   const path = join(assetFolder(data), sha256 + extension)
   // Half a file, left by a full disk, would be in the way of every later film with this picture.
-  if (!existsSync(path)) await writeFileAtomically(path, bytes, { flush: true })
-  else if (digestOf(await readFile(path)) !== sha256) {
-    throw new AppError('Ein gespeichertes Video-Asset ist beschädigt.')
-  }
+  const isStored = existsSync(path) && digestOf(await readFile(path)) === sha256
+  if (!isStored) await writeFileAtomically(path, bytes, { flush: true })
   return sha256
 }
 

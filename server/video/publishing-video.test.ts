@@ -147,7 +147,7 @@ describe('the video of a project', () => {
     frozen = await freezeProjectVideo({ upload, data, slideCount: 2 })
   })
 
-  test('can be frozen once there is room, also where a full disk took half a file', () => {
+  test('can be frozen once there is room, also where a full disk took half a file', async () => {
     const full = { upload, data: join(data, 'full'), slideCount: 2 }
     const freeze = `import { freezeProjectVideo } from './server/video/project-video.ts'
       await freezeProjectVideo(${JSON.stringify(full)})`
@@ -155,7 +155,16 @@ describe('the video of a project', () => {
     const limited = ['-c', 'ulimit -c 0; ulimit -f 100; exec "$0" "$@"', process.execPath]
     const { stderr } = spawnSync('sh', [...limited, '--input-type=module', '-e', freeze])
     expect(String(stderr)).toContain('EFBIG')
-    return expect(freezeProjectVideo(full)).resolves.toEqual(frozen)
+    expect(await freezeProjectVideo(full)).toEqual(frozen)
+
+    // Earlier versions left the half under the file's own name.
+    const assets = join(full.data, 'video-assets')
+    const [name = ''] = await readdir(assets)
+    const picture = join(assets, name)
+    const whole = await readFile(picture)
+    await writeFile(picture, whole.subarray(0, 50))
+    await freezeProjectVideo(full)
+    expect(await readFile(picture)).toEqual(whole)
   })
 
   test('is made from what was frozen, whatever became of the upload', { timeout: 100_000 }, async () => {

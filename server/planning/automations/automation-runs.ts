@@ -28,6 +28,8 @@ const TRANSIENT_CODES: readonly string[] = [
 ]
 const MAX_ATTEMPTS = 3
 const RETRY_BACKOFF_MS = [2, 5, 10].map((minutes) => minutes * 60_000)
+/** After a restart, the keychain waits for its owner's password, and they may be at lunch: an hour and a half. */
+const MAX_LOCKED_ATTEMPTS = 12
 const KEPT_EVENTS = 20
 
 /** What others call the same. */
@@ -79,6 +81,12 @@ interface NewRun {
 /** A promised draft that failed, and not because its owner stopped it, while there is still time to make it. */
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
   state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now
+
+/** Whoever asked for the draft is there, and hears at once that it is locked. */
+export const waitsForKeychain = (
+  { attempts, trigger, isWanted }: AutomationRun,
+  recovery: unknown,
+): boolean => recovery === 'unlock' && trigger !== 'manual' && !isWanted && attempts < MAX_LOCKED_ATTEMPTS
 
 /** Nothing waits longer for its next try: a time beyond it was set by a clock that was ahead. */
 const LONGEST_WAIT_MS = 60 * 60_000
@@ -187,10 +195,9 @@ export function createRuns({ store, now }: RunsOptions) {
       const run = get(id)
       if (run?.state !== 'generating') return run
       const error = { ...failure, at: time() }
-      // After a restart, the keychain waits for its owner's password, and they may be at lunch.
-      const isLocked = failure.recovery === 'unlock'
       const mayRetry = TRANSIENT_CODES.includes(failure.code) && run.attempts < MAX_ATTEMPTS
-      if (!isLocked && !mayRetry) return move(run, 'failed', { error, pendingJobId: null })
+      if (!mayRetry && !waitsForKeychain(run, failure.recovery))
+        return move(run, 'failed', { error, pendingJobId: null })
       const backoff = RETRY_BACKOFF_MS[clamp(run.attempts, 1, MAX_ATTEMPTS) - 1]!
       const retryAt = new Date(now() + backoff).toISOString()
       return move(run, 'queued', { error, retryAt, pendingJobId: null })

@@ -459,6 +459,31 @@ test.for(endings)('a creation that ends as $job.status never holds up the others
   expect(filled).toBe(job.imageLimit ? '/media/new.jpg' : '')
 })
 
+test.for([
+  { images: 'starter', run: { state: 'failed', error: { recovery: 'unlock' } } },
+  { images: 'ai', run: { state: 'ready', notice: { code: 'images-failed' } } },
+])('a keychain that refuses for good ends the wait for $images pictures', async ({ images, run }) => {
+  saveAutomation({ images, schedule: { times: ['09:00'] } })
+  store.put('draft', { id: 'd', workspaceId: 'main', slides: [slide('Eins'), slide('Zwei', '')] })
+  const refused = { id: 'job', status: 'needsReview', draftId: 'd', imageLimit: { reason: 'failed' } }
+  server.schedulePass()
+  compose.mockRejectedValue(new KeychainError())
+  for (let minutes = 0; minutes < 180; minutes += 10) {
+    await server.processPass()
+    if (images === 'ai') store.put('adaptation-job', { ...refused, recovery: 'unlock' })
+    await server.processPass()
+    clock += 10 * 60_000
+  }
+  expect(runsOf()).toMatchObject([run])
+})
+
+test('whoever asks for a draft themselves hears at once that the keychain is locked', async () => {
+  saveAutomation()
+  compose.mockRejectedValue(new KeychainError())
+  await ask('POST', '/au-1/run')
+  await expect.poll(runsOf).toMatchObject([{ state: 'failed', error: { recovery: 'unlock' } }])
+})
+
 test('words that are typed while photos are chosen for the gaps stay', async () => {
   saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
   server.schedulePass()

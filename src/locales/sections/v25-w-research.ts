@@ -169,7 +169,6 @@ export default {
   'Die freigegebene Musik ist unvollständig.': 'The approved music is incomplete.',
   'Der Musik-Ausschnitt ist ungültig.': 'The music excerpt is invalid.',
   'Das Voice-over wurde verändert. Kein Upload.': 'The voice-over was changed. Upload stopped.',
-  'Ein gespeichertes Video-Asset ist beschädigt.': 'A saved video asset is damaged.',
   'Die Bilder des Video-Projekts wurden verändert. Nichts hochgeladen.': 'The images of the video project were changed. Nothing was uploaded.',
   'Das Video-Projekt ist noch nicht vollständig hochgeladen. Bitte erneut veröffentlichen.': "The video project hasn't finished uploading. Publish again.",
   'Ungültiger Exportplan.': 'Invalid export plan.',
