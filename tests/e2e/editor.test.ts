@@ -597,6 +597,12 @@ test('hands meet what they aim at', async () => {
   expect((await storedSlides(title))[0]).toMatchObject({ design: before.design! })
   await undo(page).click()
 
+  // A crop that was only looked at is no edit, which would hold up a planned post.
+  await toolbar(page).getByRole('button', { name: 'Crop' }).click()
+  await toolbar(page).getByRole('button', { name: 'Done' }).click()
+  await toolbar(page).getByRole('button', { name: 'Crop' }).waitFor()
+  expect(await undo(page).isDisabled()).toBe(true)
+
   // What the crop panel cancels includes a crop that was made on the slide meanwhile.
   await page.getByRole('button', { name: 'Crop', exact: true }).last().click()
   const stage = await cornerOf(page.locator('.slide-stage'))

@@ -55,6 +55,10 @@ export function cropFromFocal(focal: SlideDesign['imageFocal'] = 'center'): Phot
   }
 }
 
+/** The crop that a photo is shown with, whether anybody chose one or not. */
+export const shownCrop = ({ imageCrop, imageFocal }: SlideDesign): PhotoCrop =>
+  normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal)
+
 export function cropWindow(
   imageWidth: number,
   imageHeight: number,

@@ -1,6 +1,6 @@
 import { deepEqual } from '../../models/core/deep-values.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
-import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
+import { normalizeCrop, shownCrop } from '../../models/slide/photo-crop.ts'
 import type { Slide, SlideDesign } from '../../models/slide/slide-types.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import { withDesign } from './deck-operations.ts'
@@ -53,15 +53,14 @@ export function createCropCommands(
     startCrop() {
       const slide = deck.slide()
       if (!slide || !isCroppable(slide)) return
-      const { imageCrop, imageFocal } = slide.design ?? {}
-      const cropDraft = normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal)
+      const cropDraft = shownCrop(slide.design ?? {})
       const cropStart = commands.cropStart(slide)
       host.update({ selectedId: null, multi: [], editingId: null, cropDraft, cropStart })
     },
     finishCrop() {
       const imageCrop = normalizeCrop(host.state().cropDraft)
       host.update({ cropDraft: null })
-      if (!imageCrop || deepEqual(imageCrop, normalizeCrop(deck.slide()?.design?.imageCrop))) return
+      if (!imageCrop || deepEqual(imageCrop, shownCrop(deck.slide()?.design ?? {}))) return
       changePhoto({ imageCrop })
     },
     keepCrop: deck.keepCrop,

@@ -4,7 +4,7 @@ import { deepEqual, keepSame } from '../../models/core/deep-values.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox } from '../../models/editor/slide-elements.ts'
-import { cropFromFocal, normalizeCrop } from '../../models/slide/photo-crop.ts'
+import { normalizeCrop, shownCrop } from '../../models/slide/photo-crop.ts'
 import type { Slide, SlideDesign } from '../../models/slide/slide-types.ts'
 import { measureContext } from '../../render/page-fonts.ts'
 import type { ViewportCommands } from './canvas/canvas-viewport.ts'
@@ -103,8 +103,7 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
       host.update({ cropDraft: null })
       const { slide: asked, photo } = cropStart
       const kept = normalizeCrop(cropDraft)
-      const isShown = ({ imageCrop, imageFocal }: SlideDesign) =>
-        deepEqual(kept, normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal))
+      const isShown = (design: SlideDesign) => deepEqual(kept, shownCrop(design))
       if (!kept || isShown(photo)) return
       const crop = (slide: Slide) =>
         isShown(slide.design ?? {}) ? slide : withDesign(slide, { imageCrop: kept }, measureContext())

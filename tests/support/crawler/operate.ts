@@ -44,6 +44,8 @@ export async function operate(page: Page, { kind, role }: Control, clicks = 1): 
       // Something may still move, or lie under a bar from which a person would scroll it away.
       for (let tries = 0; aim.cover && tries < 4; tries++) {
         await pause(300)
+        // On its way there, the hand crosses the heading, below which folded findings unfold.
+        if (tries > 0) await page.mouse.move(aim.section.x, aim.section.y)
         aim = await ask(page, 'aim', true)
       }
       if (aim.cover) return aim.cover

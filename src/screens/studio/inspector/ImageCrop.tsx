@@ -4,7 +4,7 @@ import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Button } from '../../../kit/Button.tsx'
 import { SegmentedControl } from '../../../kit/inspector/SegmentedControl.tsx'
 import { Pills } from '../../../kit/Pills.tsx'
-import { cropFromFocal, normalizeCrop } from '../../../models/slide/photo-crop.ts'
+import { cropFromFocal, shownCrop } from '../../../models/slide/photo-crop.ts'
 import type { DesignPatch } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { CropStage } from './CropStage.tsx'
@@ -63,7 +63,7 @@ export function ImageCrop({ onClose }: { onClose: () => void }): JSX.Element {
       <CropStage
         image={slide.image}
         placement={imagePlacement}
-        crop={state.cropDraft ?? normalizeCrop(imageCrop) ?? cropFromFocal(imageFocal)}
+        crop={state.cropDraft ?? shownCrop(slide.design ?? {})}
         focal={imageFocal}
         onFocal={(preset) => change({ imageFocal: preset })}
       />

@@ -23,6 +23,19 @@ export interface Where {
   setting: string
 }
 
+interface Point {
+  x: number
+  y: number
+}
+
+/** Where to click a control, and where its section begins. */
+interface Aim extends Point {
+  section: Point
+  /** What lies over it there. */
+  cover: string
+  isTouched: boolean
+}
+
 /** What has come of a press so far. */
 export interface Signs {
   isNoticed: boolean
@@ -111,10 +124,9 @@ const program = {
   },
   /** Texts that weren't there before the press. */
   freshTexts: (): string[] => visibleTexts().filter((text) => !textsBefore.has(text)),
-  /** Where to click it, and what lies over it there. */
-  aim(scroll = false): { x: number; y: number; cover: string; isTouched: boolean } {
+  aim(scroll = false): Aim {
     const isTouched = matchMedia('(hover: none)').matches
-    if (!target) return { x: 0, y: 0, cover: 'gone', isTouched }
+    if (!target) return { x: 0, y: 0, section: { x: 0, y: 0 }, cover: 'gone', isTouched }
     const { left, top, right, bottom } = target.getBoundingClientRect()
     const isInside = left >= 0 && top >= 0 && right <= innerWidth && bottom <= innerHeight
     if (scroll || !isInside || isScrolledAway(target)) {
@@ -126,7 +138,8 @@ const program = {
     const y = Math.min(innerHeight - 1, Math.max(0, rect.y + rect.height / 2))
     const over = isReachedAt(target, x, y)
     const cover = over ? `${describe(over)} “${clean(over.textContent).slice(0, 40)}”` : ''
-    return { x, y, cover, isTouched }
+    const section = (target.closest('section') ?? target).getBoundingClientRect()
+    return { x, y, section: { x: section.x + 12, y: section.y + 12 }, cover, isTouched }
   },
 }
 
