@@ -1,6 +1,7 @@
 import { clipText } from '../models/core/clip-text.ts'
 import { clamp, isFiniteNumber } from '../models/core/numbers.ts'
 import { firstColor } from '../models/slide/colors.ts'
+import { isOutlinedFont } from '../models/slide/fonts.ts'
 import { hyphenationLoading } from '../models/slide/hyphenation.ts'
 import { renderGeometry, SLIDE_HEIGHT, SLIDE_WIDTH } from '../models/slide/render-formats.ts'
 import type { Frame, Slide, SlideDesign, TextAlign, TextRole } from '../models/slide/slide-types.ts'
@@ -113,7 +114,7 @@ function drawStyledLines(ctx: SlideContext, design: SlideDesign, role: TextRole,
     ctx.direction = readingDirection(lines)
     if (design[`${role}Shadow`] === true) setTextShadow(ctx, size)
     const baselines = lineBaselines(ctx, lines.length, size, lineHeight, top)
-    if (sizing.style === 'outline' || sizing.style === 'social-outline') {
+    if (isOutlinedFont(sizing.style)) {
       setOutline(ctx, Math.max(5, 0.16 * size), 'rgba(12,15,22,.92)')
       for (const [i, line] of lines.entries()) paintLine(ctx, line, x, baselines[i]!, 'stroke', runs?.[i])
     }

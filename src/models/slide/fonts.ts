@@ -200,3 +200,6 @@ export function getFontInfo(id?: unknown): Readonly<FontOption> {
 export function fontFamilyForId(id?: unknown): string {
   return getFontInfo(id).family
 }
+
+/** A heading or text in one of these is drawn with an outline, as long as it has no look. */
+export const isOutlinedFont = (id: unknown): boolean => id === 'outline' || id === 'social-outline'

@@ -46,8 +46,9 @@ function clipboardItem(slide: Slide, id: string): JsonRecord | null {
     const box = elementBox(slide, id)
     if (!box || !slide.design || plainText(slide[id]).trim() === '') return null
     const { x, y, width, height, rotation } = box
-    const { font, size, color, align, shadow, look, boxColor, lookAmount, lineHeight, opacity } =
-      baseTextStyle(slide.design, id)
+    const style = baseTextStyle(slide.design, id)
+    const { font, size, color, align, shadow, look, boxColor, lookAmount, lineHeight, opacity } = style
+    const { strokeWidth, strokeColor } = style
     // Layers have no case and no usual weight of their own.
     const { weight, transform } = typography(textFontId(slide.design, id), id, slide.design)
     return {
@@ -59,6 +60,7 @@ function clipboardItem(slide: Slide, id: string): JsonRecord | null {
       ...{ font, weight, size, color, align, shadow },
       ...(look ? { look, ...(boxColor ? { boxColor } : {}), ...(lookAmount ? { lookAmount } : {}) } : {}),
       ...(lineHeight ? { lineHeight } : {}),
+      ...(strokeWidth ? { strokeWidth, strokeColor } : {}),
     }
   }
   const layer = layerOf(slide, id)

@@ -2,6 +2,7 @@ import { deepEqual } from '../../models/core/deep-values.ts'
 import { clamp, isFiniteNumber } from '../../models/core/numbers.ts'
 import { BASE_TEXT_DESIGN_SUFFIXES } from '../../models/editor/change-descriptions.ts'
 import { isBaseId, layerOf } from '../../models/editor/slide-elements.ts'
+import { isOutlinedFont } from '../../models/slide/fonts.ts'
 import type { FontStyleId, Slide, SlideDesign, SlideLayer, TextRole } from '../../models/slide/slide-types.ts'
 import { normalizeStickerStyle } from '../../models/slide/stickers.ts'
 import { autoFitTextFrames } from '../../models/slide/text-auto-fit.ts'
@@ -65,14 +66,18 @@ function without(record: object, fields: readonly string[]): Record<string, unkn
 }
 
 export function baseTextStyle(design: SlideDesign, role: TextRole): ElementStyle {
+  const font = textFontId(design, role)
+  const look = design[`${role}TextLook`]
   const style = {
-    font: textFontId(design, role),
+    font,
+    // On a text layer, the outline doesn't come with the font.
+    ...(!look && isOutlinedFont(font) && { strokeWidth: 0.08, strokeColor: '#0c0f16' }),
     weight: design[`${role}FontWeight`],
     size: requestedTextSize(design, role),
     color: textColor(design, role),
     align: textAlign(design, role),
     shadow: design[`${role}Shadow`] === true,
-    look: design[`${role}TextLook`],
+    look,
     boxColor: design[`${role}BoxColor`],
     lookAmount: design[`${role}LookAmount`],
     lineHeight: design[`${role}LineHeight`],
