@@ -8,6 +8,7 @@ import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
+import { KeychainError } from '../core/secure-credentials.ts'
 import { createWorkQueue } from '../core/work-queue.ts'
 import { assertChunkSize, UPLOAD_CHUNK_BYTES, uploadVideo } from './resumable-upload.ts'
 import { withPublicationMarker } from './short-metadata.ts'
@@ -146,8 +147,8 @@ export function createYoutubeShortPublisher({
     }),
   })
 
-  const claimOf = (publicationId: string) =>
-    file.read().records.find((claim) => claim.publicationId === publicationId)
+  const isOwn = (publicationId: string) => (claim: UploadClaim) => claim.publicationId === publicationId
+  const claimOf = (publicationId: string) => file.read().records.find(isOwn(publicationId))
 
   const claimOfVideo = (videoId?: string | null) =>
     file.read().records.find(({ providerVideoId }) => videoId && providerVideoId === videoId)
@@ -160,7 +161,7 @@ export function createYoutubeShortPublisher({
 
   function update(publicationId: string, fields: Partial<UploadClaim>): void {
     file.change(({ records }) => {
-      const claim = records.find((each) => each.publicationId === publicationId)
+      const claim = records.find(isOwn(publicationId))
       if (claim) Object.assign(claim, fields, { updatedAt: now() })
     })
   }
@@ -369,6 +370,11 @@ export function createYoutubeShortPublisher({
       })
       return await afterUpload(claim, providerVideoId, accessToken)
     } catch (error) {
+      if (accessToken === undefined && error instanceof KeychainError) {
+        // YouTube has heard of nothing: the next try is the first one.
+        file.change(({ records }) => records.splice(records.findIndex(isOwn(publicationId)), 1))
+        throw error
+      }
       return recordFailure(publicationId, error, accessToken === undefined)
     }
   }

@@ -164,7 +164,10 @@ export function createShortWork(parts: ShortWorkParts) {
   async function upload(record: WorkRecord, payload: object): Promise<void> {
     const { publicationId } = record
     records.update(publicationId, { status: 'uploading', waitingReason: null })
-    const answer = await parts.send({ transport: publisher, payload })
+    const answer = await parts.send({ transport: publisher, payload }).catch((error) => {
+      if (error instanceof KeychainError) records.update(publicationId, { status: record.status })
+      throw error
+    })
     const result = answer?.raw as PublishResult
     const { status, providerVideoId = null, provider = null } = result
     const youtubeChannelId = result.youtubeChannelId ?? record.youtubeChannelId ?? null

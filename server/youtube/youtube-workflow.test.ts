@@ -524,30 +524,32 @@ test('two posts with the same film follow its one upload, and both end when its 
 })
 
 test.each([
-  { minutes: 50, becomes: 'published' },
-  { minutes: 70, becomes: 'failed' },
+  { minutes: 50, answers: 0, becomes: 'published' },
+  { minutes: 50, answers: 2, becomes: 'published' },
+  { minutes: 70, answers: 0, becomes: 'failed' },
 ])(
-  'a Short that a locked keychain holds up for $minutes minutes is $becomes',
-  async ({ minutes, becomes }) => {
+  'a Short that the keychain holds up for $minutes minutes, after $answers answers, is $becomes',
+  async ({ minutes, answers, becomes }) => {
     let passed = 0
     const room = await openRoom({ now: () => new Date(Date.now() + passed * 60_000).toISOString() })
     const publication = room.publication()
     await room.workflow.enqueue(publication.id)
     const { get } = room.keychain
     let looks = 0
-    room.keychain.get = () => {
-      looks++
+    room.keychain.get = (account) => {
+      if (looks++ < answers) return get.call(room.keychain, account)
       throw new KeychainError()
     }
     release(room, publication)
     for (const at of [0, minutes]) {
       passed = at
       looks = 0
-      await expect.poll(() => room.workflow.pump().then(() => looks)).toBeGreaterThan(0)
+      await expect.poll(() => room.workflow.pump().then(() => looks)).toBeGreaterThan(answers)
     }
     room.keychain.get = get
     await expect.poll(() => room.workflow.pump().then(() => statusOf(room, publication))).toBe(becomes)
     expect(room.accounts.list().accounts).toMatchObject([{ connectionState: 'connected' }])
+    expect(youtube.videos).toHaveLength(becomes === 'published' ? 1 : 0)
   },
 )
 
