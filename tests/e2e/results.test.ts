@@ -126,14 +126,14 @@ test('whoever has connected TikTok and has no numbers yet is asked to connect no
   const profile = await newProfile()
   await profile.addInitScript((activeId) => {
     localStorage.setItem('dividaro:open-workspaces', JSON.stringify({ activeId, openIds: [activeId] }))
-    const account = { profileId: 'own', platform: 'tiktok', status: 'connected', workspaceId: activeId }
-    const names = { handle: 'loom', expectedHandle: 'loom', checkedAt: new Date().toISOString() }
-    const getAccountPreflight = async () => ({
-      workspaceId: activeId,
-      profiles: [{ ...account, ...names }],
-      pendingProfileIds: [],
-    })
-    Object.assign(window, { vazuvedDesktop: { getAccountPreflight, syncTikTokStudio: async () => ({}) } })
+    const profiles = [{ id: 'own', platform: 'tiktok', workspaceId: activeId, expectedHandle: 'loom' }]
+    // Since the program was started, nobody has looked whether it is signed in.
+    const vazuvedDesktop = {
+      listAccountProfiles: async () => ({ profiles }),
+      inspectAccountProfile: async () => ({}),
+      syncTikTokStudio: async () => ({}),
+    }
+    Object.assign(window, { vazuvedDesktop })
   }, id)
   const { page } = await openPage(`${service.url}/#results`, { profile })
   await page.getByRole('button', { name: 'Sync all' }).waitFor()

@@ -9,7 +9,9 @@ test('what is written for a slide shows, also where its template had a photo alo
     { title: 'Kerzen gießen', body: '' },
     { title: 'Docht kürzen', body: 'Vor jedem Anzünden.' },
   ]
-  const job = { preparation: { slides: [photoAlone, photoAlone] }, textSlides: texts }
+  // Whoever describes a photo without words may also call them transparent.
+  const seenThrough = { ...photoAlone, design: { ...photoAlone.design, titleOpacity: 0, bodyOpacity: 0 } }
+  const job = { preparation: { slides: [photoAlone, seenThrough] }, textSlides: texts }
   const shown = withTexts(job as unknown as CreationJob).map((slide) =>
     (['title', 'body'] as const).filter((role) => isTextRoleVisible(slide, role)),
   )

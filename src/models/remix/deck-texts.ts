@@ -105,8 +105,13 @@ export function withWords<Slide extends object>(
   slide: Slide & { design?: SlideDesign | null },
   { title, body }: SlideCopy,
 ): Slide {
-  const shown = { ...(title && { titleVisible: true }), ...(body && { bodyVisible: true }) }
-  return { ...slide, title, body, ...(slide.design && { design: { ...slide.design, ...shown } }) }
+  const { design } = slide
+  if (!design) return { ...slide, title, body }
+  const shown = {
+    ...(title && { titleVisible: true, ...(design.titleOpacity === 0 && { titleOpacity: 1 }) }),
+    ...(body && { bodyVisible: true, ...(design.bodyOpacity === 0 && { bodyOpacity: 1 }) }),
+  }
+  return { ...slide, title, body, design: { ...design, ...shown } }
 }
 
 /** The slides with the words of a variant. Those with words of their own keep them. */

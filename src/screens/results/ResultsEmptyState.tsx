@@ -1,7 +1,8 @@
 import type { JSX } from 'react'
-import { CHANNEL_READINESS, useChannelReadiness } from '../../clients/channel-readiness.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { readsTikTokStudio } from '../../clients/results-client.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { useAccountProfiles } from '../../features/channels/use-account-profiles.ts'
 import { Button } from '../../kit/Button.tsx'
 import { EmptyState } from '../../kit/EmptyState.tsx'
 import { Skeleton } from '../../kit/Skeleton.tsx'
@@ -42,6 +43,9 @@ const NOT_CONNECTED: Explanation = {
   href: CHANNEL_SETTINGS,
 }
 
+/** Which accounts there are is enough: the sync finds out whether they are still signed in. */
+const NO_CHECKS = { open: true, platforms: [], choice: {} }
+
 /** Why a platform has no numbers, if its connection is the reason. */
 function explanationFor(info: PlatformInfo | undefined): Explanation | null {
   if (!info) return null
@@ -70,9 +74,10 @@ export function ResultsEmptyState({
   const { t } = useLocale()
   const { platform, period, source } = filters
   /** TikTok's numbers come with the account that posts, and the service hears of it with the first ones. */
-  const isSignedIn = useChannelReadiness().states.tiktok === CHANNEL_READINESS.CONNECTED
+  const { profiles } = useAccountProfiles({ ...NO_CHECKS, workspaceId: activeWorkspaceId() })
+  const hasAccount = profiles.some((own) => own.platform === 'tiktok' && own.expectedHandle !== '')
   const hasTikTok =
-    readsTikTokStudio() && (isSignedIn || state.posts.some(({ channel }) => channel === 'tiktok'))
+    readsTikTokStudio() && (hasAccount || state.posts.some(({ channel }) => channel === 'tiktok'))
   const explanation =
     platform === 'all' || (platform === 'tiktok' && hasTikTok)
       ? null
