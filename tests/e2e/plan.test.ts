@@ -158,6 +158,22 @@ test('a post is planned, moved by mouse and by keyboard, and caught up on', asyn
   await page.locator('.plan-card', { hasText: 'How to tell good coffee' }).getByText('Live').waitFor()
 })
 
+test('the week that was turned to still shows when it begins', async () => {
+  const { page } = await openPage(service.url, { width: 900, height: 600 })
+  const firstDay = () => page.locator('.plan-day h3').first().innerText()
+  await page.clock.setFixedTime(new Date(2026, 2, 1, 23))
+  await page.goto(`${service.url}/#plan`)
+  await page.getByRole('button', { name: 'Next week' }).click()
+  await expect.poll(firstDay).toMatch(/^Mon\s+2$/)
+
+  await page.clock.setFixedTime(new Date(2026, 2, 2, 8))
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.getByRole('button', { name: 'Plan', exact: true }).click()
+  await page.getByRole('heading', { name: 'This week' }).waitFor()
+  expect(await firstDay()).toMatch(/^Mon\s+2$/)
+  await page.close()
+})
+
 test('a missed post of a channel without posting times leads from home to times that suit it, and gets one', async () => {
   const title = 'What the tide brings'
   const { post } = await makePost(service, title, { channels: ['instagram'] })

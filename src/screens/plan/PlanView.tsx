@@ -31,11 +31,13 @@ import type { CarriedPost } from './post-drag.ts'
 import { ReadyTray } from './ReadyTray.tsx'
 import { isProgramOpen, usePlan } from './use-plan.ts'
 import { LAST_WEEK, WeekCalendar } from './WeekCalendar.tsx'
-import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart } from './week-model.ts'
+import { nextJob, readyToPlan, relativeParts, weekColumns, weekStart, weeksUntil } from './week-model.ts'
 
 const LONGEST_TO_SHOW_MS = 2000
 
 const focusOn = (selector: string) => document.querySelector<HTMLElement>(selector)?.focus()
+
+const offsetOf = (monday: number) => clamp(weeksUntil(monday), 0, LAST_WEEK)
 
 /** When what goes out: posts that wait for a time or for their owner, the calendar and the automations. */
 export default function PlanView({
@@ -49,7 +51,9 @@ export default function PlanView({
   const isPhone = usePhoneLayout()
   const plan = usePlan(onResult)
   const { schedule, publications, approvals } = plan
-  const [offset, setOffset] = useKeptState('plan week', 0)
+  /** The Monday of the week that shows: on the next Monday, it still begins the same one. */
+  const [monday, setMonday] = useKeptState('plan week', 0)
+  const offset = offsetOf(monday)
   const [carried, setCarried] = useState<CarriedPost | null>(null)
   const [timeForm, setTimeForm] = useState<TimeForm | null>(null)
   const [discarding, setDiscarding] = useState<ApprovalItem | null>(null)
@@ -65,7 +69,7 @@ export default function PlanView({
 
   /** A full week takes more than one frame: the one before stays until it is there. */
   const turn = (weeks: number) =>
-    startTransition(() => setOffset((week) => clamp(week + weeks, 0, LAST_WEEK)))
+    startTransition(() => setMonday((shown) => weekStart(new Date(), offsetOf(shown) + weeks).getTime()))
 
   const jobs = schedule?.jobs ?? []
   const rhythms = schedule?.rhythms ?? []

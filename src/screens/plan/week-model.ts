@@ -26,6 +26,10 @@ export function weekStart(date = new Date(), offset = 0): Date {
   return addDays(date, 7 * offset - ((date.getDay() + 6) % 7))
 }
 
+/** From this week to the one of an instant. */
+export const weeksUntil = (instant: number, now = new Date()): number =>
+  Math.round(calendarDays(weekStart(now).getTime(), weekStart(new Date(instant)).getTime()) / 7)
+
 export function sameDay(a: Date, b: Date): boolean {
   return a.toDateString() === b.toDateString()
 }
