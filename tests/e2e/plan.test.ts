@@ -589,6 +589,9 @@ test('whoever chose a time that was refused finds it again, also after a reload,
   for (const [name, text] of Object.entries(texts)) {
     await page.getByRole('textbox', { name, exact: true }).fill(text)
   }
+  // The last choice may have left it out.
+  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
+  await instagram.check()
   const plan = page.locator('.modal').getByRole('button', { name: /^Schedule/ })
   const tick = async () => {
     if (await button('Same as above').isVisible()) await button('Same as above').click()
@@ -613,8 +616,7 @@ test('whoever chose a time that was refused finds it again, also after a reload,
   await page.getByText('That day is full.').first().waitFor({ timeout: 60_000 })
   expect(areLocked).toEqual([true, true])
   await page.unroute('**/api/publications')
-  const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
-  await instagram.press('Space')
+  await instagram.uncheck()
   await button('Close').click()
   await button('Discard').click()
   for (const isReloaded of [false, true]) {
