@@ -166,6 +166,19 @@ test.each([
   },
 )
 
+test('that the keychain holds up a slideshow is news once, however often its automation tries again', () => {
+  const isNews = (attempts: number, error: object | null) => {
+    const job = { id: 'c1', status: 'blocked', recovery: 'unlock', automation: { runId: 'r1' } }
+    const [item] = feed({
+      'adaptation-job': [{ ...job, createdAt: minutesAgo(5) }],
+      'automation-run': [{ id: 'r1', state: 'generating', pendingJobId: 'c1', attempts, error }],
+    })
+    return item?.startedAt !== null
+  }
+  expect(isNews(1, null)).toBe(true)
+  expect(isNews(2, { recovery: 'unlock' })).toBe(false)
+})
+
 test('an automation whose topics are used up says so once, and nothing of it is left when it is deleted', () => {
   const run = { state: 'failed', automationId: 'tips', error: { code: 'topics-exhausted' } }
   const runs = [3, 2, 1].map((hours) => ({ id: `r${hours}`, ...run, updatedAt: minutesAgo(60 * hours) }))

@@ -112,7 +112,7 @@ const workKinds: readonly WorkKind[] = [
     label: 'Erstellung',
     route: 'studio',
     status: creationStatus,
-    read: (job, { readers }) => readers.creation(job),
+    read: (job, { readers, list }) => ({ ...readers.creation(job), isTold: isToldAgain(job, list) }),
   },
   { kind: 'sticker-job', label: 'Sticker', route: 'studio', status: stickerStatus },
   {
@@ -149,6 +149,12 @@ const workKinds: readonly WorkKind[] = [
     }),
   },
 ]
+
+/** While the keychain is locked, an automation tries again by itself. Only the first time is news. */
+function isToldAgain({ recovery, automation }: JsonRecord, list: ActivityFeedOptions['list']): boolean {
+  const run = list('automation-run').find(({ id }) => id === recordOf(automation).runId)
+  return recovery === 'unlock' && Number(run?.attempts) > 1 && recordOf(run?.error).recovery === 'unlock'
+}
 
 /** The slideshow of a phone's wish that has no post yet. */
 function unpreparedDraft({ payload }: JsonRecord, list: ActivityFeedOptions['list']): unknown {
@@ -303,7 +309,7 @@ function workItem({ kind, label, route, status: statusOf }: WorkKind, record: Js
     pauseReason: record.pauseReason === 'legacy-manual-resume' ? record.pauseReason : undefined,
     updatedAt: stampOf(record),
     ...(typeof record.turnSince === 'string' && { turnSince: record.turnSince }),
-    startedAt: record.startedAt ?? record.createdAt,
+    startedAt: record.isTold ? null : (record.startedAt ?? record.createdAt),
     signature: [kind, record.id, unified.state, unified.count, unified.step, error].join('|'),
   }
 }

@@ -206,10 +206,21 @@ export function createMetricConnections({
     }
   }
 
-  const signInAgain = () =>
+  const signInAgain = (cause?: unknown) =>
     new AppError('Verbinde dein Konto erneut, um den sicheren Zugriff wiederherzustellen.', {
       code: 'reauth',
+      cause,
     })
+
+  async function readTokens(connection: MetricConnection, credentialId: string): Promise<TokenRecord> {
+    try {
+      return JSON.parse((await keychain(credentialId).get()) || '{}')
+    } catch (error) {
+      if (!(error instanceof AppError) || error.code !== 'keychain-interaction-required') throw error
+      needsSignIn(connection)
+      throw signInAgain(error)
+    }
+  }
 
   function renewalRequest(
     platform: SignInPlatform,
@@ -226,8 +237,7 @@ export function createMetricConnections({
 
   async function validToken(connection: MetricConnection, credentialId: string): Promise<string> {
     const platform = connection.platform as SignInPlatform
-    // A locked keychain says nothing of the sign-in.
-    const tokens: TokenRecord = JSON.parse((await keychain(credentialId).get()) || '{}')
+    const tokens = await readTokens(connection, credentialId)
     const { access_token = '', expires_at = 0 } = tokens
     const restMs = expires_at - now()
     if (access_token && restMs > PLATFORM_OAUTH[platform].refreshWindowMs) return access_token

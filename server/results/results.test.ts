@@ -184,16 +184,20 @@ test('whoever signs in anew is not asked to once more, and has the numbers fetch
   expect(await stateNow()).toBe('ok')
 })
 
-test('a locked keychain asks nobody to sign in again, and the next look brings the numbers', async () => {
+test('a keychain that is not ready asks nobody to sign in again, and the next look brings the numbers', async () => {
   room.connect('instagram')
   room.platforms.posts.push(aPost('instagram'))
   const { get } = room.secrets
   room.secrets.get = () => {
-    throw new KeychainError(-25308)
+    throw new KeychainError()
   }
   expect((await sync('instagram')).results).toMatchObject([{ status: 'error' }])
   room.secrets.get = get
   expect((await sync('instagram')).results).toMatchObject([{ status: 'ok', saved: 1 }])
+  room.secrets.get = () => {
+    throw new KeychainError(-25308)
+  }
+  expect((await sync('instagram')).results).toMatchObject([{ status: 'reauth' }])
 })
 
 test('Instagram numbers that run out in the middle keep what was known before', async () => {

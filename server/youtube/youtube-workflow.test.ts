@@ -1,6 +1,6 @@
 import { appendFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import type { ChannelStatus } from '../../src/models/publishing/publication-types.ts'
 import { startYoutube } from '../../tests/support/platforms/youtube.ts'
@@ -552,6 +552,32 @@ test.each([
     expect(youtube.videos).toHaveLength(becomes === 'published' ? 1 : 0)
   },
 )
+
+test('a locked keychain, which may ask its owner each time, is looked at once a minute', async () => {
+  const room = await openRoom()
+  const publication = room.publication()
+  await room.workflow.enqueue(publication.id)
+  let looks = 0
+  room.keychain.get = () => {
+    looks++
+    throw new KeychainError()
+  }
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  release(room, publication)
+  async function pass(seconds: number, happens = () => {}) {
+    for (let passed = 0; passed < seconds; passed += 10) {
+      vi.advanceTimersByTime(10_000)
+      happens()
+      for (let turn = 0; turn < 50; turn++) await new Promise(setImmediate)
+    }
+  }
+  // Other posts change meanwhile.
+  await pass(50, () => void room.workflow.pump())
+  looks = 0
+  await pass(60)
+  expect(looks).toBe(1)
+})
 
 test.each([
   ['whose channel was disconnected', (room: YoutubeRoom) => room.keychain.clear()],

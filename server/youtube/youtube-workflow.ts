@@ -98,10 +98,14 @@ export function createYoutubeWorkflow(options: WorkflowOptions) {
   const inTurn = createWorkQueue()
   const readBacks = createReadBacks({ records, publisher, now, inTurn })
   const isBeingRepaired = createFilmRepairs(parts)
+  let nextLook: NodeJS.Timeout | undefined
   const work = createShortWork({
     ...parts,
     readBackSoon: readBacks.schedule,
-    lookAgainSoon: () => void setTimeout(startPass, keychainLookMs).unref(),
+    lookAgainSoon() {
+      clearTimeout(nextLook)
+      nextLook = setTimeout(startPass, keychainLookMs).unref()
+    },
   })
   const inProcess = new Set<string>()
   const beingPurged = new Set<string>()

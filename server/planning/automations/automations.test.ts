@@ -398,6 +398,26 @@ test.each([{ status: 'blocked' }, { status: 'needsReview', draftId: 'd', imageLi
   },
 )
 
+test('a draft that its owner throws away while its pictures wait for the keychain is not gone on with', async () => {
+  saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const [run] = runsOf()
+  const stopped = {
+    status: 'needsReview',
+    draftId: 'd',
+    imageLimit: { reason: 'failed' },
+    recovery: 'unlock',
+  }
+  store.put('adaptation-job', { id: 'job', automation: { runId: run?.id }, ...stopped })
+  store.put('draft', { id: 'd', workspaceId: 'main', slides: [slide('Eins', '')] })
+  await server.processPass()
+  store.put('draft', { id: 'd', workspaceId: 'main', slides: [], trashedAt: 'now' })
+  clock += 2 * 60_000
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'cancelled' }])
+})
+
 test.each([
   { status: 'active', made: 'ready' },
   { status: 'paused', made: 'failed' },

@@ -143,6 +143,8 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     if (automation.status !== 'active' && !isAsked) {
       return runs.move(due, 'skipped', { reason: 'paused' })
     }
+    // Thrown away while its pictures waited for the keychain: nobody wants them any more.
+    if (!isAsked && runs.isForOwner(due)) return runs.cancel(due.id, due.workspaceId)
     const begun = { attempts: due.attempts + 1, startedAt: runs.time() }
     return make(runs.move(due, 'generating', begun), automation)
   }

@@ -97,6 +97,11 @@ const cases: Case[] = [
     shows: { state: 'needs-you', next: 'KI-Key prüfen' },
   },
   {
+    name: 'a locked keychain is named',
+    status: creationStatus({ status: 'blocked', recovery: 'unlock', errorDetail: 'Entsperre ihn.' }),
+    shows: { state: 'needs-you', detail: 'Entsperre ihn.' },
+  },
+  {
     name: 'pictures that wait for a sign-in lead to it',
     status: creationStatus({ status: 'needsReview', recovery: 'signin', missingPhotos: 2 }),
     shows: { state: 'needs-you', next: 'Entwurf öffnen', recovery: 'signin', values: { count: 2 } },

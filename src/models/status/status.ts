@@ -99,7 +99,7 @@ function aiNeedsPerson(job: JobFields | null | undefined, keyRefused: string): S
   if (recovery === 'key') {
     return makeStatus('needs-you', { detail: keyRefused, next: 'KI-Key prüfen', recovery })
   }
-  if (!recovery || !['signin', 'connect', 'settings', 'update'].includes(recovery)) return null
+  if (!recovery || !['signin', 'connect', 'settings', 'unlock', 'update'].includes(recovery)) return null
   const detail = textOf(job?.errorDetail || job?.error)
   return makeStatus('needs-you', { detail, next: RECOVERY_LABELS[recovery], recovery })
 }
