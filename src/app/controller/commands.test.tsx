@@ -497,6 +497,42 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })
 
+test('what was typed during a translation is saved when its slideshow is left where the device keeps nothing', async () => {
+  const { answer, translation, translated } = await beginTranslation()
+  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+  type('My', 1)
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(() => {
+    throw new DOMException('full', 'QuotaExceededError')
+  })
+  expect(await app.commands.flushOpenDraft()).toBe(true)
+  expect(stored.d1?.slides).toMatchObject([{ title: 'One' }, { title: 'My' }])
+  answer.resolve({ draft: translated })
+  await translation
+})
+
+test('a slideshow that goes on as one of its own is offered a translation, and that of the other is not paid for', async () => {
+  service.drafts = (body) =>
+    body.id === 'd1'
+      ? Response.json({ error: 'Gelöscht', code: 'draft-purged' }, { status: 409 })
+      : { ...body, updatedAt: 'now' }
+  const pendingTranslation = { from: 'en', to: 'es' } as const
+  app.commands.loadDraft({ ...aDraft('d1', ['One']), pendingTranslation })
+  type('Mine')
+  await app.commands.translateDraft()
+  expect(app.get().draft).toMatchObject({ pendingTranslation, translation: { status: 'idle' } })
+  expect(bodiesOf('drafts/translate')).toEqual([])
+})
+
+test('what was typed and taken back while it could not be saved stays away', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Mine')
+  await app.autosaver.flush()
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).length
+  expect(kept()).toBe(1)
+  type('One')
+  expect(kept()).toBe(0)
+})
+
 test('an idea gets all its slides while the service is away, no name that its brand never had, and none of its notes for the AI', async () => {
   service['studio/generate'] = () => {
     throw new TypeError('Failed to fetch')

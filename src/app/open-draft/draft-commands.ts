@@ -38,7 +38,7 @@ import {
   receive,
 } from './open-draft.ts'
 import { deviceStorage } from './saving-commands.ts'
-import { adoptUnsaved, type DraftPayload, dropUnsaved, joinStored, unsavedFor } from './unsaved-drafts.ts'
+import { adoptUnsaved, type DraftPayload, joinStored, unsavedFor } from './unsaved-drafts.ts'
 
 const IN_TRASH = 'Dieser Entwurf liegt im Papierkorb. Stelle ihn wieder her, um ihn zu öffnen.'
 const NOT_TRANSLATED = 'Die Übersetzung ist fehlgeschlagen.'
@@ -95,8 +95,6 @@ export function createDraftCommands(app: AppController): DraftCommands {
       unanswered: [],
       slideIndex: positionAfter(draft, slides),
     })
-    // A save whose answer was lost has arrived: sent again later, its edits would look like someone else's.
-    if (!hasUnsavedEdits(app.get())) dropUnsaved(device, draft.editor.draftId, Date.now())
     return true
   }
 

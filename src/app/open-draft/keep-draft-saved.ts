@@ -9,6 +9,7 @@ import { rememberView } from '../controller/navigation-commands.ts'
 import { createDraftPositions } from '../navigation/navigation-model.ts'
 import { briefFields, isBriefStarted, isTranslated, openDraftSignature } from './open-draft.ts'
 import { deviceStorage, keepOpenDraft, keepOpenIdea } from './saving-commands.ts'
+import { dropUnsaved } from './unsaved-drafts.ts'
 
 /**
  * Saves the open draft after every pause, at once when the user turns away, and leaves what is unsaved on this device
@@ -19,10 +20,18 @@ export function keepDraftSaved(app: AppController): () => void {
   const positions = createDraftPositions(deviceStorage(app.workspace.id))
   /** As it was kept last. Most changes of the page leave it alone. */
   let kept: AppState['draft'] | null = null
+  /** The slideshow that was edited since it was saved. One that is being opened still gets what was kept of it. */
+  let edited: AppState['draft']['editor'] | null = null
 
   function follow(): void {
     const { brandState, draft } = app.get()
     const revision = openDraftSignature(app.get())
+    const dirty = revision !== '' && revision !== draft.savedSignature
+    // What was taken back, or has arrived another way, must not come again from this device.
+    if (revision !== '' && !dirty && edited === draft.editor) {
+      dropUnsaved(deviceStorage(app.workspace.id), draft.editor.draftId, Date.now())
+    }
+    edited = dirty && draft.savedSignature !== null ? draft.editor : null
     autosaver.update({
       enabled:
         brandState !== null &&
@@ -30,7 +39,7 @@ export function keepDraftSaved(app: AppController): () => void {
         draft.slides.length > 0 &&
         draft.step !== 'brief' &&
         !isTranslated(app.get()),
-      dirty: revision !== '' && revision !== draft.savedSignature,
+      dirty,
       blocked: draft.studioBusy,
       revision,
     })

@@ -115,9 +115,11 @@ export function createSavingCommands(app: AppController): SavingCommands {
       const { editor } = app.get().draft
       editor.settle?.()
       const isLeft = ({ draft }: AppState) => draft.editor !== editor || draft.slides.length === 0
-      if (isSnapshot(app.get().brandState) || isTranslated(app.get())) {
-        if (hasUnsavedEdits(app.get())) keepOpenDraft(app)
-        return true
+      const isAway = isSnapshot(app.get().brandState)
+      if (isAway || isTranslated(app.get())) {
+        const isKept = !hasUnsavedEdits(app.get()) || keepOpenDraft(app)
+        // Where this device keeps nothing, what was typed counts more than the translation.
+        if (isAway || isKept) return true
       }
       await stateBecomes(app, (state) => isLeft(state) || state.draft.uploading === 0, UPLOAD_WAIT_MS)
       let refusal = ''
@@ -165,7 +167,8 @@ function becomeCopy(app: AppController, why: string): void {
   dropUnsaved(deviceStorage(app.workspace.id), original, Date.now())
   editor.draftId = copy
   if (original) void keptFilms().then(({ copyFilm }) => copyFilm(original, copy).catch(() => {}))
-  changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [] })
+  const translation = { status: 'idle' } as const
+  changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [], translation })
   app.commands.warn(why)
 }
 

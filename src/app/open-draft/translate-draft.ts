@@ -13,7 +13,11 @@ const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verlor
 /** Lets AI translate a slideshow, and shows it where it is open. After a reload it waits for what was asked before. */
 export async function translate(app: AppController, wish: Translation, takesUp: boolean): Promise<void> {
   const { draftId } = wish
-  if (!takesUp && hasUnsavedEdits(app.get())) await app.commands.saveDraft()
+  if (!takesUp && hasUnsavedEdits(app.get())) {
+    const saved = await app.commands.saveDraft()
+    // Saved as one of its own, it is offered its own translation.
+    if (saved.id !== draftId) return
+  }
   const { draft, kept } = await askOnce<{ draft: Draft; kept?: number }>('drafts/translate', wish, {
     workspaceId: app.workspace.id,
     failure: NOT_TRANSLATED,
