@@ -70,6 +70,22 @@ test('work that began while the question stood there is not lost to the answer',
   expect(guard.state()).toEqual({ dirty: true, busy: true })
 })
 
+test('a post that leaves while its window asks about changes holds up the closing, which then says why', async () => {
+  let isPublishing = false
+  const showDialog = vi.fn(async () => {
+    isPublishing = true
+    return 1
+  })
+  const guard = createEditorGuard({ showDialog, isPublishing: () => isPublishing })
+  guard.setState({ dirty: true, busy: false })
+  expect(await guard.confirmDiscard('close')).toBe(true)
+  expect(guard.state().dirty).toBe(true)
+  // Nobody is asked about a draft while it is the post that counts.
+  expect(await guard.confirmDiscard('close')).toBe(true)
+  expect(showDialog).toHaveBeenCalledOnce()
+  expect(await guard.confirmDiscard('reload')).toBe(false)
+})
+
 test('work that can’t end without the service keeps nobody in the program, and is asked about', async () => {
   const showDialog = vi.fn(async ({ buttons }: { buttons?: string[] }) => (buttons?.length ?? 0) - 1)
   const guard = createEditorGuard({ showDialog, isPublishing: () => false })

@@ -53,6 +53,8 @@ export function createEditorGuard({
   const isSending = () => Boolean(state.sends?.length) && !isStranded
   const isClean = () => !state.dirty && !state.busy
   const losesKept = () => state.kept === true && isDiskFull()
+  /** The program refuses to close for it, and says so. */
+  const holdsUp = (action: 'close' | 'reload') => action === 'close' && (isPublishing() || isSending())
   const isFree = (action: 'close' | 'reload') =>
     isClean() && !(action === 'close' && (isBusyElsewhere() || losesKept()))
 
@@ -66,7 +68,7 @@ export function createEditorGuard({
 
   async function ask(action: 'close' | 'reload'): Promise<boolean> {
     await saved()
-    if (isFree(action)) return true
+    if (isFree(action) || holdsUp(action)) return true
     if (isBusy()) {
       await showDialog(busyNotice())
       return false
@@ -77,7 +79,8 @@ export function createEditorGuard({
     }
     const answer = await showDialog(unsavedWarning(action))
     // Much can have happened while the question stood there.
-    if (answer !== 1 || isBusy() || isPublishing() || (action === 'close' && isSending())) return false
+    if (answer !== 1 || isBusy()) return false
+    if (isPublishing() || holdsUp(action)) return holdsUp(action)
     state = { ...state, ...clean, kept: undefined }
     return true
   }
