@@ -210,11 +210,14 @@ export function AutomationCard(props: AutomationCardProps): JSX.Element {
 function RunLine({ automation, isBusy, onRetry }: AutomationCardProps) {
   const { t } = useLocale()
   const { runs, lastFailure } = automation
-  if (runs.some(isActiveRun)) {
+  const active = runs.find(isActiveRun)
+  if (active) {
+    // It goes on by itself, once its owner has unlocked the keychain.
+    const isLocked = active.state === 'queued' && active.error?.recovery === 'unlock'
     return (
       <p className="automation-line" role="status">
         <Spinner size={14} />
-        {t('Entwurf wird erstellt …')}
+        {t((isLocked && active.error?.message) || 'Entwurf wird erstellt …')}
       </p>
     )
   }
