@@ -117,20 +117,24 @@ export function ResultsEmptyState({
       />
     )
   }
-  const isConnected = hasTikTok || Object.values(state.platforms).some(({ connected }) => connected)
+  const connected = Object.values(state.platforms).filter((info) => info.connected)
+  const isConnected = hasTikTok || connected.length > 0
+  /** Of a TikTok account without numbers, only the sync itself tells. */
+  const areAllAsked = !hasTikTok && isConnected && connected.every(({ status }) => status === 'ok')
+  const hasNone = foundNothing || areAllAsked
   return (
     <EmptyState
       role="status"
       title={t('Noch keine Zahlen')}
       text={
-        foundNothing
+        hasNone
           ? t('Für diese Beiträge liefern die Plattformen noch keine Aufrufe.')
           : isConnected
             ? t('Synchronisiere deine Kanäle, um deine Beiträge und ihre Zahlen zu sehen.')
             : t('Verbinde TikTok, Instagram oder YouTube, um deine Beiträge und ihre Zahlen zu sehen.')
       }
       action={
-        foundNothing ? undefined : isConnected ? (
+        hasNone ? undefined : isConnected ? (
           <Button look="primary" busy={syncing} onClick={onSync}>
             {t('Alle synchronisieren')}
           </Button>
