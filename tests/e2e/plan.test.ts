@@ -697,6 +697,8 @@ test('whoever changes the times of one channel hears when an automation for seve
   }
   const { body } = await service.request('/api/automations', { body: automation })
   await page.goto(`${service.url}/#plan`)
+  // The dialog of the times that were changed last may still be closing.
+  await page.reload()
   await button(/^TikTok/).click()
   await page.getByLabel('Add time').fill('21:00')
   await button('Save times').click()
@@ -732,6 +734,7 @@ function mondayOf(time: string | number): number {
 
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
   await page.goto(`${service.url}/#plan`)
+  await page.reload()
   await button('Create automation').click()
   const topics = page.getByRole('textbox', { name: 'Your topics' })
   await topics.fill('Five bird calls\nA walk in the rain')
