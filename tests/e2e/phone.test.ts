@@ -15,6 +15,7 @@ import { closeBrowser, newProfile, type OpenPage, openPage } from '../support/op
 import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from '../support/phone-door.ts'
 import { aSlidePicture } from '../support/publishing.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
+import { mondayOf } from '../support/weeks.ts'
 
 let service: RunningService
 let store: CoreStore
@@ -236,6 +237,8 @@ test('what an automation made is looked at, described and planned on the phone',
 
   // A button that only appeared under a finger would be pressed by it.
   await phone.goto(`${new URL(phone.url()).origin}/?planned#plan`)
+  // Late on a Sunday, two hours ahead is next week.
+  if (mondayOf(slotAt) > mondayOf(Date.now())) await button('Next week').click()
   await button('Unschedule').waitFor()
   await button('Waiting: Scheduled · How to tell good tea').waitFor()
   // It may be moved to a day on which nothing is planned.

@@ -10,6 +10,7 @@ import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
 import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
+import { mondayOf } from '../support/weeks.ts'
 
 let service: RunningService
 let page: Page
@@ -725,12 +726,6 @@ test('an automation whose topics are used up promises no further draft', async (
   await card.getByText('Next draft: —').waitFor()
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
-
-/** Midnight between Sunday and Monday, here where the plan is open. */
-function mondayOf(time: string | number): number {
-  const day = new Date(time)
-  return new Date(day.getFullYear(), day.getMonth(), day.getDate() - ((day.getDay() + 6) % 7)).getTime()
-}
 
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {
   await page.goto(`${service.url}/#plan`)
