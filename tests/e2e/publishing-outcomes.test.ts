@@ -390,10 +390,17 @@ test('while a post is being prepared, another text or slide takes its place, and
 })
 
 test('a post waits for the picture that was ordered for a slide, not for one that fails or that nobody wants any more', async () => {
-  const orders: ((isMade: boolean) => void)[] = []
+  // A page asks again for what takes long, under the same name.
+  const orders = new Map<string, PromiseWithResolvers<boolean>>()
+  const answerOrder = async (count: number, isMade: boolean) => {
+    await expect.poll(() => orders.size).toBe(count)
+    ;[...orders.values()].at(-1)?.resolve(isMade)
+  }
   await page.route('**/api/agent/slide-image', async (route) => {
-    const isMade = await new Promise<boolean>((answer) => orders.push(answer))
-    if (isMade) await route.fallback()
+    const name = route.request().headers()['x-radarez-request'] ?? ''
+    const order = orders.get(name) ?? Promise.withResolvers<boolean>()
+    orders.set(name, order)
+    if (await order.promise) await route.fallback()
     else await route.fulfill({ status: 422, json: { error: 'No such picture.' } })
   })
   const slides = ['Rain', 'Sun'].map((title) => ({ title, body: 'Both are weather.', image: '' }))
@@ -417,8 +424,7 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await button('Create image').click()
   await publish()
   await waits.waitFor()
-  await expect.poll(() => orders.length).toBe(1)
-  orders[0]?.(false)
+  await answerOrder(1, false)
   await expect.poll(canSend).toBe(true)
   await close()
 
@@ -434,13 +440,11 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await close()
 
   await button('Create new').click()
-  await expect.poll(() => orders.length).toBe(2)
-  orders[1]?.(true)
+  await answerOrder(2, true)
   await button('Create image').click()
   await publish()
   await waits.waitFor()
-  await expect.poll(() => orders.length).toBe(3)
-  orders[2]?.(true)
+  await answerOrder(3, true)
   await waits.waitFor({ state: 'hidden' })
   await close()
 
@@ -453,8 +457,7 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await button('Go on without the new image').click()
   await expect.poll(canSend).toBe(true)
   await close()
-  await expect.poll(() => orders.length).toBe(4)
-  orders[3]?.(true)
+  await answerOrder(4, true)
   await page.getByRole('status').getByText('Image saved to your image collection.').first().waitFor()
   expect(await page.locator('.inspector').getByText('Image saved').count()).toBe(0)
   await expect.poll(() => button('Create image').isEnabled()).toBe(true)
