@@ -953,6 +953,49 @@ test('of a slideshow that each channel gets at a time of its own, each new versi
   expect(await shownChannels()).toEqual(['Instagram'])
 })
 
+test('once the first planned post has its new version, the editor’s button means the next one', async () => {
+  const title = 'What the herons share'
+  const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  const { post: later } = await makePost(service, title, { draftId, channels: ['instagram'] })
+  await planPost(service, later, 3)
+  await rewrite(draftId, 'What the herons spare')
+  await page.goto(`${service.url}/#library`)
+  await page.reload()
+  await button(title).click()
+  for (const channel of ['TikTok', 'Instagram']) {
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+    await confirmed.waitFor()
+    for (const name of ['TikTok', 'Instagram']) {
+      const isOn = () => page.getByRole('switch', { name: `Publish to ${name}` }).isChecked()
+      await expect.poll(isOn).toBe(name === channel)
+    }
+    if (channel === 'Instagram') break
+    const texts = {
+      Title: 'What the herons spare',
+      Description: 'Herons leave the smallest fish, and come back to the same pond for years.',
+      Hashtags: '#herons #pond',
+    }
+    for (const [name, text] of Object.entries(texts)) {
+      await page.getByRole('textbox', { name, exact: true }).fill(text)
+    }
+    const tick = async () => {
+      await confirmed.check()
+      return button(/^Schedule · /).isEnabled()
+    }
+    await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+    await button(/^Schedule · /).click()
+    await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
+    // Its person reads that, and the list of posts arrives.
+    await page.waitForTimeout(2000)
+    await page.keyboard.press('Escape')
+  }
+  await page.keyboard.press('Escape')
+})
+
 test('what is live or planned on one channel doesn’t stand before the new version for the other', async () => {
   const title = 'What the otters share'
   const { draftId, post } = await makePost(service, title, { channels: ['tiktok'] })

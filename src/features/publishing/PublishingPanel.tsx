@@ -201,11 +201,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const own = findOwn(list)
     return !followed.current || ['publishing', 'uncertain'].includes(own?.status ?? '') ? own : null
   }
-  /** The channels that it opened with: whoever has switched one since keeps that, however late an answer comes. */
-  const offered = useRef(selectedChannels)
+  /** What its person was offered last: whoever has switched a channel since keeps that, however late an answer comes. */
+  const offered = useRef('')
+  const chosen = selectedChannels.toSorted().join()
   const openNow = useEffectEvent(() => {
     if (!open) {
-      offered.current = selectedChannels
+      offered.current = chosen
       followed.current = false
     }
     setOpen(true)
@@ -231,8 +232,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const beginWith = (id: string, channels: readonly string[] = []) => {
     if (panel.areChannelsWished || begunWith.current.has(id)) return
     begunWith.current.add(id)
-    const isSame = selectedChannels.toSorted().join() === channels.toSorted().join()
-    if (selectedChannels !== offered.current || isSame || channels.length === 0) return
+    const wanted = channels.toSorted().join()
+    if (chosen !== offered.current || chosen === wanted || wanted === '') return
+    offered.current = wanted
     panel.onSelectedChannelsChange(channels, true)
     setOwnChoices((last) => last + 1)
   }
@@ -341,6 +343,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     show: setShown,
     onPrepared: () => {
       panel.onPrepared()
+      // What was switched for this post says nothing of the next one.
+      offered.current = chosen
       setRetryReady(false)
       setPlanOpen(false)
     },
