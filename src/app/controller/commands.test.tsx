@@ -533,6 +533,22 @@ test('what was typed and taken back while it could not be saved stays away', asy
   expect(kept()).toBe(0)
 })
 
+test('what is taken back while its save is on its way stays away, though its slideshow is left at once', async () => {
+  const answer = Promise.withResolvers<unknown>()
+  const stored = storeDrafts(aDraft('d1', ['One']))
+  const store = service.drafts!
+  service.drafts = (body) => answer.promise.then(() => store(body))
+  app.commands.loadDraft(aDraft('d1', ['One']))
+  type('Mine')
+  const saving = app.commands.saveDraft()
+  await vi.waitFor(() => expect(bodiesOf('drafts')).toHaveLength(1))
+  type('One')
+  const left = app.commands.flushOpenDraft().then(() => app.commands.loadDraft(aDraft('d2', ['Other'])))
+  answer.resolve(undefined)
+  await Promise.all([saving, left])
+  expect(stored.d1?.slides).toMatchObject([{ title: 'One' }])
+})
+
 test('an idea gets all its slides while the service is away, no name that its brand never had, and none of its notes for the AI', async () => {
   service['studio/generate'] = () => {
     throw new TypeError('Failed to fetch')

@@ -26,7 +26,7 @@ import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from 
 
 export const keptFilms = loadedAhead(() => import('../../clients/unsaved-films.ts'))
 
-const UPLOAD_WAIT_MS = 20_000
+const SETTLE_WAIT_MS = 20_000
 /** A line that died in silence never answers. What was sent may have arrived all the same. */
 const SAVE_TIMEOUT_MS = 20_000
 /** Someone who keeps typing while the draft is left must not hold it open for ever. */
@@ -121,7 +121,9 @@ export function createSavingCommands(app: AppController): SavingCommands {
         // Where this device keeps nothing, what was typed counts more than the translation.
         if (isAway || isKept) return true
       }
-      await stateBecomes(app, (state) => isLeft(state) || state.draft.uploading === 0, UPLOAD_WAIT_MS)
+      // What was taken back while its save is on its way looks saved, until that has arrived.
+      const isSettled = ({ draft }: AppState) => draft.uploading + draft.saving === 0
+      await stateBecomes(app, (state) => isLeft(state) || isSettled(state), SETTLE_WAIT_MS)
       let refusal = ''
       for (let attempt = 0; attempt < SAVES_BEFORE_LEAVING; attempt += 1) {
         if (isLeft(app.get()) || !hasUnsavedEdits(app.get())) return true
