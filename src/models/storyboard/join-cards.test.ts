@@ -25,3 +25,18 @@ test('a blank that was just typed stays, though it is not stored', () => {
   const [base, mine] = [deck('a b'), [{ ...deck('a')[0]!, title: 'a ' }, ...deck('b')]]
   expect(joinCards({ base, mine, theirs: deck('a b+') })[0]?.title).toBe('a ')
 })
+
+test('what was written in one text variant stays while another window, or its own person, looks at the other one', () => {
+  const card = (front: string, back: string, variant: 0 | 1): EditedCard => ({
+    ...{ id: 'a', role: 'body', title: front, body: '', imageIdea: '' },
+    other: { title: back, body: '', imageIdea: '', variant },
+  })
+  const base = [card('First', 'Second', 1)]
+  const written = [card('First, anew', 'Second', 1)]
+  const turned = [card('Second', 'First', 0)]
+  const both = [card('Second', 'First, anew', 0)]
+  expect(joinCards({ base, mine: turned, theirs: written })).toEqual(both)
+  expect(joinCards({ base, mine: written, theirs: turned })).toEqual(both)
+  // Looking is no reason to bring a removed slide back.
+  expect(joinCards({ base, mine: turned, theirs: [] })).toEqual([])
+})

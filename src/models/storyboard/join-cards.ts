@@ -1,6 +1,6 @@
 import { deepEqual } from '../core/deep-values.ts'
 import type { JsonRecord } from '../core/json.ts'
-import { cardTexts, type PublicCard } from './storyboard-cards.ts'
+import { cardTexts, type PublicCard, shownVariant, showVariant } from './storyboard-cards.ts'
 
 /** A card as far as people edit it. */
 export type EditedCard = Pick<PublicCard, 'id' | 'role' | 'title' | 'body' | 'imageIdea' | 'other'>
@@ -22,7 +22,7 @@ export function joinCards<Card extends EditedCard>({ base, mine, theirs }: Versi
   const before = new Map(base.map((card) => [card.id, card]))
   const [edited, current] = [mine, theirs].map((cards) => new Map(cards.map((card) => [card.id, card])))
   const joined = (id: string): Card[] => {
-    const [card, stored, was] = [edited!.get(id), current!.get(id), before.get(id)]
+    const [card, stored, was] = inOneVariant(edited!.get(id), current!.get(id), before.get(id))
     if (!card || !stored) {
       const left = card ?? stored
       return left && !isSame(left, was) ? [left] : []
@@ -36,6 +36,14 @@ export function joinCards<Card extends EditedCard>({ base, mine, theirs }: Versi
   const order = first.map(({ id }) => id)
   for (const [index, { id }] of second.entries()) if (!order.includes(id)) order.splice(index, 0, id)
   return order.flatMap(joined)
+}
+
+/** Whoever looks at the other text variant has written nothing: what is compared has the same one in front. */
+function inOneVariant<Card extends EditedCard>(mine?: Card, theirs?: Card, base?: EditedCard) {
+  const [own, others, former] = [mine, theirs, base].map((card) => card && shownVariant([card]))
+  const front = (own === former ? others : own) ?? own ?? others ?? null
+  const turned = <Each extends EditedCard>(card?: Each) => card && showVariant([card], front)[0]
+  return [turned(mine), turned(theirs), turned(base)] as const
 }
 
 /** Whether both show the same words in the same order. */

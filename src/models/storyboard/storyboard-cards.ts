@@ -211,13 +211,15 @@ export function applyCardEdits(cards: readonly StoryboardCard[], edited: unknown
 }
 
 /** The text variant that the cards show; null where only one was asked for. */
-export function shownVariant(cards: readonly PublicCard[]): 0 | 1 | null {
+export function shownVariant(cards: readonly Pick<PublicCard, 'other'>[]): 0 | 1 | null {
   const other = cards.find((card) => card.other)?.other
   return other ? (other.variant === 0 ? 1 : 0) : null
 }
 
 /** The cards with the words of that variant. Those of the other one stay with them, edits included. */
-export function showVariant(cards: readonly PublicCard[], variant: number): PublicCard[] {
+export function showVariant<
+  Card extends Pick<PublicCard, 'title' | 'body' | 'imageIdea' | 'other' | 'proposedIdea'>,
+>(cards: readonly Card[], variant: number | null): Card[] {
   return cards.map((card) => {
     const { other, title, body, imageIdea, proposedIdea } = card
     if (other?.variant !== variant) return card

@@ -444,7 +444,8 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
     if (!last) return
     const takeBack = () => {
       steps.current.pop()
-      session.edit(last.takeBack)
+      // The other text variant may be in front by now.
+      session.edit((current) => showVariant(last.takeBack(current), shownVariant(current)))
       offerStep()
     }
     // Its texts may be paid for, and written on.
@@ -470,7 +471,9 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
   }
   const rewrite = async (card: PublicCard) => {
     await session.rewriteCard(card.id)
-    const written = session.getState().cards.find(({ id }) => id === card.id)
+    const written = showVariant(session.getState().cards, shownVariant([card])).find(
+      ({ id }) => id === card.id,
+    )
     const isNew =
       written && (['title', 'body', 'imageIdea'] as const).some((key) => written[key] !== card[key])
     // Whoever has left goes on with the new words.
