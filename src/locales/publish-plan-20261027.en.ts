@@ -29,6 +29,7 @@ export default {
   'Wähle die Kanäle. Es entsteht ein neuer Beitrag, die bisherigen Ergebnisse bleiben im Verlauf.': 'Pick the channels. This creates a new post; the results so far stay in the history.',
   'Wähle den Kanal, dessen Beitrag du gelöscht hast. Die anderen Kanäle bleiben unverändert.': 'Pick the channel whose post you deleted. The other channels stay unchanged.',
   'Hebe zuerst den Termin auf.': 'Unschedule it first.',
+  'Der Termin wurde nicht aufgehoben.': 'This post couldn’t be unscheduled.',
   'Kanäle für den neuen Versuch': 'Channels for the new attempt',
   'Wähle oben einen Kanal.': 'Pick a channel above.',
   // automations on the plan screen

@@ -438,6 +438,23 @@ test('a post that is planned anew on the phone stays planned on the screen of th
   for (const { id } of [first, second]) await service.request(`/api/schedule/jobs/${id}/cancel`, { body: {} })
 })
 
+test('whoever unschedules a post without a connection and goes on hears that it is still planned', async () => {
+  const title = 'How to tell good salt'
+  const { post } = await makePost(service, title)
+  const { id } = await planPost(service, post)
+  const { page: phone } = await openPhone()
+  await phone.goto(`${new URL(phone.url()).origin}/#library`)
+  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  const lift = phone.getByRole('button', { name: 'Unschedule' })
+  await lift.waitFor()
+  await phone.context().setOffline(true)
+  await lift.click()
+  await phone.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click()
+  await phone.getByText('couldn’t be unscheduled').waitFor()
+  await service.request(`/api/schedule/jobs/${id}/cancel`, { body: {} })
+})
+
 test('a post that computer and phone continue at once goes out once, and neither says that it failed', async () => {
   const outcomes = { tiktok: 'refused', instagram: 'published' } as const
   const { draftId } = await makePost(service, 'How to tell good cheese', {

@@ -94,10 +94,10 @@ export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPubl
 }
 
 /** For whoever has closed the panel since the press. */
-function tellUnsent({ tiktokTitle, title }: ListedPublication, refusal: unknown): void {
+function tellLate({ tiktokTitle, title }: ListedPublication, message: string): void {
   showToast({
     name: tiktokTitle || title,
-    message: setupErrorMessage(refusal, 'Nicht gesendet'),
+    message,
     tone: 'warn',
     duration: Number.POSITIVE_INFINITY,
   })
@@ -375,7 +375,9 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const clickedOn = currentVisit()
     const started = await startPublication(publishPublication, request).catch(async (refusal: unknown) => {
       const present = await begunElsewhere(publication)
-      if (!present && !operation.isCurrent()) tellUnsent(publication, refusal)
+      if (!present && !operation.isCurrent()) {
+        tellLate(publication, setupErrorMessage(refusal, 'Nicht gesendet'))
+      }
       if (!present || !operation.isCurrent()) throw refusal
       operations.setProgress(null)
       show(present)
@@ -454,12 +456,16 @@ export function createPublishing(options: PublishingOptions): Publishing {
         then()
       }),
     unschedule: (publication) =>
-      operations.run(async ({ step }) => {
+      operations.run(async ({ step, isCurrent }) => {
         const road = roadToBrand()
         const path = publicationPath(publication, 'cancel')
         const ask = (headers: Readonly<Record<string, string>>) =>
           publicationRequest<ListedPublication>(path, {}, { ...road, headers })
-        show(await step(untilAnsweredSoon(ask)))
+        const lifted = untilAnsweredSoon(ask).catch((refusal: unknown) => {
+          if (!isCurrent()) tellLate(publication, 'Der Termin wurde nicht aufgehoben.')
+          throw refusal
+        })
+        show(await step(lifted))
         // Such as that it is planned.
         operations.setProgress(null)
       }),
