@@ -497,6 +497,18 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })
 
+test('what is typed during a translation outlives a crash, though nobody has left the field', async () => {
+  const { answer, translation, translated } = await beginTranslation()
+  type('My', 1)
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).map(({ payload }) => payload.slides)
+  await vi.waitFor(() => expect(kept()).toMatchObject([[{ title: 'One' }, { title: 'My' }]]), 3000)
+  storeDrafts(translated)
+  answer.resolve({ draft: translated })
+  await translation
+  await app.autosaver.flush()
+  expect(kept()).toEqual([])
+})
+
 test('what was typed during a translation is saved when its slideshow is left where the device keeps nothing', async () => {
   const { answer, translation, translated } = await beginTranslation()
   const stored = storeDrafts(aDraft('d1', ['One', 'Two']))

@@ -1,4 +1,5 @@
 import { runsInDesktop } from '../../clients/desktop-bridge.ts'
+import { AUTOSAVE_DELAY_MS } from '../../clients/draft-autosave.ts'
 import { keepIdea, releaseTypedIdeas } from '../../clients/kept-idea.ts'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { pageWorks } from '../../clients/page-work.ts'
@@ -22,6 +23,8 @@ export function keepDraftSaved(app: AppController): () => void {
   let kept: AppState['draft'] | null = null
   /** The slideshow that was edited since it was saved. One that is being opened still gets what was kept of it. */
   let edited: AppState['draft']['editor'] | null = null
+  /** A crash must not take along what is typed while the autosave waits for a translation. */
+  let pause: ReturnType<typeof setTimeout> | undefined
 
   function follow(): void {
     const { brandState, draft } = app.get()
@@ -32,6 +35,8 @@ export function keepDraftSaved(app: AppController): () => void {
       dropUnsaved(deviceStorage(app.workspace.id), draft.editor.draftId, Date.now())
     }
     edited = dirty && draft.savedSignature !== null ? draft.editor : null
+    clearTimeout(pause)
+    if (edited && isTranslated(app.get())) pause = setTimeout(saveNow, AUTOSAVE_DELAY_MS)
     autosaver.update({
       enabled:
         brandState !== null &&
@@ -101,6 +106,7 @@ export function keepDraftSaved(app: AppController): () => void {
   return () => {
     leave()
     unsubscribe()
+    clearTimeout(pause)
     endChanges()
     for (const [target, event, listener] of listeners) target.removeEventListener(event, listener)
     autosaver.update({ enabled: false })
