@@ -20,7 +20,7 @@ import type { DocumentStore } from '../../core/document-store.ts'
 import type { FallbackPhotos } from '../fallback-photos.ts'
 import type { KnownIds } from './automation-input.ts'
 import { choosePhotos } from './automation-photos.ts'
-import { type RunFailure, waitsForKeychain } from './automation-runs.ts'
+import { mayBeUnlocked, type RunFailure } from './automation-runs.ts'
 import { isOffline, offlineIdeas } from './offline-texts.ts'
 import { isOwnTopic, researchSeeds } from './research-seeds.ts'
 
@@ -335,7 +335,7 @@ export function createAutomationGenerator(options: GeneratorOptions) {
       // Nothing will ever come of it, and no other run starts before this one has ended.
       if (!job.draftId) return blocked(told, job)
       if (status === 'needsReview') {
-        if (!job.imageLimit || waitsForKeychain(run, recoveryIn(job))) return blocked(told, job)
+        if (!job.imageLimit || mayBeUnlocked(run, recoveryIn(job))) return blocked(told, job)
         const draft = store.get<Draft>('draft', job.draftId)
         return draft ? fillGaps(run, job, draft) : blocked('Der Entwurf zur Erstellung fehlt.')
       }

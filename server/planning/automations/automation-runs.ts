@@ -82,11 +82,9 @@ interface NewRun {
 export const isMissed = ({ state, trigger, slotAt, error }: AutomationRun, now: number): boolean =>
   state === 'failed' && trigger !== 'manual' && error?.code !== 'cancelled' && Date.parse(slotAt) > now
 
-/** Whoever asked for the draft is there, and hears at once that it is locked. */
-export const waitsForKeychain = (
-  { attempts, trigger, isWanted }: AutomationRun,
-  recovery: unknown,
-): boolean => recovery === 'unlock' && trigger !== 'manual' && !isWanted && attempts < MAX_LOCKED_ATTEMPTS
+/** One that is refused for good holds up nothing that can do without it. */
+export const mayBeUnlocked = ({ attempts }: AutomationRun, recovery: unknown): boolean =>
+  recovery === 'unlock' && attempts < MAX_LOCKED_ATTEMPTS
 
 /** Nothing waits longer for its next try: a time beyond it was set by a clock that was ahead. */
 const LONGEST_WAIT_MS = 60 * 60_000
@@ -196,7 +194,9 @@ export function createRuns({ store, now }: RunsOptions) {
       if (run?.state !== 'generating') return run
       const error = { ...failure, at: time() }
       const mayRetry = TRANSIENT_CODES.includes(failure.code) && run.attempts < MAX_ATTEMPTS
-      if (!mayRetry && !waitsForKeychain(run, failure.recovery))
+      // Whoever asked for the draft is there, and hears at once that the keychain is locked.
+      const isAsked = run.trigger === 'manual' || run.isWanted
+      if (!mayRetry && (isAsked || !mayBeUnlocked(run, failure.recovery)))
         return move(run, 'failed', { error, pendingJobId: null })
       const backoff = RETRY_BACKOFF_MS[clamp(run.attempts, 1, MAX_ATTEMPTS) - 1]!
       const retryAt = new Date(now() + backoff).toISOString()

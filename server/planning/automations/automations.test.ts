@@ -504,6 +504,20 @@ test('whoever asks for a draft themselves hears at once that the keychain is loc
   await expect.poll(runsOf).toMatchObject([{ state: 'failed', error: { recovery: 'unlock' } }])
 })
 
+test('whoever goes on with pictures while the keychain is locked hears so, and gets no other photos in their place', async () => {
+  saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+  store.put('draft', { id: 'd', workspaceId: 'main', slides: [slide('Eins', '')] })
+  server.schedulePass()
+  await server.processPass()
+  const stopped = { status: 'needsReview', draftId: 'd', imageLimit: { reason: 'failed' } }
+  store.put('adaptation-job', { id: 'job', ...stopped, recovery: 'unlock' })
+  await server.processPass()
+  server.awaitRunAgain(runsOf()[0]!.id, 'job')
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'failed', error: { recovery: 'unlock' } }])
+  expect(store.get<{ slides: Slide[] }>('draft', 'd')?.slides[0]?.image).toBe('')
+})
+
 test('words that are typed while photos are chosen for the gaps stay', async () => {
   saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
   server.schedulePass()
