@@ -3,7 +3,11 @@ import type { JsonRecord } from '../../src/models/core/json.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
 import type { SimilaritySummary } from '../../src/models/remix/remix-text.ts'
 import { approvedCreatorPlan } from '../../src/models/storyboard/approved-plan.ts'
-import { cardsFromCreatorPlan, type Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
+import {
+  cardsFromCreatorPlan,
+  type Storyboard,
+  showVariant,
+} from '../../src/models/storyboard/storyboard-cards.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { createStoryboards, type StoryboardPlanner } from './storyboards.ts'
 
@@ -113,6 +117,22 @@ test('a rewritten card joins what was edited while the AI wrote', async () => {
   storyboards.update(id, 'main', { slides: [{ id: third?.id, title: 'Neuer Anfang' }, first, second] })
   writing.resolve(cardAnswer)
   expect((await rewriting).slides.map(({ title }) => title)).toEqual(['Neuer Anfang', 'Slide 1', 'Besser'])
+})
+
+test('a rewritten card stays in its text variant while its person looks at the other one', async () => {
+  const writing = Promise.withResolvers<JsonRecord>()
+  const { store, storyboards, plan } = setUp({ answer: () => writing.promise })
+  const { id, ...planned } = await plan()
+  const other = { title: 'Zweite Fassung', body: 'Text', imageIdea: 'a door', variant: 1 as const }
+  const slides = planned.slides.map((card) => ({ ...card, other }))
+  store.put('storyboard', { id, ...planned, slides })
+  const rewriting = storyboards.regenerate(id, 'main', 0)
+  storyboards.update(id, 'main', { slides: showVariant(slides, 1) })
+  writing.resolve(cardAnswer)
+  expect((await rewriting).slides[0]).toMatchObject({
+    title: 'Zweite Fassung',
+    other: { ...cardAnswer, variant: 0 },
+  })
 })
 
 const overtaken = [

@@ -20,6 +20,8 @@ import {
   MIN_CARDS,
   type Storyboard,
   type StoryboardCard,
+  shownVariant,
+  showVariant,
 } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { validateStoryboardCard } from './storyboard-card-task.ts'
@@ -280,7 +282,9 @@ export function createStoryboards({
       // People go on working while the AI writes, so the plan is read again and only this card is replaced.
       const current = findEditable(id, workspaceId)
       const place = current.slides.findIndex((other) => other.id === card.id)
-      const now = current.slides[place]
+      const stored = current.slides[place]
+      // Its person may look at the other text variant meanwhile.
+      const now = stored && showVariant([stored], shownVariant([card]))[0]
       if (!now || now.title !== card.title || now.body !== card.body || now.imageIdea !== card.imageIdea) {
         throw new AppError('Das Storyboard hat sich geändert. Bitte neu laden.', { status: 409 })
       }
@@ -289,7 +293,8 @@ export function createStoryboards({
       // A proposal is no wish of the person's, unless it rewrites one.
       const isProposal = Array.isArray(proposed) && !hasOwnImageIdea(now)
       const known = isProposal && { raw: { ...raw, imageIdeas: [...proposed, rewritten.imageIdea] } }
-      return saveEdit(current, { slides: current.slides.with(place, { ...now, ...rewritten, ...known }) })
+      const [shown] = showVariant([{ ...now, ...rewritten, ...known }], shownVariant([stored]))
+      return saveEdit(current, { slides: current.slides.with(place, shown!) })
     },
 
     approve(id, workspaceId, basedOn) {
