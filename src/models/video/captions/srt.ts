@@ -43,7 +43,9 @@ function readBlock(block: string, wordsPerLine: number): CaptionItem[] {
   const [start, end] = (lines[timeLine] ?? '').split('-->').map((piece) => readStamp(piece))
   if (timeLine < 0 || typeof start !== 'number' || typeof end !== 'number' || end <= start) return []
 
-  const words = splitWords(captionText(lines.slice(timeLine + 1).join(' ')))
+  // Many files also say where on the picture a line stands: {\an8}.
+  const said = lines.slice(timeLine + 1).join(' ')
+  const words = splitWords(captionText(said.replace(/\{\\[^}]*\}/g, '')))
   if (words.length === 0) return []
   let read = 0
   const timeAfter = (count: number) => Math.round(start + ((end - start) * count) / words.length)
