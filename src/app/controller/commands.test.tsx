@@ -501,7 +501,7 @@ test('what is typed during a translation outlives a crash, though nobody has lef
   const { answer, translation, translated } = await beginTranslation()
   type('My', 1)
   const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).map(({ payload }) => payload.slides)
-  await vi.waitFor(() => expect(kept()).toMatchObject([[{ title: 'One' }, { title: 'My' }]]), 3000)
+  await vi.waitFor(() => expect(kept()).toMatchObject([[{ title: 'One' }, { title: 'My' }]]))
   storeDrafts(translated)
   answer.resolve({ draft: translated })
   await translation
