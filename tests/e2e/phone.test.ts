@@ -441,18 +441,23 @@ test('a post that is planned anew on the phone stays planned on the screen of th
 test('whoever unschedules a post without a connection and goes on hears that it is still planned', async () => {
   const title = 'How to tell good salt'
   const { post } = await makePost(service, title)
-  const { id } = await planPost(service, post)
+  await planPost(service, post)
   const { page: phone } = await openPhone()
   await phone.goto(`${new URL(phone.url()).origin}/#library`)
-  await phone.getByRole('button', { name: title }).first().click()
+  await phone.getByRole('main').getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
   const lift = phone.getByRole('button', { name: 'Unschedule' })
   await lift.waitFor()
   await phone.context().setOffline(true)
   await lift.click()
   await phone.getByRole('dialog').getByRole('button', { name: 'Close' }).last().click()
-  await phone.getByText('couldn’t be unscheduled').waitFor()
-  await service.request(`/api/schedule/jobs/${id}/cancel`, { body: {} })
+  const notice = phone.getByText('couldn’t be unscheduled')
+  await notice.waitFor()
+  await phone.context().setOffline(false)
+  await phone.getByRole('button', { name: 'Publish…' }).click()
+  await lift.click()
+  await phone.getByRole('button', { name: 'Back to editing' }).waitFor()
+  expect(await notice.count()).toBe(0)
 })
 
 test('a post that computer and phone continue at once goes out once, and neither says that it failed', async () => {

@@ -25,7 +25,7 @@ import { type Unsent, whileUnsent } from '../../clients/unsent-posts.ts'
 import { untilAnsweredSoon } from '../../clients/until-answered.ts'
 import { preparePublicationVideo } from '../../clients/video-exporter.ts'
 import { requestId, roadToBrand } from '../../clients/workspace-scope.ts'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import { AppError, isRefused } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
@@ -94,8 +94,9 @@ export function namesOf({ channels, youtubeEnabled, resumeChannels }: ListedPubl
 }
 
 /** For whoever has closed the panel since the press. */
-function tellLate({ tiktokTitle, title }: ListedPublication, message: string): void {
+function tellLate({ id, tiktokTitle, title }: ListedPublication, message: string): void {
   showToast({
+    id: `late:${id}`,
     name: tiktokTitle || title,
     message,
     tone: 'warn',
@@ -457,6 +458,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
       }),
     unschedule: (publication) =>
       operations.run(async ({ step, isCurrent }) => {
+        closeToast(`late:${publication.id}`)
         const road = roadToBrand()
         const path = publicationPath(publication, 'cancel')
         const ask = (headers: Readonly<Record<string, string>>) =>
