@@ -7,7 +7,7 @@ import type { TestProject } from 'vitest/node'
 const root = fileURLToPath(new URL('../../', import.meta.url))
 
 /**
- * The service starts dozens of times in a run, and reading its sources takes most of each start. One bundle
+ * The service starts hundreds of times in a run, and reading its sources takes most of each start. One bundle
  * serves them all, as it does in the packaged program. Returns what removes it.
  */
 export default async function bundleService({ config }: TestProject): Promise<() => Promise<void>> {
@@ -23,10 +23,8 @@ export default async function bundleService({ config }: TestProject): Promise<()
   })
   await bundle.write({ dir: folder, entryFileNames: '[name].js' })
   await bundle.close()
-  config.env = {
-    ...config.env,
-    RADAREZ_TEST_SERVICE: join(folder, 'main.js'),
-    DIVIDARO_KEYCHAIN_HELPER: join(folder, 'keychain-bridge.js'),
-  }
+  // For the node tests of the same run, too; by themselves they start the service from its sources.
+  process.env.RADAREZ_TEST_SERVICE = join(folder, 'main.js')
+  config.env = { ...config.env, DIVIDARO_KEYCHAIN_HELPER: join(folder, 'keychain-bridge.js') }
   return () => rm(folder, { recursive: true, force: true })
 }
