@@ -1,5 +1,8 @@
+import { join } from 'node:path'
 import type { Route } from 'playwright'
 import { afterAll, afterEach, expect, test } from 'vitest'
+import { openDocumentStore } from '../../server/core/document-store.ts'
+import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -95,6 +98,36 @@ test('a storyboard in two windows keeps the words of both, though the service go
   await service.request(`${path}/discard`, { body: {} })
   await one.page.getByRole('button', { name: 'Storyboard neu planen' }).waitFor()
   expect(await one.page.getByRole('button', { name: 'Freigeben und bauen' }).isDisabled()).toBe(true)
+})
+
+test('whoever takes back a slide that was written anew keeps what they wrote in its other text variant', async () => {
+  service = await startService()
+  const { body } = await service.request('/api/storyboards', {
+    body: { brief: { topic: 'Fünf ruhige Gewohnheiten am Morgen', language: 'de' } },
+  })
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  const planned = store.get<Storyboard>('storyboard', body.storyboard.id)!
+  const other = { title: 'Zweite Fassung', body: '', imageIdea: '', variant: 1 as const }
+  store.put('storyboard', { ...planned, slides: planned.slides.map((card) => ({ ...card, other })) })
+  store.close()
+
+  const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
+  await page
+    .getByRole('textbox', { name: 'TikTok-Link, Nische oder Idee' })
+    .fill('Drei Fehler beim Kaffeekochen, die ich gemacht habe')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Weiter planen' }).click()
+  const title = page.getByRole('textbox', { name: 'Text auf Slide 2' })
+  const before = await title.inputValue()
+  await page.getByRole('button', { name: 'Slide 2 neu schreiben' }).click()
+  await expect.poll(() => title.inputValue()).not.toBe(before)
+  await page.getByText('Variante 2', { exact: true }).click()
+  await title.fill('Von mir')
+  await page.getByRole('button', { name: 'Rückgängig' }).click()
+  await page.getByText('Variante 1', { exact: true }).click()
+  await expect.poll(() => title.inputValue()).toBe(before)
+  await page.getByText('Variante 2', { exact: true }).click()
+  expect(await title.inputValue()).toBe('Von mir')
 })
 
 test('whoever goes a step back finds the wishes and the plan again, and pays for one', async () => {

@@ -478,8 +478,11 @@ function CardList({ session, state, onSelect, children }: CardListProps): JSX.El
       written && (['title', 'body', 'imageIdea'] as const).some((key) => written[key] !== card[key])
     // Whoever has left goes on with the new words.
     if (!isNew || !list.current) return
+    // What was written in its other text variant since then stays.
     const takeBack: CardStep['takeBack'] = (current) =>
-      current.map((other) => (other.id === card.id ? card : other))
+      showVariant(current, shownVariant([card])).map((now) =>
+        now.id === card.id ? { ...card, role: now.role, other: now.other } : now,
+      )
     steps.current.push({ message: 'Slide neu geschrieben', card, takeBack })
     offerStep()
   }
