@@ -253,6 +253,8 @@ function Choices({
       {picking && (
         <PinterestPicker
           collections={collections ?? []}
+          // Another collection would bring its own photos, those that were never used before the pins.
+          initialCollectionId="new"
           defaultName={t('Bild-Limit')}
           onClose={() => setPicking(false)}
           onImported={({ collection, failed }) => {
