@@ -64,7 +64,9 @@ interface ImageLimitChooserProps {
 function isLeftBehind({ reason, kind, provider }: ImageStop, setup: AiSetup): boolean {
   if (reason === 'failed' || !setup.catalog || aiObstacle(setup, { images: true })) return false
   const { image } = activeProviders(setup)
-  const hasCredit = kind === 'plan' && provider === 'api' && !isKeySpent(setup, image)
+  // Phones know nothing of keys.
+  const isKeyKnown = setup.credentials !== null
+  const hasCredit = kind === 'plan' && provider === 'api' && isKeyKnown && !isKeySpent(setup, image)
   return hasCredit || (image === 'chatgpt') !== (provider === 'chatgpt')
 }
 
