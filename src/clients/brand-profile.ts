@@ -148,8 +148,11 @@ export function analyzeWebsite(url: string): Promise<WebsiteAnalysis> {
 /** Whether its answer is on its way or waits, so that asking for it costs nothing. */
 export const isAnalyzed = (url: string): boolean => analyses.has(url)
 
-/** By brand: the website whose answer nobody has seen yet. */
-export const unseenWebsites = new Map<string, string>()
+/** By brand: the website as it was typed, until something of it is taken over. */
+export const typedWebsites = new Map<string, string>()
+
+/** Brands with a website whose answer nobody has seen yet. */
+export const unseenWebsites = new Set<string>()
 
 /** From here on, the website is read anew. */
 export const settleAnalysis = (url: string): void => void analyses.delete(url)

@@ -6,6 +6,7 @@ import {
   analyzeWebsite,
   isAnalyzed,
   settleAnalysis,
+  typedWebsites,
   unseenWebsites,
   type WebsiteAnalysis,
 } from '../../clients/brand-profile.ts'
@@ -42,7 +43,7 @@ export function BrandWebsiteFill({
 }: BrandWebsiteFillProps): JSX.Element {
   const { t } = useLocale()
   const billing = aiBilling(useAiSetup())
-  const [address, setAddress] = useState(() => unseenWebsites.get(brandId) ?? String(current.website ?? ''))
+  const [address, setAddress] = useState(() => typedWebsites.get(brandId) || String(current.website ?? ''))
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState('')
   const [analysis, setAnalysis] = useState<WebsiteAnalysis | null>(null)
@@ -57,7 +58,7 @@ export function BrandWebsiteFill({
     if (!address.trim() || busy) return
     setBusy(true)
     setError('')
-    unseenWebsites.set(brandId, address.trim())
+    unseenWebsites.add(brandId)
     const outcome = await analyzeWebsite(address.trim()).then(
       (found) => () => setAnalysis(found),
       (reason) => () => setError(messageOf(reason)),
@@ -69,7 +70,7 @@ export function BrandWebsiteFill({
   }
   // Whoever went on meanwhile finds the answer on the way back.
   const takeUp = useEffectEvent(() => {
-    if (unseenWebsites.has(brandId) && isAnalyzed(address)) void read()
+    if (unseenWebsites.has(brandId) && isAnalyzed(address.trim())) void read()
   })
   useEffect(() => takeUp(), [])
   const hint =
@@ -91,6 +92,7 @@ export function BrandWebsiteFill({
               value={address}
               onChange={(event) => {
                 setAddress(event.target.value)
+                typedWebsites.set(brandId, event.target.value)
                 setError('')
               }}
               onKeyDown={(event) => {
@@ -114,6 +116,7 @@ export function BrandWebsiteFill({
           onApply={async (patch) => {
             await onApply(patch)
             settleAnalysis(address.trim())
+            typedWebsites.delete(brandId)
             setAnalysis(null)
             if (typeof patch.website === 'string') setAddress(patch.website)
           }}

@@ -62,3 +62,40 @@ test('of many collections, the one that was used last comes first, and each can 
   await page.getByRole('button', { name: 'Alle 9 zeigen' }).click()
   await expect.element(choices.last()).toHaveTextContent('Tee 0 · 1')
 })
+
+test('the slides get the pins that were chosen, not photos that lay in a collection before', async () => {
+  const own = { id: 'ic-own', name: 'Tee', items: [{ id: 'im-1', url: '/media/a.png' }], updatedAt: '' }
+  const pin = {
+    id: 'p1',
+    pinUrl: 'https://www.pinterest.com/pin/1/',
+    thumbUrl: '',
+    imageUrl: '',
+    alt: 'Kanne',
+  }
+  const filled: unknown[] = []
+  vi.stubGlobal('fetch', async (address: string, { body = '' }: { body?: string } = {}) => {
+    const [, into] = /collections\/([\w-]+)\/import/.exec(address) ?? []
+    if (into) return Response.json({ collection: { ...own, id: into }, added: 1, failed: [] })
+    if (address.includes('image-limit')) filled.push(JSON.parse(body).collectionId)
+    if (address.includes('pinterest')) return Response.json({ pins: [pin], more: false })
+    if (address.includes('collections')) {
+      return Response.json(body ? { ...own, id: 'ic-new', items: [] } : { collections: [own] })
+    }
+    return Response.json({})
+  })
+  const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
+  await render(
+    <ImageLimitChooser
+      draftId="draft-1"
+      jobId="job-1"
+      limit={{ ...limit, missing: [2] }}
+      onFilled={vi.fn()}
+    />,
+  )
+  await page.getByRole('button', { name: /^Pinterest/ }).click()
+  await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Tee')
+  await page.getByRole('button', { name: 'Suchen' }).click()
+  await page.getByRole('button', { name: 'Kanne' }).click()
+  await page.getByRole('button', { name: '1 Bild hinzufügen' }).click()
+  await expect.poll(() => filled).toEqual(['ic-new'])
+})

@@ -64,7 +64,9 @@ interface ImageLimitChooserProps {
 function isLeftBehind({ reason, kind, provider }: ImageStop, setup: AiSetup): boolean {
   if (reason === 'failed' || !setup.catalog || aiObstacle(setup, { images: true })) return false
   const { image } = activeProviders(setup)
-  const hasCredit = kind === 'plan' && provider === 'api' && !isKeySpent(setup, image)
+  // Phones know nothing of keys.
+  const isKeyKnown = setup.credentials !== null
+  const hasCredit = kind === 'plan' && provider === 'api' && isKeyKnown && !isKeySpent(setup, image)
   return hasCredit || (image === 'chatgpt') !== (provider === 'chatgpt')
 }
 
@@ -253,6 +255,8 @@ function Choices({
       {picking && (
         <PinterestPicker
           collections={collections ?? []}
+          // Another collection would bring its own photos, those that were never used before the pins.
+          initialCollectionId="new"
           defaultName={t('Bild-Limit')}
           onClose={() => setPicking(false)}
           onImported={({ collection, failed }) => {
