@@ -132,6 +132,17 @@ test('leaving the screen saves what was just typed', async () => {
   expect([storedTitles()[0], hasUnsavedChanges()]).toEqual(['First', false])
 })
 
+test('what is taken back while its save is on its way stays away, though its page is left at once', async () => {
+  const { service, session, retitle, storedTitles } = openStoryboard()
+  service.takes = 1000
+  retitle('a', 'First')
+  await vi.advanceTimersByTimeAsync(1000)
+  retitle('a', 'One')
+  session.leave()
+  await vi.runAllTimersAsync()
+  expect([storedTitles()[0], hasUnsavedChanges()]).toEqual(['One', false])
+})
+
 test('a post whose pictures are gone is read anew, and the plan says what it waits for', async () => {
   const refusal = { error: 'Die Originale werden noch geladen.', code: 'originals-missing' }
   vi.stubGlobal('fetch', async () => Response.json(refusal, { status: 409 }))

@@ -78,8 +78,8 @@ export interface StoryboardSession {
   saveNow(): void
   /** Shows what another window has stored. */
   follow(): Promise<void>
-  /** Saves what waits. Edits still go out while the page closes, and a plan goes on. */
-  leave(): void
+  /** Saves what waits, and a plan goes on. With `pageEnd`, edits still go out while the page closes. */
+  leave(pageEnd?: Event): void
 }
 
 interface SessionOptions {
@@ -460,7 +460,7 @@ export function createStoryboardSession({
 
     follow,
 
-    leave() {
+    leave(pageEnd) {
       isLeft = true
       planning = null
       clearTimeout(timer)
@@ -469,7 +469,8 @@ export function createStoryboardSession({
       if (takesAdded) dropUnplanned(origin)
       if (state.saving === 'saved') return keepOnlyBrief()
       keep()
-      void send(true)
+      // A save that is on its way takes along what was changed since. Beside it, words taken back would come again.
+      if (!running || pageEnd) void send(true)
     },
   }
 }
