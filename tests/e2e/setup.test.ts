@@ -72,7 +72,17 @@ test('someone new sets up a brand and a key by keyboard; every failure names its
   await press(wizard.locator('summary', { hasText: 'Use your own API key' }))
   await field.waitFor({ state: 'hidden' })
   await wizard.getByRole('button', { name: 'Continue' }).click()
-  await wizard.getByText("You're ready to create").waitFor()
+  const works = wizard.getByText("You're ready to create")
+  await works.waitFor()
+  // Once its provider has turned it down, nothing says that it works.
+  const testKey = () =>
+    service.request('/api/ai/credentials', { body: { provider: 'openai', action: 'test' } })
+  providers.behave = () => ({ status: 401, code: 'invalid_api_key' })
+  await testKey()
+  await works.waitFor({ state: 'hidden' })
+  providers.behave = () => 'good'
+  await testKey()
+  await works.waitFor()
 
   await expect.poll(() => field.inputValue()).toBe('')
   for (const place of [await page.content(), service.output(), ...answers]) {

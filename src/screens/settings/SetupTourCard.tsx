@@ -6,6 +6,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { openSetup, type SetupStep } from '../../clients/setup-marks.ts'
 import { getActiveWorkspace, WORKSPACE_UPDATED } from '../../clients/workspace-scope.ts'
+import { aiObstacle } from '../../features/ai/ai-obstacle.ts'
 import { StarterStack } from '../../features/starter/StarterStack.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { Icon } from '../../kit/Icon.tsx'
@@ -13,6 +14,7 @@ import { isPlaceholderBrandName } from '../../models/workspace/workspaces.ts'
 
 const AI_WORDS = {
   ready: 'Funktioniert',
+  refused: 'Nicht akzeptiert',
   missing: 'Noch nicht hinzugefügt',
   unavailable: 'Gerade nicht lesbar',
   unknown: 'Wird geprüft …',
@@ -27,7 +29,8 @@ function followBrand(changed: () => void): () => void {
 /** What is set up already, and the ways back into the setup. */
 export function SetupTourCard({ brandName }: { brandName: string }): JSX.Element {
   const { t } = useLocale()
-  const ai = aiKeyStatus(useAiSetup())
+  const setup = useAiSetup()
+  const ai = aiObstacle(setup) === 'key' ? 'refused' : aiKeyStatus(setup)
   const { tiktok, instagram, youtube } = useSyncExternalStore(followBrand, getActiveWorkspace).channels ?? {}
   const count = [tiktok, instagram, youtube].filter(Boolean).length
   const hasName = !isPlaceholderBrandName(brandName)

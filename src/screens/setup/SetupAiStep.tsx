@@ -2,6 +2,7 @@ import { CircleCheck } from 'lucide'
 import { type JSX, useState } from 'react'
 import { RECOMMENDED_TEXT_PROVIDER, refreshAiSetup, useAiSetup } from '../../clients/ai-setup.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { isKeyRefused } from '../../features/ai/ai-obstacle.ts'
 import { KeychainWarning, KeyForm } from '../../features/ai/KeyForm.tsx'
 import { providersOf } from '../../features/ai/provider-keys.ts'
 import { ChatGPTConnectionCard } from '../../features/brand/ChatGPTConnectionCard.tsx'
@@ -52,7 +53,7 @@ export function SetupAiStep(): JSX.Element {
                 {t('Meist ein paar Cent pro Slideshow, direkt bei deinem Anbieter.')}
               </p>
             </KeyForm>
-            {hasKey && (
+            {hasKey && !isKeyRefused({ credentials }, chosen) && (
               <p className="setup-key-works" role="status">
                 <Icon icon={CircleCheck} />
                 <span>
