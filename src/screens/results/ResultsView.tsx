@@ -74,6 +74,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
   const isMeasured = posts.some((post) => metricOf(post, 'views') !== undefined)
   const isShown = ({ channel }: { channel: string }) =>
     filters.platform === 'all' || filters.platform === channel
+  const foundNothing = live.tiktok?.code === NO_NUMBERS
   const foreign = filterPosts(scored, { ...filters, accounts: 'all' }, nowMs).filter(isForeignAccount)
 
   const changeNotify = (on: boolean) => {
@@ -88,7 +89,11 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
       <PageHead
         title={t('Ergebnisse')}
         meta={new Date(nowMs).toLocaleDateString(getFormattingLocale(), { month: 'long', year: 'numeric' })}
-        sub={(state || !error) && <SyncLine state={state} syncing={syncing} nowMs={nowMs} />}
+        sub={
+          (state || !error) && (
+            <SyncLine state={state} syncing={syncing} foundNothing={foundNothing} nowMs={nowMs} />
+          )
+        }
         actions={
           <Button
             icon={RefreshCw}
@@ -122,7 +127,7 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
           state={state}
           filters={filters}
           syncing={syncing}
-          foundNothing={live.tiktok?.code === NO_NUMBERS}
+          foundNothing={foundNothing}
           onShowAll={() => choose(EVERYTHING)}
           onSync={() => void sync()}
         />
@@ -185,10 +190,12 @@ export default function ResultsView({ onResult, onNavigate, onMakeMore }: Result
 function SyncLine({
   state,
   syncing,
+  foundNothing,
   nowMs,
 }: {
   state: ResultsState | null
   syncing: boolean
+  foundNothing: boolean
   nowMs: number
 }) {
   const { t } = useLocale()
@@ -204,7 +211,7 @@ function SyncLine({
           ? t('Wird synchronisiert …')
           : at
             ? t('Aktualisiert {time}', { time: formatRelativeTime(at, nowMs) })
-            : t('Noch nicht synchronisiert')}
+            : !foundNothing && t('Noch nicht synchronisiert')}
     </span>
   )
 }
