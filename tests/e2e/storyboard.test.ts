@@ -282,6 +282,20 @@ test('whoever discards a storyboard is led to the earlier one that waits behind 
   await page.getByText(/„Fünf Übungen für den Nacken“ wartet/).waitFor()
 })
 
+test('a storyboard that could not be discarded is still offered, and not called discarded', async () => {
+  service = await startService()
+  await service.request('/api/storyboards', {
+    body: { brief: { topic: 'Drei Fehler beim Dehnen', language: 'de' } },
+  })
+  const { page } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
+  await page.route('**/discard', (route) => route.fulfill({ status: 507, json: { error: 'Kein Platz.' } }))
+  await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
+  await page.getByRole('button', { name: 'Verwerfen' }).click()
+  await page.getByText('Kein Platz.').first().waitFor()
+  await page.getByText(/„Drei Fehler beim Dehnen“ wartet/).waitFor()
+  expect(await page.getByText(/ verworfen/).count()).toBe(0)
+})
+
 test('an idea that is planned in two languages at a time gets both storyboards, also after a reload', async () => {
   service = await startService()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })

@@ -64,31 +64,31 @@ export default function StoryboardResumeBanner({
   }
   if (found?.status !== 'draft' && found?.status !== 'approved') return null
   const topic = clipAtSentence(found.brief.topic || plainText(found.slides[0]?.title), 60)
-  const discard = () => {
+  const discard = async () => {
     setFound(null)
     // Whoever plans the same idea again wants another one.
     takeWritten(found.id)
     const road = roadToBrand()
-    const discarded = discardStoryboard(found.id, road).catch(() => {})
-    // An earlier one waits behind it.
-    discarded
-      .then(() => readLatest())
-      .then(
-        (earlier) => setFound((shown) => shown ?? earlier),
-        () => {},
-      )
-    const takeBack = () =>
-      discarded
-        .then(() => takeBackDiscard(found.id, road))
-        .then(setFound, (error) => {
-          showToast({ message: messageOf(error), tone: 'error' })
+    const tell = (error: unknown) => showToast({ message: messageOf(error), tone: 'error' })
+    const takeBack = () => takeBackDiscard(found.id, road).then(setFound, tell)
+    const left = await discardStoryboard(found.id, road).then(
+      () => {
+        // It may be paid for, and written on.
+        showToast({
+          message: 'Storyboard „{topic}“ verworfen.',
+          values: { topic },
+          action: { label: 'Rückgängig', onClick: () => void takeBack() },
         })
-    // It may be paid for, and written on.
-    showToast({
-      message: 'Storyboard „{topic}“ verworfen.',
-      values: { topic },
-      action: { label: 'Rückgängig', onClick: () => void takeBack() },
-    })
+        return null
+      },
+      (error) => {
+        tell(error)
+        return found
+      },
+    )
+    // An earlier one waits behind it.
+    const next = await readLatest().catch(() => left)
+    setFound((shown) => shown ?? next)
   }
   return (
     <section className="storyboard-resume" role="status">
@@ -100,7 +100,7 @@ export default function StoryboardResumeBanner({
           { topic },
         )}
       </p>
-      <Button look="plain" onClick={discard}>
+      <Button look="plain" onClick={() => void discard()}>
         {t('Verwerfen')}
       </Button>
       <Button onClick={() => onOpen(found)}>{t('Weiter planen')}</Button>
