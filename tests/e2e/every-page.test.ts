@@ -34,6 +34,7 @@ const PAGES: Record<string, string[][]> = {
   discover: [
     ['Import or export', 'Import research'],
     // The page remembers where it was.
+    ['Import or export', 'Creators', 'Show slideshows'],
     ['Import or export', 'Creators', 'Back to Discover'],
     // It opens once the service has answered, and may come over what is looked at next.
     ['Make my version'],

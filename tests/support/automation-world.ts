@@ -50,6 +50,9 @@ const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].inc
 /** What must never be. */
 class Wrong extends Error {}
 
+/** How far an automation has got with a draft when its owner presses something. */
+export type Moment = 'made' | 'being prepared' | 'planned'
+
 export class AutomationWorld {
   readonly log: string[] = []
   private readonly store = openDocumentStore({ file: ':memory:' })
@@ -66,6 +69,9 @@ export class AutomationWorld {
   private planning!: Planning
   private readonly automations: string[] = []
   private isLossy = false
+  /** Nothing happens by chance. */
+  private isCalm = false
+  private whilePreparing?: () => Promise<unknown>
   /** Slideshows that its owner threw away or took off the calendar, by channel, until they want them sent after all. */
   private readonly refused = new Set<string>()
 
@@ -81,7 +87,7 @@ export class AutomationWorld {
     return this.seed / 2147483647
   }
   private chance(share: number): boolean {
-    return this.random() < share
+    return !this.isCalm && this.random() < share
   }
   private pick<Value>(values: readonly Value[]): Value | undefined {
     return values[Math.floor(this.random() * values.length)]
@@ -272,6 +278,7 @@ export class AutomationWorld {
         prepare: async ({ draft, channels }) => {
           const request = await this.review(this.store.get<Draft>('draft', String(draft?.id))!, channels)
           if (this.chance(0.1)) await this.act()
+          await this.whilePreparing?.()
           return request
         },
       })
@@ -427,6 +434,35 @@ export class AutomationWorld {
     }
     const lost = await this.lost()
     if (lost.length > 0) throw new Wrong(`never arrived, and nobody hears so: ${lost.join(', ')}`)
+  }
+
+  /** Where the draft of a single time goes out after all when its owner presses this button at that moment. */
+  async sentAfter(button: string, moment: Moment): Promise<string[]> {
+    this.isCalm = true
+    await this.open()
+    const monday = { ...everyDay, weekdays: [1] }
+    for (const channel of both) {
+      await this.ask('schedule/rhythm', { channel, times: ['09:00'], ...monday, cap: 4 })
+    }
+    const { id } = await this.ask<Automation>('automations', wish)
+    this.automations.push(id)
+    await this.consent()
+    this.planning.schedulePass()
+    await this.planning.processPass()
+    const press = async () => {
+      this.whilePreparing = undefined
+      if (button === 'delete') await this.ask(`automations/${id}/delete`, {})
+      else await this.acts[button]?.()
+    }
+    if (moment === 'being prepared') this.whilePreparing = press
+    if (moment !== 'made') await this.look()
+    if (moment !== 'being prepared') await press()
+    for (let minutes = 0; minutes < 6 * 60; minutes += 10) {
+      await this.look()
+      await this.sendDue()
+      this.pass(10 * minute)
+    }
+    return this.posts.map(({ channel }) => channel)
   }
 
   async close(): Promise<void> {

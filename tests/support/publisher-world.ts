@@ -105,6 +105,8 @@ interface Post {
   from: string
   /** `arriving`: the platform took it and shows it later, or never. */
   visible: 'public' | 'review' | 'arriving' | 'never'
+  /** Its owner removed it from the platform. */
+  deleted?: true
   /** The person posted it, and knows. */
   byHand?: true
 }
@@ -314,7 +316,8 @@ export class PublisherWorld {
         post.channel === channel &&
         post.account === account &&
         post.slides === slides &&
-        post.visible !== 'never',
+        post.visible !== 'never' &&
+        !post.deleted,
     )
   }
 
@@ -1049,9 +1052,30 @@ export class PublisherWorld {
   }
 
   private isDone(channel: SlideshowChannelId): boolean {
-    return this.look().some(({ channels }) =>
-      ['published', 'reported'].includes(String(channels[channel]?.status)),
+    return this.look().some(
+      ({ channels, deletionReport }) =>
+        !deletionReport && ['published', 'reported'].includes(String(channels[channel]?.status)),
     )
+  }
+
+  /** Whoever has deleted a finished post everywhere says so, and may post the same slides anew. */
+  private async deletePost(): Promise<void> {
+    const post = (await this.listed()).find(
+      (one) =>
+        one.status === 'published' &&
+        !one.youtubeEnabled &&
+        !one.deletionReport &&
+        channelsOf(one).every((channel) => postState(one, channel) === 'confirmed'),
+    )
+    if (!post) return
+    this.say(`deletes the posts of ${post.id.slice(0, 4)}`)
+    for (const channel of channelsOf(post)) {
+      const own = this.existing(channel, post.id)
+      if (own) own.deleted = true
+    }
+    const report = { fingerprint: post.fingerprint, confirm: CONFIRMATIONS.allDeleted }
+    const { ok, body } = await this.request('computer', `publications/${post.id}/report-deleted`, report)
+    if (!ok && body.code !== 'gone') throw new Wrong(`a deletion can't be reported: ${body.error}`)
   }
 
   /** Twenty minutes later: hanging posts have arrived or never will, and the desktop program has caught up. */
@@ -1221,6 +1245,7 @@ export class PublisherWorld {
       this.assertHonest()
       await this.wait()
       this.assertHonest()
+      if (open().length === 0 && this.chance(0.4)) await this.deletePost()
     }
     if (open().length) throw new Error(`no way on for ${open().join(' and ')}`)
     // What is planned for other accounts still goes out.

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { AutomationWorld, type Moment } from '../../../tests/support/automation-world.ts'
+
+/** What its owner may press while a draft is on its way, and at which moments it goes out all the same. */
+const rows: { button: string; sends: Record<Moment, boolean> }[] = [
+  { button: 'nothing', sends: { made: true, 'being prepared': true, planned: true } },
+  // What is in the calendar already stays there.
+  { button: 'pause', sends: { made: false, 'being prepared': false, planned: true } },
+  { button: 'automatic posting off', sends: { made: false, 'being prepared': false, planned: true } },
+  { button: 'delete', sends: { made: false, 'being prepared': false, planned: true } },
+  { button: 'trash', sends: { made: false, 'being prepared': false, planned: false } },
+  // Nobody has seen the planned one as it is now.
+  { button: 'edit', sends: { made: true, 'being prepared': true, planned: false } },
+]
+const cases = rows.flatMap(({ button, sends }) =>
+  Object.entries(sends).map(([moment, isSent]) => ({ button, moment: moment as Moment, isSent })),
+)
+
+test.each([...cases, { button: 'lift', moment: 'planned' as const, isSent: false }])(
+  '$button, once a draft of an automation is $moment: it goes out by itself: $isSent',
+  async ({ button, moment, isSent }) => {
+    const world = new AutomationWorld(1)
+    try {
+      expect((await world.sentAfter(button, moment)).toSorted()).toEqual(
+        isSent ? ['instagram', 'tiktok'] : [],
+      )
+    } finally {
+      await world.close()
+    }
+  },
+)
