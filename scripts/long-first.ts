@@ -11,6 +11,7 @@ const longest = [
   'desktop/publisher/stopped-steps.test.ts',
   'desktop/publisher/proven-posts.test.ts',
   'server/ai/chatgpt/chatgpt-generation.test.ts',
+  'tests/e2e/phone-sending.test.ts',
   'tests/e2e/phone.test.ts',
   'tests/e2e/youtube.test.ts',
   'tests/e2e/plan.test.ts',

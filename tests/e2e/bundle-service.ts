@@ -1,4 +1,4 @@
-import { rm } from 'node:fs/promises'
+import { rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { rolldown } from 'rolldown'
@@ -21,8 +21,10 @@ export default async function bundleService({ config }: TestProject): Promise<()
     // These load native code from their own folders.
     external: ['sharp', '@napi-rs/canvas'],
   })
-  await bundle.write({ dir: folder, entryFileNames: '[name].js' })
+  await bundle.write({ dir: folder, entryFileNames: '[name].js', minify: true })
   await bundle.close()
+  // Else each start reads all of it twice, to find out that these are modules.
+  await writeFile(join(folder, 'package.json'), '{ "type": "module" }')
   // For the node tests of the same run, too; by themselves they start the service from its sources.
   process.env.RADAREZ_TEST_SERVICE = join(folder, 'main.js')
   config.env = { ...config.env, DIVIDARO_KEYCHAIN_HELPER: join(folder, 'keychain-bridge.js') }

@@ -1,0 +1,68 @@
+import { join } from 'node:path'
+import type { Page } from 'playwright'
+import { expect } from 'vitest'
+import { type CoreStore, openDocumentStore } from '../../server/core/document-store.ts'
+import { addDesktop } from './desktop-in-page.ts'
+import { closeBrowser, newProfile, type OpenPage, openPage } from './open-page.ts'
+import { HOME_NETWORK, PHONE_SCREEN, type PhoneDoor, pairPhone } from './phone-door.ts'
+import { type RunningService, startService } from './start-service.ts'
+
+export interface PhoneRoom {
+  service: RunningService
+  store: CoreStore
+  /** The page of the desktop program, whose bridge knows the account and publishes when it is told to. */
+  mac: Page
+  openPhone(): Promise<OpenPage>
+  /** The next phone is paired anew. */
+  forgetPairing(): void
+  close(): Promise<void>
+}
+
+/** A computer at home, with its window open and phones that come in through its door. */
+export async function openPhoneRoom(): Promise<PhoneRoom> {
+  const service = await startService({ env: { NODE_OPTIONS: `--import=${HOME_NETWORK}` } })
+  const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
+  const mac = await openMac(service)
+  /** One pairing serves all phones: the door takes only eight a minute. */
+  let door: PhoneDoor | undefined
+
+  return {
+    service,
+    store,
+    mac,
+    async openPhone() {
+      const profile = await newProfile(PHONE_SCREEN)
+      door ??= await pairPhone(profile, service)
+      await profile.addCookies(door.cookies)
+      const phone = await openPage(`${door.url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
+      await phone.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
+      await expect
+        .poll(async () => (await service.request('/api/mobile-access')).body.desktopConnected)
+        .toBe(true)
+      return phone
+    },
+    forgetPairing() {
+      door = undefined
+    },
+    async close() {
+      await closeBrowser()
+      store.close()
+      await service.stop()
+    },
+  }
+}
+
+async function openMac(service: RunningService): Promise<Page> {
+  const { page } = await openPage(service.url)
+  await addDesktop(page, service, { tiktok: 'published', instagram: 'published' })
+  await page.reload()
+  await page.evaluate(() => {
+    const published = Promise.withResolvers<object>()
+    Object.assign(window, { finishPublishing: () => published.resolve({ status: 'publishing' }) })
+    Object.assign((window as unknown as { vazuvedDesktop: object }).vazuvedDesktop, {
+      inspectAccount: async (platform: string) => ({ platform, handle: 'ida' }),
+      publishPublication: () => published.promise,
+    })
+  })
+  return page
+}
