@@ -27,10 +27,12 @@ export function startUpRepairs(
     { failure: 'Sent posts not compared with the library:', run: publishing.recallSentPosts, isFirst: true },
     {
       failure: 'Plans and work of an older copy of the library not held back:',
-      run() {
+      async run() {
         if (!libraryAge.isOlderCopy()) return undefined
         creation.holdBack()
         stickers.holdBack()
+        // It would let phones in again that were shut out since.
+        await mobile.stop()
         const line = planning.holdBack()
         libraryAge.accept()
         return line

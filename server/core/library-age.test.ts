@@ -29,16 +29,28 @@ test('whoever puts an older copy of all their data back is told so once, also wh
   }
   const notice = async (service: RunningService) =>
     (await service.request('/api/state?parts=')).body.fields.repair
+  const phones = async (service: RunningService) =>
+    (await service.request('/api/mobile-access')).body.connectedDevices
   await whileRunning((service) => preparePost(service, 'What low tide leaves', 1))
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
+  store.put('mobile-session', { id: 'phone', hash: 'x', status: 'active', expiresAt: Date.now() + 3_600_000 })
+  store.close()
   await cp(data, backup, { recursive: true })
-  await whileRunning((service) => preparePost(service, 'What high tide takes', 3))
+  await whileRunning(async (service) => {
+    expect(await phones(service)).toBe(1)
+    await preparePost(service, 'What high tide takes', 3)
+  })
   expect(await whileRunning(notice)).toBeNull()
 
   await rm(data, { recursive: true })
   await cp(backup, data, { recursive: true })
   const told = await whileRunning(notice)
   expect(told).toMatchObject({ isOlderCopy: true })
-  expect(await whileRunning(notice)).toEqual(told)
+  await whileRunning(async (service) => {
+    expect(await notice(service)).toEqual(told)
+    // It may have been shut out since.
+    expect(await phones(service)).toBe(0)
+  })
 
   // A new library in the place of another one is none.
   await rm(data, { recursive: true })

@@ -23,6 +23,8 @@ afterAll(() => service.stop())
 let folder: string
 let store: CoreStore
 let access: MobileAccess
+/** Of a service that was started anew since. */
+let earlier: MobileAccess | undefined
 let now: number
 let home: string[]
 
@@ -35,6 +37,8 @@ beforeEach(() => {
 })
 afterEach(async () => {
   await access.stop()
+  await earlier?.stop()
+  earlier = undefined
   store.close()
   rmSync(folder, { recursive: true, force: true })
 })
@@ -294,18 +298,60 @@ describe('a paired phone', () => {
     })
     expect(streamed).toMatchObject({ status: 400, text: '{"error":"Die Anfrage ist zu groß."}' })
   })
+})
 
-  test('stays paired over a restart, for thirty days', async () => {
-    const { cookie } = await pairedPhone()
-    const headers = () => ({ Host: new URL(gate()).host, Cookie: cookie })
-    const first = access
-    access = openAccess()
-    await access.start()
-    expect(await rawStatus('/api/health', headers())).toBe(200)
-    now += 30 * 24 * 60 * 60 * 1000
-    expect(await rawStatus('/api/health', headers())).toBe(401)
-    await first.stop()
-  })
+const address = () => `http://127.0.0.1:${new URL(gate()).port}`
+const month = 30 * 24 * 60 * 60 * 1000
+/** Whether a phone that was paired before still gets in, and whether the code that another one has scanned still pairs. */
+const states: { since: string; happens: () => unknown; paired: Door; scanned: Door }[] = [
+  { since: 'nothing has happened', happens() {}, paired: 'in', scanned: 'in' },
+  { since: 'the code ran out', happens: () => (now += 300_000), paired: 'in', scanned: 'unpaired' },
+  { since: 'a newer code is shown', happens: () => act('pair'), paired: 'in', scanned: 'unpaired' },
+  { since: 'a third phone was faster', happens: () => pair(), paired: 'in', scanned: 'unpaired' },
+  { since: 'the service was started anew', happens: startAnew, paired: 'in', scanned: 'unpaired' },
+  { since: 'a month has passed', happens: () => (now += month), paired: 'unpaired', scanned: 'unpaired' },
+  { since: 'access was switched off', happens: () => act('disable'), paired: 'away', scanned: 'away' },
+  {
+    since: 'access was switched off and on',
+    happens: async () => [await act('disable'), await act('enable')],
+    paired: 'unpaired',
+    scanned: 'unpaired',
+  },
+  {
+    since: 'the computer is in another network',
+    happens: () => (home = ['10.1.2.3']),
+    paired: 'refused',
+    scanned: 'refused',
+  },
+]
+type Door = 'in' | 'unpaired' | 'refused' | 'away'
+const doors: Readonly<Record<number, Door>> = { 200: 'in', 401: 'unpaired', 403: 'refused' }
+
+async function startAnew() {
+  earlier = access
+  access = openAccess()
+  await access.start()
+}
+
+test.each(states)('since $since, a paired phone is $paired, and a scanned code $scanned', async (row) => {
+  const { cookie } = await pairedPhone()
+  await act('pair')
+  const token = access.settings().pairingUrl?.split('#')[1]
+  let door = address()
+  await row.happens()
+  if (access.settings().enabled) door = address()
+  const ask = (path: string, body?: object) =>
+    fetch(door + path, {
+      method: body ? 'POST' : 'GET',
+      headers: { Cookie: cookie, Origin: door, 'Content-Type': 'application/json' },
+      body: body && JSON.stringify(body),
+    }).then(
+      ({ status }) => doors[status] ?? status,
+      () => 'away',
+    )
+  const asked = [ask('/api/state'), ask('/api/mobile-session'), ask('/api/drafts', { slides: [{}, {}] })]
+  expect(await Promise.all(asked)).toEqual([row.paired, row.paired, row.paired])
+  expect(await ask('/mobile/pair', { token })).toBe(row.scanned)
 })
 
 test('switching access off answers at once, ends live streams and forgets every phone', async () => {
