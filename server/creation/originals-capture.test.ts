@@ -75,8 +75,11 @@ test('a search that waits for a person is not waited for', async () => {
   await expect(capture().ended).rejects.toThrow('im Recherche-Browser fortsetzen: Bitte melde dich an.')
 })
 
-test('a search of another brand that waits for a person is in nobody’s way', async () => {
-  store.put('job', { ...paused, workspaceId: 'coffee' })
+test.each([
+  ['a search of another brand', { workspaceId: 'coffee' }],
+  ['what another creation has read', { workspaceId: 'tea', adaptationId: 'given-up' }],
+])('%s is in nobody’s way while it waits for a person', async (_, job) => {
+  store.put('job', { ...paused, ...job })
   const { ended } = capture()
   await Promise.race([ended, expect.poll(() => woken).toBe(1)])
   save(slideCount)

@@ -122,10 +122,10 @@ export function createOriginals(options: OriginalsOptions): Originals {
         captureId ??= jobs.find(
           ({ adaptationId, status }) => adaptationId === creationId && openStatuses.includes(status),
         )?.id
-        // Searches that have not begun wait for this creation, so it must not wait for them. What another brand has
-        // left waiting for its person can't be seen here.
+        // Searches that have not begun wait for this creation, so it must not wait for them. What another brand or
+        // another creation has left waiting for its person can't be seen here.
         const waitsHere = (job: ResearchJob) =>
-          job.status === 'paused' && belongsToWorkspace(job, request.workspaceId)
+          job.status === 'paused' && !job.adaptationId && belongsToWorkspace(job, request.workspaceId)
         const open = jobs.filter((job) => waitsHere(job) || hasWorker(job))
         if (!captureId && open.length === 0) captureId = queueCapture(request, find() ?? {}).id
         const capture = captureId ? store.get<ResearchJob>('job', captureId) : null

@@ -38,7 +38,9 @@ export function createLinkRoute(options: LinkRouteOptions): RouteHandler {
   function admit(post: TikTokPost, workspaceId: string): { job: ResearchJob; reused: boolean } {
     const active = store
       .cachedList<ResearchJob>('job')
-      .filter((job) => isActiveResearch(job) && willBeStarted(job) && belongsToWorkspace(job, workspaceId))
+      // What a creation has read can't be seen here, nor stopped.
+      .filter((job) => isActiveResearch(job) && willBeStarted(job) && !job.adaptationId)
+      .filter((job) => belongsToWorkspace(job, workspaceId))
     const same = active.find((job) => job.jobKind === LINK_JOB_KIND && job.linkPostId === post.id)
     if (same) return { job: same, reused: true }
     const [inTheWay] = active

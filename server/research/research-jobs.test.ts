@@ -30,6 +30,8 @@ describe('a request for a search', () => {
     // No worker ever starts it, so it is in nobody's way.
     [{ keyword: 'maker', userInitiated: false }, 'maker', [photo], 'create'],
     [{ keyword: 'yoga tips', workspaceId: 'acme' }, 'yoga tips', [], 'create'],
+    // Only its creation goes on with it.
+    [{ keyword: 'yoga', status: 'paused', postUrls: [photo], adaptationId: 'own' }, 'yoga', [], 'create'],
     [{ keyword: 'morning yoga routines', createdAt: ago(540) }, 'easy morning yoga routines', [], 'merge'],
     [{ keyword: 'morning yoga routines', createdAt: ago(660) }, 'easy morning yoga routines', [], 'create'],
     [{ keyword: 'sober', createdAt: ago(1) }, 'sober app', [], 'create'],

@@ -151,7 +151,8 @@ export function admitResearchJob({
   postUrls = [],
   at = Date.now(),
 }: SearchRequest): Admission {
-  const own = jobs.filter((job) => ownedBy(job, workspaceId))
+  // What a creation has read is that creation's.
+  const own = jobs.filter((job) => ownedBy(job, workspaceId) && !job.adaptationId)
   const active = own
     .filter((job) => sameKeyword(job.keyword, keyword) && isActiveResearch(job))
     .sort((a, b) => compareTimes(b.updatedAt ?? b.createdAt, a.updatedAt ?? a.createdAt))
@@ -169,7 +170,6 @@ function isSameWish(job: ResearchJob, keyword: string, at: number): boolean {
   return (
     isActiveResearch(job) &&
     job.status !== 'paused' &&
-    !job.adaptationId &&
     !namesPosts(job) &&
     age >= 0 &&
     age <= mergeWindowMs &&

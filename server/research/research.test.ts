@@ -17,6 +17,12 @@ const steer = (message: object, workspace?: string) =>
     locale: 'de',
     workspace,
   })
+function storeJob(id: string, fields: object): void {
+  const job = { id, keyword: 'fasting', createdAt: new Date().toISOString(), events: [], ...fields }
+  const library = new DatabaseSync(join(service.data, 'library.sqlite'))
+  library.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)').run('job', id, JSON.stringify(job))
+  library.close()
+}
 const follow = (jobId: string) =>
   service.request(`/api/public-research?jobId=${jobId}`, {
     headers: { Origin: service.url },
@@ -120,10 +126,7 @@ test('a search that its person starts anew is not ended by the failure of the ru
 
 test('a campaign’s search that its person has begun at the worker goes on and is stopped like any other', async () => {
   const id = 'of-a-campaign'
-  const job = { id, keyword: 'fasting', status: 'pending', createdAt: new Date().toISOString(), events: [] }
-  const library = new DatabaseSync(join(service.data, 'library.sqlite'))
-  library.prepare('INSERT INTO docs (kind, id, value) VALUES (?, ?, ?)').run('job', id, JSON.stringify(job))
-  library.close()
+  storeJob(id, { status: 'pending' })
   const worker = await connectWorker(service)
   expect((await worker.ask('pending')).body).toMatchObject({ pending: true, userInitiated: false })
   await worker.ask('claim', {})
@@ -228,6 +231,14 @@ test('a pasted link has one post read, and shows it beside its creator', async (
   const urls = ['https://www.tiktok.com/@Maker/photo/7300000000000000021']
   const known = await worker.ask('known', { handle: '@Maker', urls })
   expect(known.body.known).toMatchObject({ [urls[0]!]: { views: 2_500_000 } })
+})
+
+test('a version that waits for its pictures, which only its creation goes on with, keeps no link from being read', async () => {
+  storeJob('of-a-version', { status: 'paused', userInitiated: true, adaptationId: 'version' })
+  const url = 'https://www.tiktok.com/@maker/photo/7300000000000000044'
+  const { status, body } = await service.request('/api/research/link', { body: { url } })
+  expect(status).toBe(201)
+  await service.request(`/api/jobs/${body.job.id}/cancel`, { body: {} })
 })
 
 test('a link that could not be read has all its pages again with another try', async () => {

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { CHANNEL_STATUS, channelStatus } from '../../src/models/results/sync-status.ts'
 import type { MeasuredPost, MetricsMood, MetricsPlatform } from '../../tests/support/platforms/metrics.ts'
 import { openResultsRoom } from '../../tests/support/results-room.ts'
 import { KeychainError } from '../core/secure-credentials.ts'
@@ -128,23 +129,21 @@ test('an open page hears of a change, and until then that there is none', async 
   expect(await views(await ask(etag))).toEqual([1100])
 })
 
-const moods: { mood: MetricsMood; platforms: MetricsPlatform[]; status: string; code: string }[] = [
-  {
-    mood: 'signed-out',
-    platforms: ['tiktok', 'instagram', 'youtube'],
-    status: 'reauth',
-    code: 'reauth',
-  },
+const all: MetricsPlatform[] = ['tiktok', 'instagram', 'youtube']
+const moods: {
+  mood: MetricsMood
+  platforms: MetricsPlatform[]
+  status: string
+  code: string
+  /** What its row offers, beside the button for all. */
+  offers?: 'settings' | 'retry'
+}[] = [
+  { mood: 'signed-out', platforms: all, status: 'reauth', code: 'reauth', offers: 'settings' },
   { mood: 'busy', platforms: ['instagram'], status: 'rate-limited', code: 'rate-limited' },
-  { mood: 'garbled', platforms: ['tiktok', 'instagram', 'youtube'], status: 'error', code: 'http' },
-  {
-    mood: 'beside-the-point',
-    platforms: ['tiktok', 'instagram', 'youtube'],
-    status: 'error',
-    code: 'provider-error',
-  },
+  { mood: 'garbled', platforms: all, status: 'error', code: 'http', offers: 'retry' },
+  { mood: 'beside-the-point', platforms: all, status: 'error', code: 'provider-error', offers: 'retry' },
 ]
-for (const { mood, platforms, status, code } of moods) {
+for (const { mood, platforms, status, code, offers } of moods) {
   for (const platform of platforms) {
     test(`${platform}, ${mood}, says so and loses no number`, async () => {
       room.connect(platform)
@@ -158,6 +157,13 @@ for (const { mood, platforms, status, code } of moods) {
         status,
         lastOkAt: new Date(room.clock.now).toISOString(),
       })
+      const shown = channelStatus({ channel: platform, platforms: state.platforms })
+      expect(CHANNEL_STATUS[shown.status].action).toBe(offers)
+
+      // Whoever was signed out signs in again.
+      if (offers === 'settings') return
+      room.platforms.moods[platform] = undefined
+      expect((await sync(platform)).results).toMatchObject([{ status: 'ok' }])
     })
   }
 }
