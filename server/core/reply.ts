@@ -1,4 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+import '../../src/locales/english-of-data.ts'
+import '../../src/locales/english-of-later.ts'
 import '../../src/locales/english-texts.ts'
 import { type Locale, translate } from '../../src/locales/translate.ts'
 import { withoutContinuing } from '../../src/models/ai/recovery.ts'
