@@ -17,9 +17,6 @@ const patience = {
   setupFiles: [path('./tests/support/patience.ts')],
 }
 
-/** What drives a browser needs a whole processor, and much else only waits: side by side, they keep the computer busy. */
-const oneQueue = { sequence: { groupOrder: 0 }, maxWorkers: 8 }
-
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
   test: {
@@ -31,7 +28,7 @@ export default defineConfig({
         test: {
           name: 'node',
           ...patience,
-          ...oneQueue,
+          sequence: { groupOrder: 0 },
           environment: 'node',
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
           testTimeout: 120_000,
@@ -75,10 +72,11 @@ export default defineConfig({
           name: 'e2e',
           ...patience,
           setupFiles: [...patience.setupFiles, path('./tests/support/close-windows.ts')],
-          ...oneQueue,
+          sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
           globalSetup: ['./tests/e2e/build-interface.ts', './tests/e2e/bundle-service.ts'],
+          maxWorkers: 8,
           testTimeout: 120_000,
           hookTimeout: 120_000,
         },

@@ -20,15 +20,6 @@ const longest = [
   'tests/e2e/publishing-texts.test.ts',
 ]
 
-/** Mixes the files of all projects evenly, each project's in their order. */
-function mix(files: TestFiles): TestFiles {
-  const projects = Object.values(Object.groupBy(files, ({ project }) => project.name))
-  return projects
-    .flatMap((own = []) => own.map((file, index) => ({ file, place: index / own.length })))
-    .sort((one, other) => one.place - other.place)
-    .map(({ file }) => file)
-}
-
 /** Begins with the longest test files, so that none of them still runs when all others are done. */
 export default class LongFirst extends BaseSequencer {
   override async sort(files: TestFiles): Promise<TestFiles> {
@@ -36,6 +27,6 @@ export default class LongFirst extends BaseSequencer {
     const { long = [], others = [] } = Object.groupBy(await super.sort(files), (file) =>
       isLong(file) ? 'long' : 'others',
     )
-    return [...long, ...mix(others)]
+    return [...long, ...others]
   }
 }
