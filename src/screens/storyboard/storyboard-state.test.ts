@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hasUnsavedChanges } from '../../clients/page-work.ts'
 import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { joinCards } from '../../models/storyboard/join-cards.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
 import { createStoryboardSession, isBriefChanged } from './storyboard-state.ts'
@@ -21,7 +22,7 @@ function openStoryboard() {
   vi.stubGlobal('fetch', async (address: URL, { body, signal }: RequestInit) => {
     service.paths.push(address.pathname)
     if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
-    const { slides, index, basedOn } = JSON.parse(String(body ?? '{}'))
+    const { slides, base, index, basedOn } = JSON.parse(String(body ?? '{}'))
     if (service.away) throw new TypeError('Failed to fetch')
     if (body && service.takes) await new Promise((resolve) => setTimeout(resolve, service.takes))
     signal?.throwIfAborted()
@@ -29,7 +30,8 @@ function openStoryboard() {
       return Response.json({ error: 'Geändert.', code: 'storyboard-changed' }, { status: 409 })
     if (slides) {
       const known = (id: string) => stored.slides.find((each) => each.id === id)
-      const saved = slides.map((edit: PublicCard) => ({ ...known(edit.id), ...edit }))
+      const joined = joinCards<PublicCard>({ base, mine: slides, theirs: stored.slides })
+      const saved = joined.map((edit) => ({ ...known(edit.id), ...edit }))
       const updatedAt = `${Number(stored.updatedAt) + 1}`
       stored = { ...stored, updatedAt, slides: saved, brief: { ...brief, slideCount: saved.length } }
     }
@@ -132,15 +134,37 @@ test('leaving the screen saves what was just typed', async () => {
   expect([storedTitles()[0], hasUnsavedChanges()]).toEqual(['First', false])
 })
 
-test('what is taken back while its save is on its way stays away, though its page is left at once', async () => {
-  const { service, session, retitle, storedTitles } = openStoryboard()
-  service.takes = 1000
-  retitle('a', 'First')
+test.each([undefined, new Event('pagehide')])(
+  'what is taken back while its save is on its way stays away, though its page is left at once (%s)',
+  async (pageEnd) => {
+    const { service, session, retitle, storedTitles } = openStoryboard()
+    service.takes = 1000
+    retitle('a', 'First')
+    await vi.advanceTimersByTimeAsync(1000)
+    retitle('a', 'One')
+    session.leave(pageEnd)
+    // A page that ends hears no answer.
+    if (pageEnd) await vi.advanceTimersByTimeAsync(1000)
+    else await vi.runAllTimersAsync()
+    expect(storedTitles()[0]).toBe('One')
+    await vi.runAllTimersAsync()
+    expect(hasUnsavedChanges()).toBe(false)
+  },
+)
+
+test('whoever comes back during a slow save and writes on keeps the newer words', async () => {
+  const { service, session, onBuild, retitle, storedTitles } = openStoryboard()
+  service.takes = 2000
+  retitle('a', 'F')
   await vi.advanceTimersByTimeAsync(1000)
-  retitle('a', 'One')
+  retitle('a', 'Fi')
+  const { record } = session.getState()
   session.leave()
+  const again = createStoryboardSession({ kind: 'create', brief, record, options: {}, onBuild })
+  again.enter()
+  again.edit((cards) => cards.map((each) => (each.id === 'a' ? { ...each, title: 'First' } : each)))
   await vi.runAllTimersAsync()
-  expect([storedTitles()[0], hasUnsavedChanges()]).toEqual(['One', false])
+  expect([storedTitles()[0], again.getState().cards[0]?.title]).toEqual(['First', 'First'])
 })
 
 test('a post whose pictures are gone is read anew, and the plan says what it waits for', async () => {

@@ -10,7 +10,7 @@ import {
   tellFailure,
 } from '../../clients/lasting-plans.ts'
 import { noteUnsaved } from '../../clients/page-work.ts'
-import { showStoryboard } from '../../clients/shown-storyboard.ts'
+import { shownStoryboard, showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
   cardLeftAlone,
@@ -161,6 +161,8 @@ export function createStoryboardSession({
   let failures = 0
   let timer: ReturnType<typeof setTimeout> | undefined
   let running: Promise<boolean> | null = null
+  /** What a save that is on its way brings. */
+  let sent: PublicCard[] | null = null
   let isLeft = false
   /** The plan that this screen waits for. */
   let planning: PlanWish | null = null
@@ -211,11 +213,16 @@ export function createStoryboardSession({
   async function send(keepalive = false): Promise<boolean> {
     const { record: saved, cards } = state
     if (!saved) return true
+    // Whoever is back saves what was left of it there, and what they have written since.
+    if (isLeft && shownStoryboard() === saved.id) return false
     update({ saving: 'saving' })
     try {
-      const edits = cardEdits(saved.slides, cards)
+      const edits = cardEdits(sent ?? saved.slides, cards)
+      sent = cards
       // Also for a brand that is left: what is built waits for it.
-      const answer = await saveStoryboard(saved.id, edits, { ...road, keepalive })
+      const answer = await saveStoryboard(saved.id, edits, { ...road, keepalive }).finally(() => {
+        sent = null
+      })
       if (state.record?.id !== saved.id) return true
       // What was typed meanwhile stays, and goes with the next save.
       let isLatest = state.cards === cards
