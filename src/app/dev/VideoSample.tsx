@@ -5,6 +5,7 @@ import { type Studio, StudioContext } from '../../features/video-studio/studio-c
 import { type StudioSelection, selectedCaptionId } from '../../features/video-studio/studio-selection.ts'
 import { TimelineView } from '../../features/video-studio/TimelineView.tsx'
 import { type InspectorTab, VideoInspector } from '../../features/video-studio/VideoInspector.tsx'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { captionsFromSlides } from '../../models/video/captions/caption-sources.ts'
 import { projectFromSlides } from '../../models/video/project-reconcile.ts'
@@ -18,6 +19,7 @@ const titles = ['Five quiet habits', 'Cold water', 'Sleep before midnight', 'Sav
 const slides = titles.flatMap((title, index) =>
   sampleDraft(title, `core-0${index + 1}`).slides.slice(0, 1),
 ) as Slide[]
+const look = { slides, theme: 'paper', brand: '', image: '', language: 'en' }
 
 function sampleVideo(): VideoProject {
   const made = projectFromSlides(slides)
@@ -57,8 +59,11 @@ const finished = { ...result, loudness: { integrated: -14.1, truePeak: -1.3 } }
 const runs: readonly [title: string, run: ExportRun][] = [
   ['Before an export', { phase: 'idle' }],
   ['Running', { phase: 'running', progress: { phase: 'render', completed: 1, total: 3 } }],
-  ['Finished', { phase: 'done', result: finished, exported: { project: video, slides } }],
-  ['Finished, then changed', { phase: 'done', result: finished, exported: { project: video, slides: [] } }],
+  [
+    'Finished',
+    { phase: 'done', result: finished, exported: { project: video, drawn: drawnContentHash(look) } },
+  ],
+  ['Finished, then changed', { phase: 'done', result: finished, exported: { project: video, drawn: '' } }],
   ['Failed', { phase: 'error', message: 'Verbindung zum lokalen Dienst unterbrochen.' }],
 ]
 
@@ -120,7 +125,7 @@ export function VideoSample() {
               <ExportPanel
                 run={run}
                 project={project}
-                slides={slides}
+                look={look}
                 isMusicReady
                 onChange={setProject}
                 onStart={nothing}

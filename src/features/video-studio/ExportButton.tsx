@@ -7,6 +7,7 @@ import { Button } from '../../kit/Button.tsx'
 import { Popover } from '../../kit/floating/Popover.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
 import { messageOf } from '../../models/core/app-error.ts'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import type { VideoProject } from '../../models/video/video-project.ts'
 import type { SlideLook } from '../../render/video/slide-assets.ts'
 import { ExportPanel, type ExportRun } from './ExportPanel.tsx'
@@ -22,8 +23,9 @@ export async function tellOfLostExport(draftId: string | null): Promise<void> {
   showToast({ message: INTERRUPTED, tone: 'warn' })
 }
 
-/** The last film of each slideshow. Whoever left the studio without it finds it there. */
+/** The last film of each slideshow. Whoever left the studio without it, or gave up the next one, finds it there. */
 const finished = new Map<string | null, ExportRun>()
+const lastFilm = (draftId: string | null): ExportRun => finished.get(draftId) ?? { phase: 'idle' }
 
 /** Makes the video, and hands it over. */
 export function ExportButton({
@@ -45,7 +47,7 @@ export function ExportButton({
   const { t } = useLocale()
   const anchor = useRef<HTMLButtonElement>(null)
   const [isOpen, setIsOpen] = useState(false)
-  const [run, setRun] = useState<ExportRun>(() => finished.get(draftId) ?? { phase: 'idle' })
+  const [run, setRun] = useState(() => lastFilm(draftId))
   const mark = useRef({ isCancelled: false, isOver: true })
   const cancel = () => {
     mark.current.isCancelled = true
@@ -72,7 +74,11 @@ export function ExportButton({
         onProgress: (progress) => own.isCancelled || setRun({ phase: 'running', progress }),
       })
       if (!own.isCancelled) {
-        const done: ExportRun = { phase: 'done', result, exported: { project, slides: look.slides } }
+        const done: ExportRun = {
+          phase: 'done',
+          result,
+          exported: { project, drawn: drawnContentHash(look) },
+        }
         finished.set(draftId, done)
         setRun(done)
       }
@@ -106,7 +112,7 @@ export function ExportButton({
         aria-expanded={isOpen}
         onClick={() => {
           // By now, it may be settled.
-          if (!isOpen && run.phase === 'error') setRun({ phase: 'idle' })
+          if (!isOpen && run.phase === 'error') setRun(lastFilm(draftId))
           setIsOpen(!isOpen || isRunning)
         }}
       >
@@ -128,13 +134,13 @@ export function ExportButton({
         <ExportPanel
           run={run}
           project={project}
-          slides={look.slides}
+          look={look}
           isMusicReady={isMusicReady}
           onChange={onChange}
           onStart={() => void start()}
           onCancel={() => {
             cancel()
-            setRun({ phase: 'idle' })
+            setRun(lastFilm(draftId))
           }}
           onLost={(error) => {
             finished.delete(draftId)

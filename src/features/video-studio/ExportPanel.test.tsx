@@ -12,7 +12,7 @@ test('no video is made while a picture of it is still being made', async () => {
     <ExportPanel
       run={{ phase: 'idle' }}
       project={project}
-      slides={[aSlide(), waiting, aSlide()]}
+      look={{ slides: [aSlide(), waiting, aSlide()], theme: '', brand: '', image: '', language: 'de' }}
       isMusicReady
       onChange={nothing}
       onStart={nothing}

@@ -12,11 +12,10 @@ import { Segmented } from '../../kit/Segmented.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
 import { LinkButton } from '../../kit/TextLink.tsx'
 import { getFormattingLocale } from '../../locales/translate.ts'
-import { deepEqual } from '../../models/core/deep-values.ts'
 import { percentText } from '../../models/core/display-values.ts'
 import { isFiniteNumber } from '../../models/core/numbers.ts'
+import { drawnContentHash } from '../../models/drafts/drawn-content.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
-import type { Slide } from '../../models/slide/slide-types.ts'
 import { outdatedCaptionSlides } from '../../models/video/captions/followed-captions.ts'
 import { captionWarnings, resolveCaptions } from '../../models/video/captions/resolved-captions.ts'
 import { estimateBytes, type PreflightIssue, preflight } from '../../models/video/export-plan.ts'
@@ -30,6 +29,7 @@ import {
   projectDurationMs,
   type VideoProject,
 } from '../../models/video/video-project.ts'
+import type { SlideLook } from '../../render/video/slide-assets.ts'
 
 export type ExportRun =
   | { phase: 'idle' }
@@ -40,7 +40,8 @@ export type ExportRun =
 /** What an export began with. */
 export interface ExportedFilm {
   project: VideoProject
-  slides: readonly Slide[]
+  /** Names what its slides showed. */
+  drawn: string
 }
 
 const MOST_ISSUES = 4
@@ -61,7 +62,7 @@ function percentage({ phase, completed, total }: ExportProgress): number {
 export function ExportPanel({
   run,
   project,
-  slides,
+  look,
   isMusicReady,
   onChange,
   onStart,
@@ -70,7 +71,7 @@ export function ExportPanel({
 }: {
   run: ExportRun
   project: VideoProject
-  slides: readonly Slide[]
+  look: SlideLook
   isMusicReady: boolean
   onChange: (project: VideoProject) => void
   onStart: () => void
@@ -79,9 +80,10 @@ export function ExportPanel({
   onLost: (error: unknown) => void
 }): JSX.Element {
   const { t } = useLocale()
+  const { slides } = look
   const isRunning = run.phase === 'running'
   const isDone = run.phase === 'done'
-  const isOutdated = isDone && !showsSame(run.exported, { project, slides })
+  const isOutdated = isDone && !showsSame(run.exported, project, look)
   const isShown = (index: number) => project.shots.some(({ slideIndex }) => slideIndex === index)
   const issues = preflight(project, slides, {
     missingImages: [...slides.keys()].filter((index) => isShown(index) && hasPendingImages([slides[index]])),
@@ -117,11 +119,9 @@ export function ExportPanel({
 }
 
 /** Beats are measured anew at any time, and the slides' own timing follows the film's. */
-function showsSame(one: ExportedFilm, other: ExportedFilm): boolean {
-  const heard = ({ project }: ExportedFilm) => ({ ...project, audio: { ...project.audio, beats: null } })
-  const drawn = ({ slides }: ExportedFilm) =>
-    slides.map(({ title, body, image, design, layers }) => ({ title, body, image, design, layers }))
-  return isSameFilm(heard(one), heard(other)) && deepEqual(drawn(one), drawn(other))
+function showsSame(exported: ExportedFilm, project: VideoProject, look: SlideLook): boolean {
+  const heard = (film: VideoProject) => ({ ...film, audio: { ...film.audio, beats: null } })
+  return isSameFilm(heard(exported.project), heard(project)) && exported.drawn === drawnContentHash(look)
 }
 
 function ExportOptions({

@@ -1,0 +1,133 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import type { AnswerSlide, StudioEditorProps } from '../../features/frame/screen-props.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
+import { createEditorCommands } from '../../screens/studio/editor-commands.ts'
+import type { EditorCommands, EditorState } from '../../screens/studio/editor-state.ts'
+import { createOpenDeck, type EditorHost } from '../../screens/studio/open-deck.ts'
+import { orderPicture } from '../../screens/studio/slide-pictures.ts'
+import type { AppController } from '../controller/app-types.ts'
+import { createApp } from '../controller/create-app.ts'
+import { createDraftSetters } from './draft-setters.ts'
+import { answerSlide } from './late-answer.ts'
+
+interface Row {
+  press: string
+  does?: (editor: EditorCommands, app: AppController) => unknown
+  /** The pictures of the slideshow once the one that was ordered for slide A is there. */
+  gives: string
+}
+
+const replace = (editor: EditorCommands) =>
+  editor.changeSlide((slide) => ({ ...slide, image: '/media/chosen.png' }))
+
+/** What its person may press while a picture that they pay for is on its way. Wherever it isn't shown, they hear that it is kept. */
+const rows: Row[] = [
+  { press: 'nothing', gives: 'A new, B old' },
+  { press: 'write', does: (editor) => editor.updateSlide({ title: 'Mine' }), gives: 'Mine new, B old' },
+  { press: 'move', does: (editor) => editor.moveSlide(0, 1), gives: 'B old, A new' },
+  { press: 'duplicate', does: (editor) => editor.duplicateSlide(), gives: 'A new, A old, B old' },
+  { press: 'delete', does: (editor) => editor.removeSlide(), gives: 'B old' },
+  { press: 'replace', does: replace, gives: 'A chosen, B old' },
+  {
+    press: 'another slideshow',
+    does: (_editor, app) => app.commands.loadDraft(aDraft('other', ['C'])),
+    gives: 'A new, B old',
+  },
+]
+/** What was taken back leaves nothing behind. */
+const undone = ['write', 'move', 'duplicate', 'delete', 'replace'].map((press): Row => {
+  const { does } = rows.find((row) => row.press === press)!
+  return {
+    press: `${press}, then undo`,
+    does(editor, app) {
+      does?.(editor, app)
+      editor.undo()
+    },
+    gives: 'A new, B old',
+  }
+})
+
+const aDraft = (id: string, titles: string[]) =>
+  ({
+    id,
+    title: id,
+    updatedAt: '',
+    language: 'en',
+    slides: titles.map((title) => ({ title, body: '', image: '/media/old.png' })),
+  }) as Draft
+
+let made: PromiseWithResolvers<void>
+let stored: Draft | undefined
+beforeEach(() => {
+  made = Promise.withResolvers()
+  stored = undefined
+  vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
+    if (String(input).endsWith('/drafts')) {
+      stored = { ...JSON.parse(String(init?.body)), updatedAt: 'later' }
+      return Response.json(stored)
+    }
+    if (!String(input).endsWith('/agent/slide-image')) return Response.json({}, { status: 404 })
+    await made.promise
+    return Response.json({ url: '/media/new.png' })
+  })
+})
+afterEach(() => vi.restoreAllMocks())
+
+function openEditor(app: AppController) {
+  const { editor } = app.get().draft
+  const { history } = editor
+  const setters = createDraftSetters(app, editor)
+  let state = { selectedId: null, multi: [], publishChannels: [] } as unknown as EditorState
+  const host = {
+    props: () =>
+      ({
+        ...app.get().draft,
+        ...setters,
+        editor,
+        answerSlide: ((asked, change) => answerSlide(app, editor, asked, change)) satisfies AnswerSlide,
+        notify() {},
+      }) as unknown as StudioEditorProps,
+    state: () => state,
+    update(patch: Partial<EditorState>) {
+      state = { ...state, ...patch }
+    },
+    history: () => history,
+  } as unknown as EditorHost
+  const deck = createOpenDeck(host)
+  const commands = createEditorCommands(host, deck)
+  /** As whenever the editor is drawn. */
+  const draw = () => {
+    const { slides, theme, studioImage } = app.get().draft
+    if (app.get().draft.editor === editor) history.observe({ slides, theme, studioImage }, editor.key)
+    deck.drawn()
+  }
+  history.setRestore(deck.restore)
+  draw()
+  const undo = () => {
+    draw()
+    commands.undo()
+  }
+  return { deck, editor, draw, commands: { ...commands, undo } }
+}
+
+test.each([...rows, ...undone])(
+  'a picture is on its way, and its person presses $press',
+  async ({ does, gives }) => {
+    const app = createApp({ id: 'main', name: 'Loma' })
+    app.commands.loadDraft(aDraft('open', ['A', 'B']))
+    const { deck, editor, draw, commands } = openEditor(app)
+    const order = orderPicture(deck, deck.slides()[0]!, { editor, prompt: 'Tea' })
+    const answer = order.then(
+      () => 'shown',
+      (error) => error.message,
+    )
+    does?.(commands, app)
+    draw()
+    made.resolve()
+
+    expect(await answer).toBe(gives.includes('new') ? 'shown' : 'Bild in deiner Bildsammlung gespeichert.')
+    const { slides } = stored ?? app.get().draft
+    const pictures = slides.map(({ title, image }) => `${title} ${/(\w+)\.png/.exec(image)?.[1]}`)
+    expect(pictures.join(', ')).toBe(gives)
+  },
+)
