@@ -83,6 +83,9 @@ export function LookTab(): JSX.Element {
         remember="ed.look.background"
         defaultOpen={false}
       >
+        {props.slides.some(({ design }) => design) && (
+          <p className="inspector-note">{t('Zeigt sich nur auf Slides mit einem Farbthema.')}</p>
+        )}
         {props.slides.some(({ image }) => image) && (
           <p className="inspector-note">{t('Slides mit eigenem Bild behalten es.')}</p>
         )}
@@ -110,7 +113,7 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
   const { props, slide, commands } = useEditor()
   const colors = styleTabColors(design)
   const { progressStyle = 'none', imagePlacement = 'full' } = design
-  const isCovered = imagePlacement === 'full' && Boolean(slide.image || props.studioImage)
+  const isCovered = imagePlacement === 'full' && slide.image !== ''
   const isUnnamed = !ownBrandName(props.brand.brand)
   const isPlaced = (design.brandPlacement ?? 'none') !== 'none'
   const change = (patch: SlideDesign | null) => {
