@@ -314,6 +314,7 @@ function republished(
     cancelledAt,
     automationRunId,
     wantedAt,
+    scheduleMode,
     inPlaceOf = {},
     ...copied
   } = source

@@ -11,7 +11,13 @@ const cases: { now: string; profiles: AccountProfile[]; chosen?: string; gives: 
   { now: 'was connected anew', profiles: [profile('t2', 'kiln'), profile('t3', 'loma')], gives: 't3' },
   { now: 'made way for another', profiles: [profile('t2', 'kiln')], gives: 'account-changed' },
   { now: 'is being connected anew', profiles: [profile('t2', '')], gives: 'account-missing' },
-  { now: 'is not the chosen one', profiles: [profile('t1', 'loma')], chosen: 't2', gives: 'account-changed' },
+  {
+    now: 'is not the chosen one',
+    profiles: [profile('t1', 'loma'), profile('t2', 'kiln')],
+    chosen: 't2',
+    gives: 'account-changed',
+  },
+  { now: 'took the place of a removed one', profiles: [profile('t1', 'loma')], chosen: 't0', gives: 't1' },
 ]
 const seen = cases.flatMap((known) => [known, { ...known, isAhead: true }])
 test.for(seen)(

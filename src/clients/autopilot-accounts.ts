@@ -92,7 +92,9 @@ export async function resolveAutopilotAccounts({
     const consented = consentAccounts?.[channel]
     const chosen = brandAccounts?.[channel]
     const agreed = consented?.profileId && idOfAgreed(own, consented)
-    if (agreed && chosen && agreed !== chosen) throw pause('account-changed')
+    // The brand may still name one that is gone, which nobody can agree to any more.
+    const isThere = own.some(({ id }) => id === chosen)
+    if (agreed && isThere && agreed !== chosen) throw pause('account-changed')
     const wanted = agreed || chosen || (own.length === 1 ? own[0]?.id : undefined)
     const profile = own.find(({ id }) => id === wanted)
     // Signing in helps only where nobody else is signed in.

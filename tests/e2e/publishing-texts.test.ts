@@ -236,16 +236,16 @@ test.each([
   await expect.poll(() => attempts(draftId)).toEqual(becomes)
 })
 
-async function connectFurther(accountId = 'loma'): Promise<void> {
+async function connectFurther(accountId = 'loma', boardId = '7'): Promise<void> {
   const bluesky = { status: 'connected', accountId, handle: `${accountId}.bsky.social` }
-  const pinterest = { status: 'connected', handle: 'loma', boardId: '7', boardName: 'Ideas' }
+  const pinterest = { status: 'connected', handle: 'loma', boardId }
   const linkedin = { status: 'connected', displayName: 'Loma' }
   const channels = { bluesky, pinterest, linkedin }
   await page.route('**/api/api-channels', (route) => route.fulfill({ json: { channels } }))
 }
 
 test('further channels get the texts that their user sees, and none that is hidden', async () => {
-  await connectFurther()
+  await connectFurther('loma', '')
   const sent: Record<string, string[]> = {}
   await page.route('**/api/channel-posts', (route) => {
     const { channel, caption, title } = route.request().postDataJSON()
@@ -271,7 +271,7 @@ test('further channels get the texts that their user sees, and none that is hidd
   await choose('Publish to Instagram', false)
   await choose(/Bluesky/)
   // Another account, connected in another window, is not what was chosen.
-  await connectFurther('other')
+  await connectFurther('other', '')
   const store = openDocumentStore({ file: join(service.data, 'library.sqlite') })
   store.put('api-channel-connection', { id: 'main:linkedin', workspaceId: 'main', status: 'connected' })
   store.close()
@@ -293,6 +293,18 @@ test('further channels get the texts that their user sees, and none that is hidd
   await field('Hashtags').fill('')
   expect(await field('Title').count()).toBe(0)
   await choose(/Pinterest/)
+  await page.route('**/pinterest/boards', (route) =>
+    route.fulfill({ json: { boards: [{ id: '7', name: 'Ideas' }] } }),
+  )
+  await page.route('**/pinterest/board', async (route) => {
+    expect(route.request().postDataJSON()).toMatchObject({ boardId: '7' })
+    await connectFurther('other')
+    return route.fulfill({ json: { status: 'connected' } })
+  })
+  await button('Select board').click()
+  await page.getByLabel('Board for new pins').selectOption('Ideas')
+  await page.getByText('Board missing').first().waitFor({ state: 'detached' })
+  await button('Done').click()
   await choose(/LinkedIn/)
   await field('Title').fill('Look up more often')
   await confirmed.check()

@@ -28,6 +28,7 @@ import { API_CHANNELS, CHANNEL_CAPABILITIES } from '../../models/publishing/chan
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
 import { CONFIRMATIONS } from '../../models/publishing/confirmations.ts'
 import { TITLE_MAX_LENGTH } from '../../models/publishing/publication-copy.ts'
+import { ApiChannelConnectSheet } from '../channels/ApiChannelConnectSheet.tsx'
 import { type ChannelValidation, validateChannelPost } from './channel-validation.ts'
 import { isRefusedRoute } from './panel-requests.ts'
 import type { FurtherChoice } from './publish-blockers.ts'
@@ -143,6 +144,7 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
   const [sending, setSending] = useState(false)
   const [results, setResults] = useState<Readonly<Partial<Record<ApiChannel, ChannelPostResult>>>>({})
   const [error, setError] = useState('')
+  const [isChoosingBoard, setChoosingBoard] = useState(false)
   /** Kept while the outcome is unknown: the same id never posts twice. */
   const requestIds = useRef(new Map<ApiChannel, string>())
   /** Those that were last signed in. */
@@ -321,9 +323,17 @@ export function ApiChannelSection(props: ApiChannelSectionProps): JSX.Element | 
             onToggle={(on) => toggle(row.id, on)}
             onFormat={(format) => setFormats((last) => ({ ...last, [row.id]: format }))}
             onManage={onManage}
+            onBoard={() => setChoosingBoard(true)}
           />
         ))}
       </ul>
+      <ApiChannelConnectSheet
+        channel="pinterest"
+        info={connections.pinterest ?? {}}
+        open={isChoosingBoard}
+        onClose={() => setChoosingBoard(false)}
+        onConnected={read}
+      />
       {chosen.map(({ id, validation }) => validation.note && <p key={id}>{t(validation.note)}</p>)}
       {onTitle && titled.length > 0 && (
         <TextField
@@ -373,12 +383,14 @@ function ChannelRow({
   onToggle,
   onFormat,
   onManage,
+  onBoard,
 }: {
   row: Row
   busy: boolean
   onToggle: (on: boolean) => void
   onFormat: (format: string) => void
   onManage: () => void
+  onBoard: () => void
 }) {
   const { t } = useLocale()
   const { id, label, info, connected, selected, format, validation, boardMissing } = row
@@ -423,6 +435,11 @@ function ChannelRow({
           >
             {boardMissing ? t('Board fehlt') : t(verdict.label, verdict.values)}
           </span>
+        )}
+        {boardMissing && (
+          <Button size="compact" disabled={busy} onClick={onBoard}>
+            {t('Board auswählen')}
+          </Button>
         )}
         {!connected && (
           <Button size="compact" onClick={onManage}>

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { postSteps } from '../../models/publishing/post-steps.ts'
 import { publicationHistoryState } from '../../models/publishing/publication-history.ts'
 import { makeStatus, researchStatus } from '../../models/status/status.ts'
 import type { StatusState } from '../../models/status/status-types.ts'
@@ -213,4 +214,36 @@ test.each([
 ])('a draft whose post is $status says before the question: "$says"', ({ status, says }) => {
   const publications = [{ ...aPublication('p', status, 1 * hours), status }]
   expect(trashObstacle('draft-of-p', { rows: [], publications })).toBe(says)
+})
+
+test('a Short whose post went out without it before its time waits for its owner, until they have sent it', () => {
+  const sent = { ...aPublication('sent', 'published', 1 * minutes), draftId: 'coffee' }
+  const left = {
+    ...aPublication('left', '', 5 * minutes),
+    draftId: 'coffee',
+    status: 'youtube-only',
+    youtubeOnlyPreparation: true,
+    youtubeEnabled: true,
+    transport: 'desktop',
+    scheduleMode: 'auto-at-slot',
+    channels: {},
+  }
+  const seen = (status: string) => {
+    const publications = [sent, { ...left, youtube: { status } }]
+    const { built, running, attention } = sections({ publications })
+    const card = draftActivityRow('coffee', { rows: built.all, publications })
+    return {
+      running,
+      attention,
+      card: card?.publicationId,
+      steps: built.attention[0]?.post && postSteps(built.attention[0].post)[0],
+    }
+  }
+  expect(seen('waiting-social')).toEqual({
+    running: [],
+    attention: ['publication:left'],
+    card: 'left',
+    steps: 'send',
+  })
+  expect(seen('queued')).toMatchObject({ running: ['publication:left'], attention: [] })
 })

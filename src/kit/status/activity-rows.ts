@@ -4,7 +4,7 @@ import { type CreationStep, creationSteps } from '../../models/creation/creation
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOvertaken, isSeenTo, postSteps } from '../../models/publishing/post-steps.ts'
+import { isOvertaken, isSeenTo, postState, postSteps } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -366,7 +366,8 @@ const isToldOnCard = ({ kind, route }: ActivityRow) => kind === 'channel-post' |
 
 /** It stays unsent at its time unless its owner does something. */
 const isHeldUp = (post: ListedPublication) =>
-  post.status === 'scheduled' && needsAttention(publicationStatus(post).status)
+  (post.status === 'scheduled' && needsAttention(publicationStatus(post).status)) ||
+  (post.status === 'youtube-only' && postState(post, 'youtube') === 'missed')
 
 /**
  * What a draft's card is about: its running work or the photos that it needs, a planned post that waits for its owner,

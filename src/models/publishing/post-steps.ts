@@ -46,7 +46,7 @@ export type PostState =
   | 'signed-out'
   /** Planned, but another account was connected in the place of its own. */
   | 'exchanged'
-  /** Its time went by, and nothing was sent. */
+  /** It has lost its time, and nothing was sent. */
   | 'missed'
   /** Its slideshow has been edited since the review. */
   | 'changed'
@@ -192,6 +192,10 @@ const stateIn = (post: ListedPost, channel: string): ChannelRecord | null | unde
 export const isServed = ({ takenChannels }: ListedPost, channel: string): boolean =>
   takenChannels?.includes(channel) ?? false
 
+/** A Short that was planned with others, which have gone out without it. Alone it gets no time: its owner sends it. */
+const isLeftBehind = ({ status, scheduleMode }: ListedPost, state: ChannelRecord): boolean =>
+  status === 'youtube-only' && scheduleMode === 'auto-at-slot' && state.status === 'waiting-social'
+
 export function postState(post: ListedPost, channel: string): PostState {
   if (post.trashedAt) return 'trashed'
   const state = stateIn(post, channel)
@@ -211,6 +215,7 @@ export function postState(post: ListedPost, channel: string): PostState {
   if (state.cancelled || isShortStopped) return 'cancelled'
   // Its turn never came.
   if (kind === 'blocked' || (channel !== 'youtube' && hasStopped(post))) return 'blocked'
+  if (isLeftBehind(post, state)) return 'missed'
   if (post.status !== 'ready' && post.status !== 'scheduled') return kind
   if (post.slideshow === 'edited' || post.slideshow === 'renamed') return 'changed'
   if (post.slideshow === 'away') return 'abandoned'

@@ -218,6 +218,9 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
       return makeStatus('needs-you', { detail: reason, next: label })
     }
     case 'missed':
+      if (post.status === 'youtube-only') {
+        return makeStatus('needs-you', { detail: 'Bereit für den YouTube-Start.', next: 'Jetzt senden' })
+      }
       return makeStatus('needs-you', {
         detail: post.planned
           ? whyUnsent(post.planned)
