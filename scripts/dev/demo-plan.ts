@@ -115,7 +115,9 @@ export async function planDemoPosts({ data, root, post, upload, design }: PlanTa
     const job = id && store.get<ScheduleJob>('schedule-job', id)
     const publication = job && store.get<Publication>('publication', job.publicationId)
     if (!job || !publication) return
-    const slotAt = new Date(weekStart().getTime() + hour * 3_600_000).toISOString()
+    // On a Monday morning, that time is yet to come.
+    const passed = Math.min(weekStart().getTime() + hour * 3_600_000, Date.now() - 60_000)
+    const slotAt = new Date(passed).toISOString()
     store.put('schedule-job', { ...job, state, slotAt })
     if (state === 'missed') return store.put('publication', { ...publication, scheduledAt: slotAt })
     const url = 'https://www.tiktok.com/@loma.mornings/photo/7512345678901234567'

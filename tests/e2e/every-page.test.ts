@@ -6,6 +6,7 @@ import { ask } from '../support/crawler/page-program.ts'
 import { press } from '../support/crawler/press.ts'
 import { textFaults } from '../support/crawler/text-faults.ts'
 import { leadTo, type Visit, visitPage } from '../support/crawler/visit.ts'
+import { addDesktop } from '../support/desktop-in-page.ts'
 import { closeBrowser, newProfile } from '../support/open-page.ts'
 import { isBarred, openComputer, PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 
@@ -34,28 +35,32 @@ const PAGES: Record<string, string[][]> = {
   discover: [
     ['Import or export', 'Import research'],
     // The page remembers where it was.
-    ['Import or export', 'Creators', 'Show slideshows'],
-    ['Import or export', 'Creators', 'Back to Discover'],
+    ['Import or export', 'Creators', 'Show slideshows', 'Close', 'Back to Discover'],
+    ['More actions', 'View'],
     // It opens once the service has answered, and may come over what is looked at next.
     ['Make my version'],
   ],
   resources: [
-    ['Save as template'],
+    // What was saved opens at once.
+    ['Save as template', 'What I stopped buying', 'Save as template', 'Delete template'],
     ['Things I learned too late'],
-    ['Image collections', 'New collection'],
+    ['Image collections', 'New collection', 'Collection name', 'Delete collection'],
     ['Image collections', 'Images from Pinterest'],
   ],
-  library: [['More draft actions', 'Move to trash'], ['Trash']],
+  library: [
+    ['More draft actions', 'Move to trash', 'Move to trash', 'Trash', 'Delete for good'],
+    ['Trash', 'Empty trash'],
+  ],
   plan: [
     ['Schedule a post'],
     ['Edit'],
-    ['Create automation'],
+    ['Create automation', '3Review'],
     ['Reschedule'],
     ['Next week', '18:00 Schedule'],
   ],
   results: [['Why water tastes better']],
   help: [['Your first slideshow']],
-  'published-library': [['Reconnect'], ['Details']],
+  'published-library': [['More actions for', 'Move to trash'], ['Reconnect'], ['Details']],
   studio: [
     ['Open preview'],
     ['Publish…'],
@@ -68,9 +73,15 @@ const PAGES: Record<string, string[][]> = {
     ['More draft actions', 'Open drafts'],
     ['More draft actions', 'Post & design check'],
     ['More draft actions', 'Keyboard shortcuts'],
+    ['Export', 'Create video', 'Export video'],
   ],
-  'settings?section=brand': [],
-  'settings?section=accounts': [['Connect channel'], ['Start']],
+  'settings?section=brand': [['Analyze']],
+  'settings?section=accounts': [
+    ['Connect channel'],
+    ['Start'],
+    ['More actions for YouTube', 'Remove channel'],
+    ['More actions for Bluesky', 'Disconnect'],
+  ],
   'settings?section=mobile': [],
   'settings?section=ai': [['Choose models'], ['Use your own API key']],
   'settings?section=about': [
@@ -83,10 +94,21 @@ const PAGES: Record<string, string[][]> = {
   ],
 }
 
+/** What only the desktop program offers, with its accounts of TikTok and Instagram. */
+const PROGRAM_PAGES: Record<string, string[][]> = {
+  workspace: [
+    ['Loma Skin', 'New brand'],
+    ['Loma Skin', 'Manage channels', 'Change name'],
+  ],
+  plan: [['Create automation', '3Review', 'Post automatically']],
+  'settings?section=accounts': [['More actions for TikTok', 'Remove account']],
+}
+
 /** The same on a paired phone, in German. */
 const PHONE_PAGES: Record<string, string[][]> = {
   workspace: [
-    ['Marke wechseln'],
+    ['Marke wechseln', 'Neue Marke'],
+    ['Marke wechseln', 'Kanäle verwalten', 'Name ändern'],
     ['Suchen'],
     ['Aktivität'],
     ['Neue Slideshow'],
@@ -102,7 +124,7 @@ const PHONE_PAGES: Record<string, string[][]> = {
   plan: [['Beitrag planen'], ['Bearbeiten'], ['Neu planen']],
   results: [['Why water tastes better']],
   help: [['Erste Slideshow']],
-  'published-library': [['Details']],
+  'published-library': [['Weitere Aktionen für', 'In den Papierkorb'], ['Details']],
   studio: [
     ['Vorschau öffnen'],
     ['Posten …'],
@@ -115,12 +137,15 @@ const PHONE_PAGES: Record<string, string[][]> = {
     ['Beitrag bearbeiten'],
   ],
   settings: [],
-  'settings?section=brand': [],
+  'settings?section=brand': [['Analysieren']],
   'settings?section=accounts': [],
   'settings?section=mobile': [],
   'settings?section=ai': [],
   'settings?section=about': [['Tour ansehen'], ['Neu in 3.0'], ['Datenschutz'], ['Nutzungsbedingungen']],
 }
+
+/** What the brand's website says: there is no network here. */
+const WEBSITE = { website: 'https://example.com', proposal: { name: 'Loma', colors: ['#d98b5f'] } }
 
 /** One menu of each kind: the rows of a list have the same. */
 function menusOf(controls: readonly Control[]): Control[] {
@@ -148,6 +173,7 @@ interface Walk {
   ways: Record<string, string[][]>
   locale: 'en' | 'de'
   onPhone: boolean
+  inProgram?: boolean
 }
 
 /** Presses one control after the other, and returns what is surely wrong on the way. */
@@ -164,16 +190,18 @@ async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 
 
 async function walk(
   routes: readonly string[],
-  { ways, locale, onPhone }: Walk,
+  { ways, locale, onPhone, inProgram }: Walk,
 ): Promise<Record<string, string[]>> {
   const found: Record<string, string[]> = {}
   const service = await copies.start()
   const profile = await newProfile(onPhone ? PHONE_SCREEN : {})
+  await profile.route('**/api/brand/analyze', (route) => route.fulfill({ json: WEBSITE }))
   let address = service.url
   if (onPhone) {
     await openComputer(await newProfile(), service)
     address = (await pairPhone(profile, service)).url
   }
+  if (inProgram) await addDesktop(profile, service, { tiktok: 'published', instagram: 'published' })
   let last: Visit | undefined
   for (const route of routes) {
     const open = async (isKnown = onPhone) => {
@@ -206,13 +234,14 @@ async function walk(
 
 test.each<Walk & { where: string }>([
   { where: 'the computer', ways: PAGES, locale: 'en', onPhone: false },
+  { where: 'the desktop program', ways: PROGRAM_PAGES, locale: 'en', onPhone: false, inProgram: true },
   { where: 'a paired phone', ways: PHONE_PAGES, locale: 'de', onPhone: true },
 ])(
   'on $where, every page, dialog and menu opens without errors, raw values, another language or unexplained refusals',
   async (round) => {
     const routes = Object.keys(round.ways)
     const found = await Promise.all(
-      [0, 1, 2].map((first) =>
+      [0, 1, 2].slice(0, routes.length).map((first) =>
         walk(
           routes.filter((_, index) => index % 3 === first),
           round,

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright'
+import type { BrowserContext, Page } from 'playwright'
 import type { DesktopClaim, ProgressEvent } from '../../src/models/publishing/desktop-run.ts'
 import type { AccountTarget } from '../../src/models/publishing/publication-types.ts'
 import type { RunningService } from './start-service.ts'
@@ -66,11 +66,11 @@ export async function sendAsDesktop(
 }
 
 /**
- * Gives a page the desktop program's side of publishing: two signed-in accounts, and platforms that treat each post
- * as `outcomes` says at that moment. The service hears of it as from the real program.
+ * Gives a page, or all of a browser, the desktop program's side of publishing: two signed-in accounts, and platforms that
+ * treat each post as `outcomes` says at that moment. The service hears of it as from the real program.
  */
 export async function addDesktop(
-  page: Page,
+  page: Page | BrowserContext,
   service: RunningService,
   outcomes: Record<'tiktok' | 'instagram', Outcome>,
 ): Promise<void> {
@@ -78,7 +78,7 @@ export async function addDesktop(
     sendAsDesktop(service, request, outcomes),
   )
   await page.addInitScript((account) => {
-    const profiles = (['tiktok', 'instagram'] as const).map((platform) => ({
+    let profiles = (['tiktok', 'instagram'] as const).map((platform) => ({
       id: `own-${platform}`,
       platform,
       workspaceId: 'main',
@@ -97,7 +97,10 @@ export async function addDesktop(
       vazuvedDesktop: {
         getAccounts: answer({ profiles: [] }),
         inspectAccount: answer({}),
-        listAccountProfiles: answer({ profiles }),
+        listAccountProfiles: async () => ({ profiles }),
+        async removeAccountProfile({ profileId }: { profileId: string }) {
+          profiles = profiles.filter(({ id }) => id !== profileId)
+        },
         inspectAccountProfile: async ({ profileId }: { profileId: string }) => inspect(profileId),
         publishPublication: (request: object) =>
           (window as unknown as { sendPublication: (request: object) => Promise<object> }).sendPublication(

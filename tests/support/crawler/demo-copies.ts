@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
@@ -37,6 +37,7 @@ export async function makeDemoCopies({ hasTroubles = false } = {}): Promise<Demo
   const first = await startService({ data: template, env })
   await fillWithDemoData({ url: first.url, data: template, root })
   await first.kill()
+  await storeYoutubeChannel(template)
   if (hasTroubles) storeTroubles(template)
 
   let copies = 0
@@ -71,4 +72,12 @@ export async function makeDemoCopies({ hasTroubles = false } = {}): Promise<Demo
       await rm(folder, { recursive: true, force: true })
     },
   }
+}
+
+/** As if it had been connected on a computer whose keychain is elsewhere. */
+function storeYoutubeChannel(data: string): Promise<void> {
+  const channelId = 'UCloma12345678'
+  const account = { id: `youtube-${channelId}`, channelId, title: 'Loma Mornings', workspaceIds: ['main'] }
+  const accounts = [{ ...account, connectionState: 'reconnect-required' }]
+  return writeFile(join(data, 'youtube-accounts.json'), JSON.stringify({ version: 1, accounts }))
 }
