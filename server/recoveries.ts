@@ -31,9 +31,9 @@ export function startUpRepairs(
         if (!libraryAge.isOlderCopy()) return undefined
         creation.holdBack()
         stickers.holdBack()
+        const line = planning.holdBack()
         // It would let phones in again that were shut out since.
         await mobile.stop()
-        const line = planning.holdBack()
         libraryAge.accept()
         return line
       },
