@@ -1,4 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
+// A build divides the English texts by the code that says them. What the service answers may stand in any of them.
 import '../../src/locales/english-of-data.ts'
 import '../../src/locales/english-of-later.ts'
 import '../../src/locales/english-texts.ts'

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
+import type { PublicImageLimit } from '../../models/ai/image-limit.ts'
 import { ImageLimitChooser } from './ImageLimitChooser.tsx'
 
 afterEach(() => {
@@ -10,6 +11,7 @@ afterEach(() => {
 
 const openai = { textProvider: 'openai', imageProvider: 'openai' }
 const configured = { openai: true }
+const limit: PublicImageLimit = { code: 'image-limit', kind: 'plan', provider: 'api', total: 4, missing: [2] }
 
 test.each([
   {
@@ -27,11 +29,8 @@ test.each([
   )
   await refreshAiSetup()
   const goOn = vi.fn()
-  const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
   const creation = { draftId: 'draft-1', jobId: 'job-1', recovery: 'settings' } as const
-  await render(
-    <ImageLimitChooser {...creation} limit={{ ...limit, missing: [2] }} onFilled={vi.fn()} onRetry={goOn} />,
-  )
+  await render(<ImageLimitChooser {...creation} limit={limit} onFilled={vi.fn()} onRetry={goOn} />)
   await page.getByRole('button', { name: /^Neu erzeugen/ }).click()
   expect(goOn).toHaveBeenCalledOnce()
   await expect.element(page.getByRole('button', { name: 'KI-Einrichtung öffnen' })).not.toBeInTheDocument()
@@ -47,15 +46,7 @@ test('of many collections, the one that was used last comes first, and each can 
   vi.stubGlobal('fetch', async (address: string) =>
     Response.json(String(address).includes('collections') ? { collections } : {}),
   )
-  const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
-  await render(
-    <ImageLimitChooser
-      draftId="draft-1"
-      jobId="job-1"
-      limit={{ ...limit, missing: [2] }}
-      onFilled={vi.fn()}
-    />,
-  )
+  await render(<ImageLimitChooser draftId="draft-1" jobId="job-1" limit={limit} onFilled={vi.fn()} />)
   await page.getByRole('button', { name: /^Eigene/ }).click()
   const choices = page.getByRole('button', { name: /^Tee \d/ })
   await expect.element(choices.first()).toHaveTextContent('Tee 8 · 1')
@@ -83,15 +74,7 @@ test('the slides get the pins that were chosen, not photos that lay in a collect
     }
     return Response.json({})
   })
-  const limit = { code: 'image-limit' as const, kind: 'plan' as const, provider: 'api' as const, total: 4 }
-  await render(
-    <ImageLimitChooser
-      draftId="draft-1"
-      jobId="job-1"
-      limit={{ ...limit, missing: [2] }}
-      onFilled={vi.fn()}
-    />,
-  )
+  await render(<ImageLimitChooser draftId="draft-1" jobId="job-1" limit={limit} onFilled={vi.fn()} />)
   await page.getByRole('button', { name: /^Pinterest/ }).click()
   await page.getByRole('textbox', { name: 'Suchbegriff' }).fill('Tee')
   await page.getByRole('button', { name: 'Suchen' }).click()
