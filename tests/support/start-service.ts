@@ -117,6 +117,8 @@ export async function startService({
       const response = await fetch(url + path, {
         method: method ?? (body === undefined ? 'GET' : 'POST'),
         headers: {
+          // One that was kept may be closed by the service just as a busy test uses it again.
+          Connection: 'close',
           ...(body === undefined ? {} : { 'Content-Type': 'application/json' }),
           ...(workspace ? { 'X-Dividaro-Workspace': workspace } : {}),
           ...(locale ? { 'X-Radarez-Locale': locale } : {}),
