@@ -152,7 +152,11 @@ test.each([undefined, new Event('pagehide')])(
   },
 )
 
-test('whoever comes back during a slow save and writes on keeps the newer words', async () => {
+test.each([
+  ['stays', Infinity],
+  ['leaves at once', 0],
+  ['leaves during the next save', 1500],
+])('whoever comes back during a slow save, writes on and %s keeps the newer words', async (_, stays) => {
   const { service, session, onBuild, retitle, storedTitles } = openStoryboard()
   service.takes = 2000
   retitle('a', 'F')
@@ -163,6 +167,10 @@ test('whoever comes back during a slow save and writes on keeps the newer words'
   const again = createStoryboardSession({ kind: 'create', brief, record, options: {}, onBuild })
   again.enter()
   again.edit((cards) => cards.map((each) => (each.id === 'a' ? { ...each, title: 'First' } : each)))
+  if (stays < Infinity) {
+    await vi.advanceTimersByTimeAsync(stays)
+    again.leave()
+  }
   await vi.runAllTimersAsync()
   expect([storedTitles()[0], again.getState().cards[0]?.title]).toEqual(['First', 'First'])
 })

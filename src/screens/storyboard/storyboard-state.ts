@@ -10,7 +10,7 @@ import {
   tellFailure,
 } from '../../clients/lasting-plans.ts'
 import { noteUnsaved } from '../../clients/page-work.ts'
-import { shownStoryboard, showStoryboard } from '../../clients/shown-storyboard.ts'
+import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import {
   approveStoryboard,
   cardLeftAlone,
@@ -99,6 +99,9 @@ const SAVE_PAUSE_MS = 700
 
 /** The card of a storyboard that is being written anew. It goes on while its person looks elsewhere. */
 const rewrites = new Map<string, { card: string; answer: Promise<PublicStoryboard | null> }>()
+
+/** Who opened each storyboard last. They go on with what earlier visits left, and alone save it. */
+const lastVisits = new Map<string, unknown>()
 
 /** What another window has made of it. */
 const ENDINGS: Readonly<Partial<Record<PublicStoryboard['status'], string>>> = {
@@ -199,9 +202,20 @@ export function createStoryboardSession({
     update({ record: stored, brief, cards })
   }
 
+  function show(): void {
+    showStoryboard(state.record?.id)
+    if (state.record) lastVisits.set(state.record.id, listeners)
+  }
+
+  function isOutdated(): boolean {
+    const last = state.record && lastVisits.get(state.record.id)
+    return isLeft && Boolean(last) && last !== listeners
+  }
+
   function keep(): void {
     const { record, cards, brief } = state
-    if (record) keepStoryboard(workspaceId, { id: record.id, base: record.slides, cards, brief })
+    if (record && !isOutdated())
+      keepStoryboard(workspaceId, { id: record.id, base: record.slides, cards, brief })
   }
 
   /** The cards are stored. A brief that nobody has planned yet is known here alone. */
@@ -213,8 +227,7 @@ export function createStoryboardSession({
   async function send(keepalive = false): Promise<boolean> {
     const { record: saved, cards } = state
     if (!saved) return true
-    // Whoever is back saves what was left of it there, and what they have written since.
-    if (isLeft && shownStoryboard() === saved.id) return false
+    if (isOutdated()) return false
     update({ saving: 'saving' })
     try {
       const edits = cardEdits(sent ?? saved.slides, cards)
@@ -357,7 +370,7 @@ export function createStoryboardSession({
     const replaced = state
     const saving = areSameCards(stored.slides, last.cards) ? 'saved' : 'pending'
     update({ record: stored, cards: last.cards, brief: stored.brief, saving })
-    showStoryboard(stored.id)
+    show()
     putAside(replaced, true)
   }
 
@@ -384,7 +397,7 @@ export function createStoryboardSession({
       const error = endingOf({ record: planned })
       const replaced = state
       update({ record: planned, cards, brief, saving: 'saved', busy: '', error })
-      showStoryboard(planned.id)
+      show()
       dropUnplanned(origin)
       if (!earlier) return
       dropStoryboard(workspaceId, earlier.id, kept?.keptBy)
@@ -454,7 +467,7 @@ export function createStoryboardSession({
 
     enter() {
       isLeft = false
-      showStoryboard(state.record?.id)
+      show()
       takeUpCard()
       if (state.saving !== 'saved') scheduleSave()
       else void follow()
