@@ -82,7 +82,15 @@ test('a build starts only from what was approved, and every edit takes the appro
   expect(gate()).toMatchObject({ status: 'approved' })
   expect(() => storyboards.approvedFor(id, 'main', 'remix')).toThrow('gehört zu einer anderen Erstellung')
 
-  expect(storyboards.update(id, 'main', { slides })).toMatchObject({ status: 'draft', approvedAt: null })
+  // The same words, saved once more by a page that was left.
+  storyboards.update(id, 'main', { slides: slides.map(({ id }) => ({ id })), base: slides })
+  expect(gate()).toMatchObject({ status: 'approved' })
+
+  const other = slides.with(1, { ...slides[1]!, title: 'Anders' })
+  expect(storyboards.update(id, 'main', { slides: other })).toMatchObject({
+    status: 'draft',
+    approvedAt: null,
+  })
   expect(gate).toThrow('Gib zuerst das Storyboard frei')
   storyboards.update(id, 'main', { slides: [{ id: slides[2]?.id }, { id: slides[0]?.id, title: 'Anders' }] })
   const { slides: built } = approvedCreatorPlan(storyboards.approve(id, 'main'))

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
+import { deepEqual } from '../../src/models/core/deep-values.ts'
 import { type JsonRecord, listOf, recordsOf } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { DRAWING_CUT_OFF } from '../../src/models/creation/creation-job.ts'
@@ -138,11 +139,16 @@ export function createStoryboards({
     })
   }
 
-  /** Every change takes the approval back: what is built is exactly what was approved. */
-  const saveEdit = (
-    storyboard: Storyboard,
-    { slides, ...changes }: Pick<Storyboard, 'slides'> & Partial<Storyboard>,
-  ) => save(storyboard, { ...changes, slides: marked(slides, storyboard), status: 'draft', approvedAt: null })
+  /**
+   * Every change takes the approval back: what is built is exactly what was approved. A slow save may bring words again
+   * that were approved meanwhile.
+   */
+  function saveEdit(storyboard: Storyboard, changes: Pick<Storyboard, 'slides'> & Partial<Storyboard>) {
+    const edited = { ...storyboard, ...changes, slides: marked(changes.slides, storyboard) }
+    const isChanged = !deepEqual([edited.slides, edited.brief], [storyboard.slides, storyboard.brief])
+    if (storyboard.status === 'approved' && !isChanged) return storyboard
+    return save(edited, { status: 'draft', approvedAt: null })
+  }
 
   /** The cards as they read now, those named that say what their original says. */
   function marked(
