@@ -70,7 +70,10 @@ export function PostStepButtons({
     }
   }
 
-  const steps = postSteps(post)
+  const offered = postSteps(post)
+  const isEarlier = post.isEarlierVersion || post.isEarlierFilm
+  // Only its own page says that its slideshow has been edited since.
+  const steps = onOpen && isEarlier && offered[0] === 'send' ? (['again'] as const) : offered
   /** It goes out by itself. */
   const isOnTime = post.planned?.state === 'scheduled' && steps[0] === 'plan'
   // What went out stays in the history; there the row's menu has it.

@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import type { PageBridge } from '../../clients/desktop-bridge.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { PostStepButtons } from './PostStepButtons.tsx'
 import { PublicationResultCard } from './PublicationResultCard.tsx'
 
 afterEach(() => {
@@ -52,6 +53,28 @@ test('whoever goes on with a post that they stopped reads that their edits since
   await screen.rerender(card(true))
   await expect.poll(() => hint.elements()).toHaveLength(2)
   expect(plan.elements()).toEqual([])
+})
+
+test('a Short whose slideshow was edited since is sent by no press elsewhere than on its own page, which says so', async () => {
+  const short = { status: 'youtube-only', youtubeEnabled: true, youtubeOnlyPreparation: true, channels: {} }
+  const waiting = {
+    scheduleMode: 'auto-at-slot',
+    youtube: { status: 'waiting-social' },
+    transport: 'desktop',
+  }
+  const onOpen = vi.fn()
+  const buttons = (edited: Partial<ListedPublication>) => (
+    <PostStepButtons
+      post={{ id: 'p5', ...short, ...waiting, ...edited } as unknown as ListedPublication}
+      most={1}
+      onOpen={onOpen}
+    />
+  )
+  const screen = await render(buttons({}))
+  await expect.element(screen.getByRole('button')).toHaveTextContent('Jetzt senden')
+  await screen.rerender(buttons({ isEarlierVersion: true }))
+  await screen.getByRole('button', { name: 'Details ansehen' }).click()
+  expect(onOpen).toHaveBeenCalledWith('p5')
 })
 
 test('why a channel could not go on is said until another device has sent it', async () => {
