@@ -114,6 +114,9 @@ export default {
   'Codex-Bildanalyse der lokal gesicherten Originale': 'Codex image analysis of the locally saved originals',
   'Eigenes Bildmotiv für {v0} mit eigener Bildidee. Keine Kopie des Originalbilds.': 'Original image for {v0} with its own image idea. Not a copy of the original image.',
   'Eigene Version für {v0}': 'Your version for {v0}',
+  // What made pictures are called among the others
+  'Eigene Version · Bild {v0}': 'My version · image {v0}',
+  'Assistent · Slide-Bild': 'Assistant · slide image',
   // Decorations of analysed source slides
   '{v0} muss eine Liste mit höchstens {v1} Elementen sein.': '{v0} must be a list of at most {v1} items.',
   '{v0} ist kein gültiges Deko-Element.': '{v0} isn’t a valid decoration.',
