@@ -223,3 +223,16 @@ test("what an automation has prepared is its owner's once they review the same",
   expect(runOf()).toBeUndefined()
   await own.close()
 })
+
+test('a planned post still goes out after an edit that no picture shows, once it is reviewed again', async () => {
+  const own = await openPublishingRoom()
+  const { id, reviewToken } = await own.publisher.prepare(await aReviewedRequest())
+  const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
+  own.publisher.schedule(id, { reviewToken, scheduledAt })
+  const slides = aDraft().slides.map((slide) => ({ ...slide, image: '/media/same-photo.png' }))
+  own.store.put('draft', aDraft({ slides }))
+  expect(own.publisher.isStillReviewed(id)).toBe(false)
+  expect(await own.publisher.prepare(await aReviewedRequest())).toMatchObject({ id, scheduledAt })
+  expect(own.publisher.isStillReviewed(id)).toBe(true)
+  await own.close()
+})

@@ -279,20 +279,23 @@ export function createPreparation(parts: PublisherParts) {
     present: ReviewedState,
     { commit, automationRunId }: { commit: CommitPrepared; automationRunId: string },
   ): StoredPublication {
+    // A planned one keeps its time and place.
+    const isPlanned = same.status === 'scheduled'
+    const { inPlaceOf, wantedAt } = isPlanned ? same : present
     const isSame =
       same.draftHash === present.draftHash &&
       same.drawnHash === present.drawnHash &&
       same.filmName === present.filmName &&
-      (same.wantedAt ?? null) === (present.wantedAt ?? null) &&
-      isDeepStrictEqual(same.inPlaceOf, present.inPlaceOf)
-    const isOutdated = same.status === 'ready' && !isSame
+      (same.wantedAt ?? null) === (wantedAt ?? null) &&
+      isDeepStrictEqual(same.inPlaceOf, inPlaceOf)
+    const isOutdated = (isPlanned || same.status === 'ready') && !isSame
     // What an automation has prepared is its owner's once they reviewed it: it is not taken back any more.
     const isTheirs = same.status === 'ready' && Boolean(same.automationRunId) && !automationRunId
     // Whoever reviews it once more wants it back from the trash, also where it had stopped.
     if (!isOutdated && !isTheirs && !same.trashedAt) return same
     return commit({
       ...same,
-      ...(isOutdated && present),
+      ...(isOutdated && { ...present, inPlaceOf, wantedAt }),
       ...(isTheirs && { automationRunId: undefined }),
       trashedAt: null,
     })
