@@ -177,7 +177,7 @@ const states: State[] = [
     gives: {
       write: 'ONE, Typed',
       shorter: 'ONE, TWO · shorter',
-      rewrite: 'ONE, TWO · rewrite',
+      rewrite: 'New 1, New 2 · translate',
       leave: 'ONE, TWO',
     },
   },
@@ -239,7 +239,8 @@ async function pressIn(
   const { app, paid, unheard } = world
   const [paidBefore, unheardBefore] = [paid.length, unheard()]
   const answer = world.holds('AI')
-  let isDone = false
+  // New texts wait until a translation is over.
+  let isDone = app.get().draft.translation.status === 'running'
   const pressed = Promise.resolve(press[button](world)).finally(() => {
     isDone = true
   })
