@@ -5,6 +5,7 @@ import type { Control } from '../support/crawler/page/controls.ts'
 import { ask } from '../support/crawler/page-program.ts'
 import { press } from '../support/crawler/press.ts'
 import { textFaults } from '../support/crawler/text-faults.ts'
+import { storeUnclearPost } from '../support/crawler/troubles.ts'
 import { leadTo, type Visit, visitPage } from '../support/crawler/visit.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
 import { closeBrowser, newProfile } from '../support/open-page.ts'
@@ -15,6 +16,7 @@ let own: OwnContent
 
 beforeAll(async () => {
   copies = await makeDemoCopies()
+  storeUnclearPost(copies.template)
   own = readOwnContent(copies.template)
 })
 afterAll(async () => {
@@ -25,12 +27,16 @@ afterAll(async () => {
 /** Each page, and how the names of the controls begin that lead to its dialogs. Its menus are found by themselves. */
 const PAGES: Record<string, string[][]> = {
   workspace: [
-    ['Search'],
+    ['Search', 'Connect research browser'],
     ['Open assistant'],
     ['Activity'],
     ['Open Things I learned'],
     ['Open brand'],
-    ['New slideshow', 'Start with a template'],
+    [
+      ...['New slideshow', 'Start with a template', 'Close', 'Language for this post'],
+      ...['What is your slideshow about?', 'Plan the storyboard'],
+      ...['More for slide 2', 'Edit the image idea of slide 1', 'Approve and build'],
+    ],
   ],
   discover: [
     ['Import or export', 'Import research'],
@@ -38,7 +44,7 @@ const PAGES: Record<string, string[][]> = {
     ['Import or export', 'Creators', 'Show slideshows', 'Close', 'Back to Discover'],
     ['More actions', 'View'],
     // It opens once the service has answered, and may come over what is looked at next.
-    ['Make my version'],
+    ['Make my version', 'Image requests', 'Make my version', 'Plan the storyboard', 'Approve and build'],
   ],
   resources: [
     // What was saved opens at once.
@@ -54,13 +60,22 @@ const PAGES: Record<string, string[][]> = {
   plan: [
     ['Schedule a post'],
     ['Edit'],
-    ['Create automation', '3Review'],
-    ['Reschedule'],
+    // An automation keeps these times for itself.
     ['Next week', '18:00 Schedule'],
+    [
+      ...['Create automation', 'Info: Topic source', 'Learn more', 'All guides', 'Close'],
+      ...['Your topics', '3Review', 'Start automation', 'More actions for', 'Create a draft now'],
+    ],
+    ['Discard'],
+    ['Reschedule'],
   ],
-  results: [['Why water tastes better']],
+  results: [['Why water tastes better'], ['How this is calculated']],
   help: [['Your first slideshow']],
-  'published-library': [['More actions for', 'Move to trash'], ['Reconnect'], ['Details']],
+  'published-library': [
+    ['Reconnect'],
+    ['Check on platform', 'Send again'],
+    ['More actions for', 'Move to trash', 'Move to trash', 'Trash 1', 'Remove permanently'],
+  ],
   studio: [
     ['Open preview'],
     ['Publish…'],
@@ -73,7 +88,7 @@ const PAGES: Record<string, string[][]> = {
     ['More draft actions', 'Open drafts'],
     ['More draft actions', 'Post & design check'],
     ['More draft actions', 'Keyboard shortcuts'],
-    ['Export', 'Create video', 'Export video'],
+    ['Export', 'Create video', 'More', 'Export video'],
   ],
   'settings?section=brand': [['Analyze']],
   'settings?section=accounts': [
@@ -81,9 +96,10 @@ const PAGES: Record<string, string[][]> = {
     ['Start'],
     ['More actions for YouTube', 'Remove channel'],
     ['More actions for Bluesky', 'Disconnect'],
+    ['More actions for Instagram', 'Disconnect results'],
   ],
   'settings?section=mobile': [],
-  'settings?section=ai': [['Choose models'], ['Use your own API key']],
+  'settings?section=ai': [['Choose models'], ['Use your own API key', 'Change', 'Remove']],
   'settings?section=about': [
     ['Open setup'],
     ['View tour'],
@@ -101,7 +117,17 @@ const PROGRAM_PAGES: Record<string, string[][]> = {
     ['Loma Skin', 'Manage channels', 'Change name'],
   ],
   plan: [['Create automation', '3Review', 'Post automatically']],
-  'settings?section=accounts': [['More actions for TikTok', 'Remove account']],
+  studio: [
+    [
+      ...['Breakfast in under ten minutesHeading', 'More actions', 'Publish…', 'Prepare a new post'],
+      ...['Deselect', 'Publish YouTube Short', 'Content, rights', 'Schedule'],
+    ],
+  ],
+  'settings?section=accounts': [
+    ['More actions for TikTok', 'Remove account'],
+    ['More actions for TikTok', 'Create a new TikTok account'],
+  ],
+  'published-library': [['Check on platform', 'Link post']],
 }
 
 /** The same on a paired phone, in German. */
@@ -169,6 +195,13 @@ async function findControl({ page }: Visit, name: string): Promise<Control> {
   return found!
 }
 
+/** What the program does in pages of its own, none of which open here. */
+function offerItsPages(): void {
+  const names = ['linkPublicationPost', 'openTikTokSignup', 'openProtonMail', 'getAccountWarmup']
+  const bridge = (window as unknown as { vazuvedDesktop: object }).vazuvedDesktop
+  Object.assign(bridge, Object.fromEntries(names.map((name) => [name, async () => ({})])))
+}
+
 interface Walk {
   ways: Record<string, string[][]>
   locale: 'en' | 'de'
@@ -201,7 +234,10 @@ async function walk(
     await openComputer(await newProfile(), service)
     address = (await pairPhone(profile, service)).url
   }
-  if (inProgram) await addDesktop(profile, service, { tiktok: 'published', instagram: 'published' })
+  if (inProgram) {
+    await addDesktop(profile, service, { tiktok: 'published', instagram: 'published' })
+    await profile.addInitScript(offerItsPages)
+  }
   let last: Visit | undefined
   for (const route of routes) {
     const open = async (isKnown = onPhone) => {
@@ -250,7 +286,7 @@ test.each<Walk & { where: string }>([
     )
     expect(Object.assign({}, ...found)).toEqual({})
   },
-  300_000,
+  600_000,
 )
 
 test.each([

@@ -11,13 +11,22 @@ import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
 import { normalizeTemplateReference } from '../../models/drafts/template-reference.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
-import { changeDraft, draftPayload, isBriefStarted, isSameBrief } from '../open-draft/open-draft.ts'
+import {
+  changeDraft,
+  draftPayload,
+  isBriefStarted,
+  isSameBrief,
+  isTranslated,
+} from '../open-draft/open-draft.ts'
+import { stateBecomes } from '../open-draft/saving-commands.ts'
 import { aiIsReady } from './ai-readiness.ts'
 import { emptyDraft } from './app-store.ts'
-import type { AppController, OpenDraft, TextCommands } from './app-types.ts'
+import type { AppController, AppState, OpenDraft, TextCommands } from './app-types.ts'
 import { draftBrand } from './brand-facts.ts'
 
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
+
+const TRANSLATION_MS = 120_000
 
 interface Writing {
   brand: string
@@ -101,7 +110,14 @@ export function createTextCommands(app: AppController): TextCommands {
 
   /** For the slideshow that is open now, also when the writer's file must load first. */
   async function writer() {
-    const state = app.get()
+    let state = app.get()
+    const { editor } = state.draft
+    if (isTranslated(state)) {
+      // What the translation writes meanwhile would count as its person's own words, and keep the new ones out.
+      const isOver = (now: AppState) => now.draft.editor !== editor || !isTranslated(now)
+      await stateBecomes(app, isOver, TRANSLATION_MS)
+      if (app.get().draft.editor === editor) state = app.get()
+    }
     state.draft.editor.slideKeys.follow(state.draft.slides)
     const { textWriter } = await textWriters().catch(() => Promise.reject(new AppError(UNREACHABLE)))
     return textWriter(app, state)

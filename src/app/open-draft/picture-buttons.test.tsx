@@ -1,14 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import type { AnswerSlide, StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { openEditor } from '../../../tests/support/open-editor.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
-import { createEditorCommands } from '../../screens/studio/editor-commands.ts'
-import type { EditorCommands, EditorState } from '../../screens/studio/editor-state.ts'
-import { createOpenDeck, type EditorHost } from '../../screens/studio/open-deck.ts'
+import type { EditorCommands } from '../../screens/studio/editor-state.ts'
 import { orderPicture } from '../../screens/studio/slide-pictures.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { createApp } from '../controller/create-app.ts'
-import { createDraftSetters } from './draft-setters.ts'
-import { answerSlide } from './late-answer.ts'
 
 interface Row {
   press: string
@@ -72,43 +68,6 @@ beforeEach(() => {
   })
 })
 afterEach(() => vi.restoreAllMocks())
-
-function openEditor(app: AppController) {
-  const { editor } = app.get().draft
-  const { history } = editor
-  const setters = createDraftSetters(app, editor)
-  let state = { selectedId: null, multi: [], publishChannels: [] } as unknown as EditorState
-  const host = {
-    props: () =>
-      ({
-        ...app.get().draft,
-        ...setters,
-        editor,
-        answerSlide: ((asked, change) => answerSlide(app, editor, asked, change)) satisfies AnswerSlide,
-        notify() {},
-      }) as unknown as StudioEditorProps,
-    state: () => state,
-    update(patch: Partial<EditorState>) {
-      state = { ...state, ...patch }
-    },
-    history: () => history,
-  } as unknown as EditorHost
-  const deck = createOpenDeck(host)
-  const commands = createEditorCommands(host, deck)
-  /** As whenever the editor is drawn. */
-  const draw = () => {
-    const { slides, theme, studioImage } = app.get().draft
-    if (app.get().draft.editor === editor) history.observe({ slides, theme, studioImage }, editor.key)
-    deck.drawn()
-  }
-  history.setRestore(deck.restore)
-  draw()
-  const undo = () => {
-    draw()
-    commands.undo()
-  }
-  return { deck, editor, draw, commands: { ...commands, undo } }
-}
 
 test.each([...rows, ...undone])(
   'a picture is on its way, and its person presses $press',

@@ -197,7 +197,7 @@ export function deviceStorage(workspaceId: string): ScopedStorage {
   }
 }
 
-function stateBecomes(
+export function stateBecomes(
   app: AppController,
   isSo: (state: AppState) => boolean,
   timeoutMs: number,

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { fileURLToPath } from 'node:url'
 import { fillWithDemoData } from '../../../scripts/dev/demo-data.ts'
-import { startFakeProviders } from '../fake-providers.ts'
+import { FAKE_KEY, startFakeProviders } from '../fake-providers.ts'
 import { HOME_NETWORK } from '../phone-door.ts'
 import { type RunningService, startService } from '../start-service.ts'
 import { storeTroubles } from './troubles.ts'
@@ -59,6 +59,9 @@ export async function makeDemoCopies({ hasTroubles = false } = {}): Promise<Demo
       const service = await startService({ data, env: { ...env, PORT: port } })
       const login = { identifier: 'loma.bsky.social', appPassword: 'abcd-efgh-ijkl-mnop' }
       await service.request('/api/api-channels/bluesky', { body: login })
+      // Nothing but a voice, so that texts and pictures are made as before.
+      const key = { provider: 'elevenlabs', apiKey: FAKE_KEY }
+      await service.request('/api/ai/credentials', { body: key })
       return {
         ...service,
         async stop() {

@@ -6,6 +6,7 @@ const ago = (hours: number) => new Date(Date.now() - hours * 3_600_000).toISOStr
 
 /** Work that failed, was stopped or waits for its person, as weeks of use leave it in two brands. */
 export function storeTroubles(data: string): void {
+  storeUnclearPost(data)
   const store = openDocumentStore({ file: join(data, 'library.sqlite') })
   for (const workspaceId of ['main', 'feinkost']) {
     putWork(store, workspaceId)
@@ -72,28 +73,38 @@ function storeCreations(store: DocumentStore, workspaceId: string): void {
   put('cut-off', { status: 'blocked', error: 'native-process-unknown', drawingCutOff: true })
 }
 
-function storePosts(store: DocumentStore): void {
+/** Posts that are ready to go and have no time yet. */
+function readyPosts(store: DocumentStore): Publication[] {
+  const planned = store.list('schedule-job').map(({ publicationId }) => publicationId)
   const posts = store.list<Publication>('publication')
-  const [unclear, stopped, half] = posts.filter(
-    ({ id, status }) =>
-      status === 'ready' && !store.list('schedule-job').some((job) => job.publicationId === id),
-  )
-  const updatedAt = ago(5)
-  const url = 'https://www.tiktok.com/@loma.mornings/photo/7512345678901234999'
-  const published = { status: 'published', url, confirmation: 'explicit-success', updatedAt }
+  return posts.filter(({ id, status }) => status === 'ready' && !planned.includes(id))
+}
+
+/** Nobody knows whether it is live. */
+export function storeUnclearPost(data: string): void {
+  const store = openDocumentStore({ file: join(data, 'library.sqlite') })
   const lost = {
     status: 'uncertain',
     phase: 'submit',
     error: 'Keine Antwort nach dem letzten Klick.',
-    updatedAt,
+    updatedAt: ago(5),
   }
+  const [post] = readyPosts(store)
+  if (post) store.put('publication', { ...post, status: 'uncertain', channels: { tiktok: lost } })
+  store.close()
+}
+
+function storePosts(store: DocumentStore): void {
+  const [stopped, half] = readyPosts(store)
+  const updatedAt = ago(5)
+  const url = 'https://www.tiktok.com/@loma.mornings/photo/7512345678901234999'
+  const published = { status: 'published', url, confirmation: 'explicit-success', updatedAt }
   const failed = {
     status: 'blocked',
     phase: 'upload',
     error: 'Instagram hat die Anmeldung beendet.',
     updatedAt,
   }
-  if (unclear) store.put('publication', { ...unclear, status: 'uncertain', channels: { tiktok: lost } })
   if (stopped) store.put('publication', { ...stopped, status: 'blocked', cancelledAt: updatedAt })
   if (half)
     store.put('publication', {
