@@ -1,5 +1,5 @@
 // Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over: on the
-// computer in two sizes and on a paired phone, in both languages. All of it takes about half an hour.
+// computer in two sizes and on a paired phone. Each screen that says something new is read in the other language, too.
 // With refuses=all, nothing can be stored, and each press has to say so.
 // With clicks=2, everything is clicked twice, and must be done once.
 // With the folder of an earlier run, it goes on where that one ended.
@@ -21,7 +21,7 @@ import { createJudge } from './judge.ts'
 import { createTasks, type KeptTasks, type Screen } from './tasks.ts'
 import { type Crawl, work } from './worker.ts'
 
-const ALL = 'en-wide-desktop,de-phone,en-phone,de-wide-desktop,en-middle-desktop,de-middle-desktop'
+const ALL = 'en-wide-desktop,de-phone,en-middle-desktop'
 
 const { positionals } = parseArgs({ allowPositionals: true })
 const given = Object.fromEntries(positionals.map((part) => part.split('=', 2)))
