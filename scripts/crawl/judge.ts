@@ -99,7 +99,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const after = await ask(page, 'where')
       const note = (kind: string, detail: string) => findings.add(kind, task, `${other}: ${detail}`, page)
       if (!after.setting.startsWith(other)) await note('language-stays', after.setting)
-      if (after.layers.length !== layers.length) await note('language-closes', layers.join())
+      if (after.layers.length < layers.length) await note('language-closes', layers.join())
       if (after.tooWidePx > 1) await note('wider-than-the-screen', `${after.tooWidePx} px`)
       if (isNewScreen) {
         const hidden = await ask(page, 'unreachable')

@@ -270,9 +270,11 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
         if (isThere || isNear) return isThere
       }
       await openPage(task)
-      if (task.tries > 1 && task.trail) return followTrail(task)
       room.trail = sincePage
-      return follow(way)
+      const isThere = await (task.tries > 1 && task.trail ? followTrail(task) : follow(way))
+      // Not even a new window shows it: something that was stored since is in the way, also of what comes next.
+      if (!isThere && room.changes > 0) room.changes = Number.POSITIVE_INFINITY
+      return isThere
     },
     async close() {
       await context?.close()

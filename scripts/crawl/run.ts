@@ -6,7 +6,7 @@
 // With routes= it begins on these pages, in this order; setup is what greets somebody new.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rename, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -78,7 +78,9 @@ const summary = () =>
     .join('; ')
 async function write(): Promise<void> {
   for (const [screen, tasks] of crawl.tasks) kept[screen] = tasks.keep()
-  await writeFile(keptFile, JSON.stringify(kept))
+  // Whoever ends the walk while it writes keeps what was there.
+  await writeFile(`${keptFile}.new`, JSON.stringify(kept))
+  await rename(`${keptFile}.new`, keptFile)
   await findings.write(
     summary(),
     [...crawl.tasks.values()].flatMap(({ lost }) => lost()),

@@ -71,6 +71,8 @@ export function withoutContent(name: string, own: OwnContent): string {
     .without(name)
     .replaceAll(TYPED_WORDS, '«»')
     .replace(/^(Undo|Redo|Rückgängig|Wiederholen): .*/, '$1')
+    // What is chosen behind a button.
+    .replace(/^(Adjust|Anpassen) .*/, '$1')
     // Such as what was searched for.
     .replace(/“[^”]*”|„[^“]*“/g, '«»')
     .replace(/«».*/, '«»')
@@ -82,7 +84,7 @@ export function withoutContent(name: string, own: OwnContent): string {
   return plain
 }
 
-/** Of a long list the first two and the last: its rows do the same, as "Insert Heart" and "Insert Moon" in all sections. */
+/** Of a long list the first two and the last: its rows do the same, as "Insert Heart" and "Insert Moon" in any section. */
 function withoutRepeats(controls: readonly Control[]): Control[] {
   const ofRows = (all: readonly Control[], listOf: (control: Control) => string) =>
     [...Map.groupBy(all, listOf).values()].flatMap((row) => {
@@ -90,7 +92,8 @@ function withoutRepeats(controls: readonly Control[]): Control[] {
       return row.filter((_, index) => index < 2 || index === row.length - 1)
     })
   const short = ofRows(controls, ({ shape, scope }) => scope + shape)
-  return ofRows(short, ({ shape, name }) => shape + name.split(' ', 1)[0])
+  const alike = ofRows(short, ({ shape, name }) => `${shape} ${name.split(' ').at(0)}`)
+  return ofRows(alike, ({ shape, name }) => `${shape} ${name.split(' ').at(-1)}`)
 }
 
 /** Where a control was seen. */
