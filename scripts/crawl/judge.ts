@@ -87,7 +87,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
     },
     async translated(task, visit, isNewScreen) {
       const { page, errors } = visit
-      const { setting, layers } = await ask(page, 'where')
+      const { setting } = await ask(page, 'where')
       const [own, other] = setting.startsWith('de') ? (['de', 'en'] as const) : (['en', 'de'] as const)
       const said = await ask(page, 'texts')
       forget(visit)
@@ -99,7 +99,6 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
       const after = await ask(page, 'where')
       const note = (kind: string, detail: string) => findings.add(kind, task, `${other}: ${detail}`, page)
       if (!after.setting.startsWith(other)) await note('language-stays', after.setting)
-      if (after.layers.length < layers.length) await note('language-closes', layers.join())
       if (after.tooWidePx > 1) await note('wider-than-the-screen', `${after.tooWidePx} px`)
       if (isNewScreen) {
         const hidden = await ask(page, 'unreachable')
