@@ -6,7 +6,7 @@ import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { isBackground, type Pressed } from '../../tests/support/crawler/press.ts'
-import { textFaults } from '../../tests/support/crawler/text-faults.ts'
+import { isSaidIn, textFaults } from '../../tests/support/crawler/text-faults.ts'
 import { forget, type Visit } from '../../tests/support/crawler/visit.ts'
 import { isBarred } from '../../tests/support/phone-door.ts'
 import type { Findings } from './findings.ts'
@@ -88,13 +88,14 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
     async translated(task, visit, isNewScreen) {
       const { page, errors } = visit
       const { setting } = await ask(page, 'where')
-      const [own, other] = setting.startsWith('de') ? (['de', 'en'] as const) : (['en', 'de'] as const)
+      const [spoken, other] = setting.startsWith('de') ? (['de', 'en'] as const) : (['en', 'de'] as const)
       const said = await ask(page, 'texts')
       forget(visit)
       await ask(page, 'speak', other)
       await ask(page, 'untilStill', 60, 300)
       // What was said when it happened, such as in a notice, stays as it was said.
-      const texts = (await ask(page, 'texts')).filter((text) => !said.includes(text))
+      const isKept = (text: string) => said.includes(text) && isSaidIn(spoken, text)
+      const texts = (await ask(page, 'texts')).filter((text) => !isKept(text))
       await readTexts(task, page, texts, other)
       const after = await ask(page, 'where')
       const note = (kind: string, detail: string) => findings.add(kind, task, `${other}: ${detail}`, page)
@@ -105,7 +106,7 @@ export function createJudge(findings: Findings, own: OwnContent): Judge {
         if (hidden.length > 0) await note('out-of-reach', hidden.join(' ; ').slice(0, 400))
       }
       if (errors.length > 0) await note('error', errors.join(' ; '))
-      await ask(page, 'speak', own)
+      await ask(page, 'speak', spoken)
     },
     async reach(task, { page }) {
       const hidden = await ask(page, 'unreachable')
