@@ -1,3 +1,4 @@
+import type { Page } from 'playwright'
 import '../../src/locales/english-texts.ts'
 import { STOPS_ONCE_STORED } from '../../src/clients/local-jobs.ts'
 import { translate } from '../../src/locales/translate.ts'
@@ -5,11 +6,11 @@ import type { OwnContent } from '../../tests/support/crawler/own-content.ts'
 import type { Control } from '../../tests/support/crawler/page/controls.ts'
 import { ask } from '../../tests/support/crawler/page-program.ts'
 import { isBackground, type Pressed } from '../../tests/support/crawler/press.ts'
-import { textFaults } from '../../tests/support/crawler/text-faults.ts'
-import type { Visit } from '../../tests/support/crawler/visit.ts'
+import { isSaidIn, textFaults } from '../../tests/support/crawler/text-faults.ts'
+import { forget, type Visit } from '../../tests/support/crawler/visit.ts'
 import { isBarred } from '../../tests/support/phone-door.ts'
 import type { Findings } from './findings.ts'
-import type { Task } from './tasks.ts'
+import { type Task, withoutContent } from './tasks.ts'
 
 /** Words that promise success. */
 const CLAIMS =
@@ -26,8 +27,10 @@ const ADMITS = /nicht|kein|fehl|\bnot\b|\bno\b|\bnothing\b|fail|n['’]t\b|unabl
 const STOPS_LATER = new Set((['de', 'en'] as const).map((locale) => translate(locale, STOPS_ONCE_STORED)))
 
 interface Judge {
-  /** What is wrong with the screen as it stands; `fresh` is what nobody has seen yet. */
-  screen(task: Task, visit: Visit, texts: readonly string[], fresh: readonly Control[]): Promise<void>
+  /** What is wrong with the screen as it stands; `fresh` is what nobody has seen yet. Returns whether it says anything new. */
+  screen(task: Task, visit: Visit, texts: readonly string[], fresh: readonly Control[]): Promise<boolean>
+  /** Reads it in the other language, where the same controls do the same. */
+  translated(task: Task, visit: Visit, isNewScreen: boolean): Promise<void>
   /** Whether everything on a new screen can be reached. */
   reach(task: Task, visit: Visit): Promise<void>
   /** What is surely wrong with what a press did. */
@@ -62,18 +65,48 @@ export function doubtIn(
 
 export function createJudge(findings: Findings, own: OwnContent): Judge {
   const read = new Set<string>()
+  /** Notes the faults of texts that nobody has read yet, and returns whether there were any such texts. */
+  async function readTexts(task: Task, page: Page, texts: readonly string[], locale: 'de' | 'en') {
+    const nameIn = (text: string) => `${task.screen} ${locale} ${withoutContent(text, own)}`
+    const unread = texts.filter((text) => !read.has(nameIn(text)))
+    for (const text of unread) read.add(nameIn(text))
+    for (const { kind, text } of textFaults(unread, locale, own)) await findings.add(kind, task, text, page)
+    return unread.length > 0
+  }
   return {
     async screen(task, { page, errors }, texts, fresh) {
       const note = (kind: string, detail: string) => findings.add(kind, task, detail, page)
       const { setting, tooWidePx } = await ask(page, 'where')
       // A press may have switched the language.
       const locale = setting.startsWith('de') ? 'de' : 'en'
-      const unread = texts.filter((text) => !read.has(locale + text))
-      for (const text of unread) read.add(locale + text)
-      for (const { kind, text } of textFaults(unread, locale, own)) await note(kind, text)
+      const isNew = await readTexts(task, page, texts, locale)
       for (const { name, key, shape } of fresh) if (!name) await note('nameless', `${key} ${shape}`)
       if (tooWidePx > 1) await note('wider-than-the-screen', `${tooWidePx} px`)
       if (errors.length > 0) await note('error', errors.join(' ; '))
+      return isNew
+    },
+    async translated(task, visit, isNewScreen) {
+      const { page, errors } = visit
+      const { setting } = await ask(page, 'where')
+      const [spoken, other] = setting.startsWith('de') ? (['de', 'en'] as const) : (['en', 'de'] as const)
+      const said = await ask(page, 'texts')
+      forget(visit)
+      await ask(page, 'speak', other)
+      await ask(page, 'untilStill', 60, 300)
+      // What was said when it happened, such as in a notice, stays as it was said.
+      const isKept = (text: string) => said.includes(text) && isSaidIn(spoken, text)
+      const texts = (await ask(page, 'texts')).filter((text) => !isKept(text))
+      await readTexts(task, page, texts, other)
+      const after = await ask(page, 'where')
+      const note = (kind: string, detail: string) => findings.add(kind, task, `${other}: ${detail}`, page)
+      if (!after.setting.startsWith(other)) await note('language-stays', after.setting)
+      if (after.tooWidePx > 1) await note('wider-than-the-screen', `${after.tooWidePx} px`)
+      if (isNewScreen) {
+        const hidden = await ask(page, 'unreachable')
+        if (hidden.length > 0) await note('out-of-reach', hidden.join(' ; ').slice(0, 400))
+      }
+      if (errors.length > 0) await note('error', errors.join(' ; '))
+      await ask(page, 'speak', spoken)
     },
     async reach(task, { page }) {
       const hidden = await ask(page, 'unreachable')

@@ -53,6 +53,8 @@ export async function goBack(
   }
   const hasSheet = () => page.locator('.editor[data-sheet]').isVisible()
   const hadSheet = await hasSheet()
+  // A dialog may have opened since.
+  const { layers } = await ask(page, 'where')
   await stepBack()
   // On a phone, the editor's sheet is no dialog, and goes first.
   if (hadSheet && page.url().endsWith(after.hash) && !(await hasSheet())) await stepBack()
@@ -61,7 +63,7 @@ export async function goBack(
   await ask(page, 'untilStill', 150, 2000)
   let left = await ask(page, 'where')
   // The first steps back close what lies over the page, one after the other.
-  for (let open = after.layers.length; left.hash === after.hash && left.layers.length < open; ) {
+  for (let open = layers.length; left.hash === after.hash && left.layers.length < open; ) {
     open = left.layers.length
     await stepBack()
     await ask(page, 'untilStill', 150, 2000)

@@ -214,15 +214,16 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
     return follow([control!])
   }
 
-  /** Goes on from the last control of the way that shows already. */
-  async function goOn({ path, control }: Task): Promise<boolean> {
+  /** Goes on from the last control of the way that shows already, unless another way to it has only so many presses. */
+  async function goOn({ path, control }: Task, atMost: number): Promise<boolean> {
     const way = [...path, control!]
     const shown = new Set(
       (await ask(room.visit!.page, 'controls')).map(({ key }) => withoutContent(key, own)),
     )
     const first = way.findLastIndex(({ key }) => shown.has(withoutContent(key, own)))
-    room.trail = [...room.trail, ...way.slice(Math.max(0, first), -1)]
-    return first > 0 && follow(way.slice(first))
+    if (first <= 0 || way.length - first > atMost) return false
+    room.trail = [...room.trail, ...way.slice(first, -1)]
+    return follow(way.slice(first))
   }
 
   /** Goes to the beginning of the way in the page that is open already, which takes a tenth of the time. */
@@ -259,7 +260,7 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
           at.start.brand === task.start.brand &&
           !task.start.newcomer === !at.start.newcomer
         const { hash, rest } = task.shortcut ?? { hash: `#${task.start.route}`, rest: task.path.length }
-        let isThere = isNear && task.control !== undefined && (await goOn(task).catch(() => false))
+        let isThere = isNear && task.control !== undefined && (await goOn(task, rest + 1).catch(() => false))
         if (!isThere) {
           isThere = (await goTo(hash, task).catch(() => false)) && (await follow(way.slice(-1 - rest)))
           room.trail = sincePage
@@ -269,9 +270,11 @@ export async function openRoom({ browser, copies, own, refuses, clicks }: RoomPa
         if (isThere || isNear) return isThere
       }
       await openPage(task)
-      if (task.tries > 1 && task.trail) return followTrail(task)
       room.trail = sincePage
-      return follow(way)
+      const isThere = await (task.tries > 1 && task.trail ? followTrail(task) : follow(way))
+      // Not even a new window shows it: something that was stored since is in the way, also of what comes next.
+      if (!isThere && room.changes > 0) room.changes = Number.POSITIVE_INFINITY
+      return isThere
     },
     async close() {
       await context?.close()

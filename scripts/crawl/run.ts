@@ -1,12 +1,12 @@
 // Presses every control of the interface on a copy of the demo data, and reports what a person would stumble over: on the
-// computer in two sizes and on a paired phone, in both languages. All of it takes about half an hour.
+// computer in two sizes and on a paired phone. Each screen that says something new is read in the other language, too.
 // With refuses=all, nothing can be stored, and each press has to say so.
 // With clicks=2, everything is clicked twice, and must be done once.
 // With the folder of an earlier run, it goes on where that one ended.
 // With routes= it begins on these pages, in this order; setup is what greets somebody new.
 //   npm run crawl -- minutes=20 screens=en-wide,de-phone workers=3 routes=plan,library folder=/tmp/crawl
 
-import { mkdtemp, readFile, writeFile } from 'node:fs/promises'
+import { mkdtemp, readFile, rename, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -21,7 +21,7 @@ import { createJudge } from './judge.ts'
 import { createTasks, type KeptTasks, type Screen } from './tasks.ts'
 import { type Crawl, work } from './worker.ts'
 
-const ALL = 'en-wide-desktop,de-phone,en-phone,de-wide-desktop,en-middle-desktop,de-middle-desktop'
+const ALL = 'en-wide-desktop,de-phone,en-middle-desktop'
 
 const { positionals } = parseArgs({ allowPositionals: true })
 const given = Object.fromEntries(positionals.map((part) => part.split('=', 2)))
@@ -78,7 +78,9 @@ const summary = () =>
     .join('; ')
 async function write(): Promise<void> {
   for (const [screen, tasks] of crawl.tasks) kept[screen] = tasks.keep()
-  await writeFile(keptFile, JSON.stringify(kept))
+  // Whoever ends the walk while it writes keeps what was there.
+  await writeFile(`${keptFile}.new`, JSON.stringify(kept))
+  await rename(`${keptFile}.new`, keptFile)
   await findings.write(
     summary(),
     [...crawl.tasks.values()].flatMap(({ lost }) => lost()),

@@ -70,24 +70,30 @@ export function withoutContent(name: string, own: OwnContent): string {
   const plain = own
     .without(name)
     .replaceAll(TYPED_WORDS, '«»')
+    .replace(/^(Undo|Redo|Rückgängig|Wiederholen): .*/, '$1')
+    // What is chosen behind a button.
+    .replace(/^(Adjust|Anpassen) .*/, '$1')
     // Such as what was searched for.
     .replace(/“[^”]*”|„[^“]*“/g, '«»')
     .replace(/«».*/, '«»')
     .replace(/#[\da-f]{6}\b/gi, '#')
-    .replace(/\d[\d.,:]*\s?[KMk]?/g, '#')
+    .replace(/\d[\d.,:]*\s?([KMk]\b)?/g, '#')
     .replace(/\b(Mon|Tue|Wed|Thu|Fri|Sat|Sun|Mo|Di|Mi|Do|Fr|Sa|So|\w+tag|Mittwoch|\w+day)\b/g, 'DAY')
     .replace(MONTHS, 'MONTH')
   plainNames.set(name, plain)
   return plain
 }
 
-/** Of a long list the first two and the last: its rows do the same. */
+/** Of a long list the first two and the last: its rows do the same, as "Insert Heart" and "Insert Moon" in any section. */
 function withoutRepeats(controls: readonly Control[]): Control[] {
-  const rows = Map.groupBy(controls, ({ shape, scope }) => scope + shape)
-  return [...rows.values()].flatMap((row) => {
-    if (row.length <= LONG_LIST || /menuitem|tab/.test(row[0]?.role ?? '')) return row
-    return row.filter((_, index) => index < 2 || index === row.length - 1)
-  })
+  const ofRows = (all: readonly Control[], listOf: (control: Control) => string) =>
+    [...Map.groupBy(all, listOf).values()].flatMap((row) => {
+      if (row.length <= LONG_LIST || /menuitem|tab/.test(row[0]?.role ?? '')) return row
+      return row.filter((_, index) => index < 2 || index === row.length - 1)
+    })
+  const short = ofRows(controls, ({ shape, scope }) => scope + shape)
+  const alike = ofRows(short, ({ shape, name }) => `${shape} ${name.split(' ').at(0)}`)
+  return ofRows(alike, ({ shape, name }) => `${shape} ${name.split(' ').at(-1)}`)
 }
 
 /** Where a control was seen. */
@@ -155,12 +161,13 @@ export function createTasks(starts: readonly Task[], own: OwnContent, kept?: Kep
   let batch = Math.max(0, ...[...waiting.values()].map((task) => task.batch))
 
   function nameOf({ page, brand }: Place, control: Control): string {
-    const scope = withoutContent(control.scope, own)
-    // Dialogs and menus are the same wherever they open, and the editor is for every brand.
-    const isAnywhere = /^(shell|(alert)?dialog|menu)/.test(scope)
-    const isOfBrand = !isAnywhere && !page.startsWith('studio')
-    const where = isAnywhere ? '' : page
-    return [isOfBrand ? brand : '', where, scope, control.role, withoutContent(control.name, own)].join('|')
+    const isOnPage = control.place === 'page'
+    // Dialogs, menus and the frame are the same wherever they show, and the editor is for every brand.
+    const isOfBrand = isOnPage && !page.startsWith('studio')
+    // The sections of the settings name their own controls, and share their tabs.
+    const where = isOnPage ? page.split('?')[0] : withoutContent(control.place, own)
+    const parts = [control.scope, control.role, control.name].map((part) => withoutContent(part, own))
+    return [isOfBrand ? brand : '', where, ...parts].join('|')
   }
 
   /** Was one of the same name pressed elsewhere? What nobody has pressed yet comes first. */

@@ -66,6 +66,7 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     const place = { page: (await ask(page, 'where')).page, brand: task.start.brand }
     await judge.screen(task, visit, texts, tasks.notice(task, place, await ask(page, 'controls')))
     await judge.reach(task, visit)
+    await judge.translated(task, visit, true)
   }
 
   async function pressOne(task: Task, tasks: Tasks): Promise<void> {
@@ -96,13 +97,14 @@ export async function work(crawl: Crawl, screens: readonly Screen[]): Promise<vo
     room.trail = opened === undefined ? [...room.trail, control].slice(-LONGEST_TRAIL) : []
     const fresh = tasks.notice(task, place, controls, { hash: opened, trail: room.trail })
     // After a change of language, the other one may still be on its way.
-    await judge.screen(task, visit, isSameSetting ? pressed.fresh : [], fresh)
+    const isNews = await judge.screen(task, visit, isSameSetting ? pressed.fresh : [], fresh)
     // Menus and hints may lie over what is below them.
     const isScreen =
       after.layers.every((layer) => layer.startsWith('modal')) &&
       (after.layers.length > before.layers.length || after.page !== before.page)
     if (fresh.length > 0 && isScreen) await judge.reach(task, visit)
     if (visit.asked.some((request) => !LIGHT.test(request))) room.changes++
+    if (isNews || fresh.length > 0) await judge.translated(task, visit, fresh.length > 0 && isScreen)
     if (!isSameSetting) room.visit = undefined
     else if (isNewStep(before, after)) {
       const trap = await goBack(visit, pressed)

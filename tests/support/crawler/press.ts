@@ -56,11 +56,13 @@ export async function press(visit: Visit, control: Control, clicks = 1): Promise
       .map(([request]) => `${request.method()} ${new URL(request.url()).pathname}`)
       .filter((request) => !isBackground(request))
   let isDead = true
+  // What is typed or chosen already may rightly change nothing.
+  const noticedWithinMs = control.kind === 'press' && !control.isChosen ? NOTICED_WITHIN_MS : 300
   for (;;) {
     const seen = await ask(page, 'signs')
     isDead &&= !seen.isNoticed && signs.length === 0 && asked.every(isBackground)
     const tookMs = Date.now() - began
-    if (isDead && !cover && tookMs < NOTICED_WITHIN_MS) {
+    if (isDead && !cover && tookMs < noticedWithinMs) {
       await pause(50)
       continue
     }

@@ -33,6 +33,10 @@ const filled = {
   de: sentences(Object.keys(ENGLISH_CATALOG)),
   en: sentences(Object.values(ENGLISH_CATALOG)),
 }
+/** Whether the interface says this in that language, whatever is put into it. */
+export const isSaidIn = (locale: 'en' | 'de', text: string): boolean =>
+  (locale === 'en' ? english : german).has(text) || filled[locale].some((sentence) => sentence.test(text))
+
 /** Languages are called as they call themselves, and some fonts have one name everywhere. */
 const names = new Set([
   'Deutsch',

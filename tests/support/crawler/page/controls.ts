@@ -1,4 +1,4 @@
-import { topLayer } from './layers.ts'
+import { findLayers } from './layers.ts'
 import { BOXES, clean, describe, isSeen, nameOf } from './names.ts'
 
 export interface Control {
@@ -9,6 +9,8 @@ export interface Control {
   role: string
   name: string
   scope: string
+  /** The dialog or menu that it lies in, the `page`, or the `frame` around all pages. */
+  place: string
   /** The elements around it: the rows of a list share them. */
   shape: string
   kind: 'press' | 'type' | 'choose' | 'slide'
@@ -105,7 +107,8 @@ function isOff(element: Element): boolean {
 
 /** Everything that a person could press now, in the order of the page. */
 export function findControls(): { element: Element; control: Control }[] {
-  const top = topLayer()
+  const layers = findLayers()
+  const top = layers.at(-1)?.element
   const current = document.querySelector('nav [aria-current=page]')
   const currentPage = current && nameOf(current)
   const counts = new Map<string, number>()
@@ -130,12 +133,15 @@ export function findControls(): { element: Element; control: Control }[] {
       element.matches(CHOSEN) ||
       (element instanceof HTMLInputElement && type === 'radio' && element.checked)
     const opensMenu = element.matches('[aria-haspopup]:not([aria-haspopup=false])')
+    const layer = layers.findLast((one) => one.element.contains(element))
+    const place = layer?.name ?? (element.closest('main') ? 'page' : 'frame')
     const control = {
       key,
       nth,
       role,
       name,
       scope,
+      place,
       shape: shapeOf(element),
       kind: kindOf(element, type),
       isChosen,

@@ -20,12 +20,14 @@ function outermost(): Element[] {
 /** The one that was opened last. */
 export const topLayer = (): Element | undefined => outermost().at(-1)
 
-/** The dialogs, menus and popovers that lie over the page, the outermost of each. */
-export function openLayers(): string[] {
+/** The dialogs, menus and popovers that lie over the page, the outermost of each, with their names. */
+export function findLayers(): { element: Element; name: string }[] {
   return outermost().map((element) => {
     const isModal = element.matches('.modal, [aria-modal=true], dialog')
     const kind = isQuestion(element) ? 'question' : isModal ? 'modal' : 'popover'
     const title = clean(element.querySelector('h1, h2, h3')?.textContent)
-    return `${kind}: ${nameOf(element) || title || describe(element)}`
+    return { element, name: `${kind}: ${nameOf(element) || title || describe(element)}` }
   })
 }
+
+export const openLayers = (): string[] => findLayers().map(({ name }) => name)

@@ -43,6 +43,13 @@ export interface Signs {
   stillForMs: number
 }
 
+/** What React keeps of a component. */
+interface Fiber {
+  child?: Fiber
+  stateNode?: { current?: Fiber }
+  memoizedProps?: { value?: { setLocale?(locale: string): void } }
+}
+
 let target: HTMLElement | undefined
 let textsBefore = new Set<string>()
 
@@ -80,20 +87,17 @@ const program = {
   controls: (): Control[] => findControls().map(({ control }) => control),
   unreachable: findUnreachable,
   texts: visibleTexts,
-  /** Switches the language, also behind a dialog; false where nothing offers that. */
-  async speak(locale: 'en' | 'de'): Promise<boolean> {
-    const choices = [...document.querySelectorAll<HTMLInputElement>('header input[type=radio]')]
-    const choice = choices.find(({ value }) => value === locale)
-    if (!choice) return false
-    choice.click()
-    // English has to be loaded first.
-    const name = locale === 'en' ? 'Main navigation' : 'Hauptnavigation'
-    for (let tries = 0; tries < 60 && !document.querySelector(`nav[aria-label="${name}"]`); tries++) {
-      await new Promise((done) => setTimeout(done, 50))
+  /** Switches the language where React keeps it: no menu closes over that, and a phone hides its button. */
+  async speak(locale: 'en' | 'de'): Promise<void> {
+    const container = document.getElementById('root')!
+    const key = Object.keys(container).find((name) => name.startsWith('__reactContainer$'))
+    let fiber = (container as unknown as Record<string, Fiber>)[key!]?.stateNode?.current
+    while (fiber && !fiber.memoizedProps?.value?.setLocale) fiber = fiber.child
+    fiber?.memoizedProps?.value?.setLocale?.(locale)
+    // English may have to be loaded first.
+    for (let tries = 0; tries < 150 && document.documentElement.lang !== locale; tries++) {
+      await new Promise((done) => setTimeout(done, 20))
     }
-    // What came as data follows a moment later.
-    await untilStill(locale === 'en' ? 300 : 80, 1500)
-    return true
   },
   untilStill,
   signs: (): Signs => ({
