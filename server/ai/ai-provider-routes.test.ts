@@ -18,6 +18,8 @@ beforeAll(async () => {
     FAKE_PROVIDERS: fakes.url,
     NODE_OPTIONS: `--import=${routeProviders}`,
     RADAREZ_AI_STUB: '',
+    // The real one, which leaves no secret readable.
+    DIVIDARO_KEYCHAIN_HELPER: '',
   }
   service = await startService({ env: environment })
 })

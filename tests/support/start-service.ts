@@ -11,6 +11,7 @@ import { endWithTests } from './end-with-tests.ts'
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
 const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
+const keychain = fileURLToPath(new URL('./keychain', import.meta.url))
 /** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
 const usualMain = process.env.RADAREZ_TEST_SERVICE ?? sourceMain
 
@@ -77,6 +78,7 @@ export async function startService({
       // Secrets of a test stay out of the keychain of whoever runs it.
       XDG_CONFIG_HOME: join(folder, 'config'),
       DBUS_SESSION_BUS_ADDRESS: 'unix:path=/dev/null',
+      DIVIDARO_KEYCHAIN_HELPER: keychain,
       RADAREZ_AI_STUB: '1',
       // No test opens a browser of whoever runs it.
       VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
