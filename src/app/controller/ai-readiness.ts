@@ -11,12 +11,13 @@ export function aiIsReady({ images = false, brand = activeWorkspaceId() } = {}):
   if (status === 'ready' || status === 'unknown') return true
   // Another window, or a phone, may have seen to it since: the next try knows.
   void refreshAiSetup()
+  const missing =
+    images && aiKeyStatus() === 'ready'
+      ? 'Nimm Fotos, melde dich mit ChatGPT an oder verbinde einen API-Key von OpenAI.'
+      : 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.'
   showToast({
     id: 'ai-setup',
-    message:
-      status === 'missing'
-        ? 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.'
-        : 'Dein API-Key ist gerade nicht lesbar.',
+    message: status === 'missing' ? missing : 'Dein API-Key ist gerade nicht lesbar.',
     tone: 'warn',
   })
   openSetup('ai')

@@ -319,12 +319,14 @@ function makesUpFor(post: ListedPost, other: ListedPost, channel: string): boole
 const isOutSince = (post: ListedPost, channel: string, posts: readonly ListedPost[]): boolean =>
   hasNewer(post, channel, posts, ['confirmed'], (other) => makesUpFor(post, other, channel))
 
-/** It goes out, is out, or may be; or its owner has reviewed it since. */
+/** It goes out, is out, or may be; or its owner has reviewed it since, also if it missed its time or was held up. */
 const takesItsPlace: readonly PostState[] = [
   ...underWay,
   'waiting',
   'changed',
   'planned',
+  'missed',
+  'blocked',
   'signed-out',
   'exchanged',
   'checking',

@@ -102,7 +102,6 @@ test('ready to plan is what was reviewed for this program and has no time yet', 
   }
   const publications = [
     { ...ready, id: 'free' },
-    { ...ready, id: 'missed' },
     { ...ready, id: 'lifted' },
     { ...ready, id: 'unreviewed', reviewToken: null },
     { ...ready, id: 'elsewhere', transport: 'browser' },
@@ -118,6 +117,28 @@ test('ready to plan is what was reviewed for this program and has no time yet', 
     },
     { ...ready, id: 'first text', draftId: 'd2', createdAt: '2026-12-21T08:00:00.000Z' },
     { ...ready, id: 'corrected text', draftId: 'd2', createdAt: '2026-12-21T09:00:00.000Z' },
+    // The corrected version waits for its owner among what needs them.
+    ...['d4', 'd5'].map((draftId) => ({
+      ...ready,
+      id: `first text of ${draftId}`,
+      draftId,
+      createdAt: '2026-12-21T08:00:00.000Z',
+    })),
+    {
+      ...ready,
+      id: 'missed',
+      draftId: 'd4',
+      createdAt: '2026-12-21T09:00:00.000Z',
+      planned: { state: 'missed' },
+    },
+    {
+      ...ready,
+      id: 'held up',
+      draftId: 'd5',
+      createdAt: '2026-12-21T09:00:00.000Z',
+      status: 'blocked',
+      channels: { tiktok: { status: 'blocked' } },
+    },
     ...['first', 'second'].map((expectedHandle, index) => ({
       ...ready,
       id: `${expectedHandle} account`,
