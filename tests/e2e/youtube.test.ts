@@ -10,6 +10,7 @@ import type { EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { readFrames, writeSound } from '../support/film.ts'
+import { makePost, planPost } from '../support/make-post.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
 import { aReviewedRequest, aSlidePicture } from '../support/publishing.ts'
@@ -188,6 +189,26 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   for (const [path, body] of Object.entries(steps)) {
     expect((await service.request(`/api/${path}`, { body })).status).toBe(200)
   }
+})
+
+test('a Short that was left behind doesn’t stand before the new version of the post that took its time', async () => {
+  const title = 'What the moon pulls'
+  const short = await prepareWithShort(title, 70)
+  await planPost(service, short, 2)
+  const { draftId } = short
+  const { post } = await makePost(service, title, { draftId, channels: ['tiktok'] })
+  const job = await planPost(service, post, 3)
+  const { body: draft } = await service.request(`/api/drafts/${draftId}`)
+  const slides = [{ ...draft.slides[0], title: 'What the moon moves' }, draft.slides[1]]
+  await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
+
+  await openDraft(/What the moon pulls/)
+  await button('Review new version').click()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+  expect(await page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()).toBe(true)
+  await service.request(`/api/schedule/jobs/${job.id}/cancel`, { body: {} })
+  await service.request('/api/publications/trash', { body: { ids: [short.id, post.id], trashed: true } })
+  await page.reload()
 })
 
 /** A track of the library and a recording, in the open video studio. */

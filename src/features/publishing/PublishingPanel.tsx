@@ -193,7 +193,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const isWanted = (edited: ListedPublication) =>
       planAt !== null || Object.keys(edited.channels ?? {}).some((channel) => !own.channels?.[channel])
     const edited = findEdited(list)
-    return edited && isWanted(edited) && needsNobody(own) ? null : own
+    // A Short that was left behind has no time to keep.
+    const mayWait = needsNobody(own) || own.status === 'youtube-only'
+    return edited && isWanted(edited) && mayWait ? null : own
   }
   /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
   const followed = useRef(false)
