@@ -102,6 +102,15 @@ test('the statistics page gives the numbers of the account that is signed in, on
   expect(JSON.parse(readFileSync(file, 'utf8'))[profileId]).toMatchObject({ status: 'ok', okAt: hours(19) })
 })
 
+test('a post with few words or none is not named after who may see it', async () => {
+  for (const [place, caption] of ['', '🧼🫧'].entries()) {
+    addPost(`730000000000000000${place}`, 'my.shop', '12')
+    tiktok.posts.at(-1)!.caption = caption
+  }
+  await start().run()
+  expect(sent[0]?.rows.map(({ caption }) => caption)).toEqual(['🧼🫧', ''])
+})
+
 test('a security check needs its person as a login that has ended does', async () => {
   isChecked = true
   expect(await start().run()).toMatchObject([{ status: 'login-required' }])
