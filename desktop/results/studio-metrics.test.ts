@@ -111,6 +111,13 @@ test('a post with few words or none is not named after who may see it', async ()
   expect(sent[0]?.rows.map(({ caption }) => caption)).toEqual(['🧼🫧', ''])
 })
 
+test('a renamed account is told from one without posts, and gives no numbers', async () => {
+  addPost('7300000000000000001', 'my.shop', '1.2K')
+  const renamed = { ...profiles[0]!, expectedHandle: 'old.name' }
+  expect(await start([renamed]).run()).toEqual([{ profileId: 'tt-1', status: 'other-account' }])
+  expect(sent).toEqual([])
+})
+
 test('a security check needs its person as a login that has ended does', async () => {
   isChecked = true
   expect(await start().run()).toMatchObject([{ status: 'login-required' }])
