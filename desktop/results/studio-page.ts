@@ -62,9 +62,7 @@ function readStudioPage(): StudioReading {
       .slice(-3)
     if (views === undefined || likes === undefined || comments === undefined) continue
     const caption = texts
-      .filter(
-        (text) => !isDate(text) && !isDuration(text) && !isAudience(text) && numberOf(text) === null,
-      )
+      .filter((text) => !isDate(text) && !isDuration(text) && !isAudience(text) && numberOf(text) === null)
       .reduce((longest, text) => (text.length > longest.length ? text : longest), '')
     rows.push({
       url: link.href,
