@@ -102,6 +102,22 @@ test('the statistics page gives the numbers of the account that is signed in, on
   expect(JSON.parse(readFileSync(file, 'utf8'))[profileId]).toMatchObject({ status: 'ok', okAt: hours(19) })
 })
 
+test('a post with few words or none is not named after who may see it', async () => {
+  for (const [place, caption] of ['', '🧼🫧'].entries()) {
+    addPost(`730000000000000000${place}`, 'my.shop', '12')
+    tiktok.posts.at(-1)!.caption = caption
+  }
+  await start().run()
+  expect(sent[0]?.rows.map(({ caption }) => caption)).toEqual(['🧼🫧', ''])
+})
+
+test('a renamed account is told from one without posts, and gives no numbers', async () => {
+  addPost('7300000000000000001', 'my.shop', '1.2K')
+  const renamed = { ...profiles[0]!, expectedHandle: 'old.name' }
+  expect(await start([renamed]).run()).toEqual([{ profileId: 'tt-1', status: 'other-account' }])
+  expect(sent).toEqual([])
+})
+
 test('a security check needs its person as a login that has ended does', async () => {
   isChecked = true
   expect(await start().run()).toMatchObject([{ status: 'login-required' }])

@@ -40,7 +40,7 @@ export interface StudioPayload {
 
 export type StudioResult = { profileId: string } & (
   | { status: 'ok'; saved: number; matched: number | null }
-  | { status: 'fresh' | 'busy' | 'no-handle' | 'login-required' | 'empty' | 'removed' }
+  | { status: 'fresh' | 'busy' | 'no-handle' | 'login-required' | 'empty' | 'removed' | 'other-account' }
   | { status: 'error'; error: string }
 )
 
@@ -145,7 +145,11 @@ export function createStudioMetricsSync(options: StudioSyncOptions) {
       const { status, rows: found } = await readStudio(view, { pollMs })
       if (status !== 'ok') return { profileId, status }
       const rows = studioRows(found, handle, now())
-      if (rows.length === 0) return { profileId, status: 'empty' }
+      if (rows.length === 0) {
+        // The account was renamed, or somebody else has signed in.
+        const isOther = found.some(({ url }) => /\/@[\w.]+\//.test(url))
+        return { profileId, status: isOther ? 'other-account' : 'empty' }
+      }
       // Its numbers would name it as their source again.
       const isKept = (await listProfiles()).some(({ id }) => id === profileId)
       if (!isKept) return { profileId, status: 'removed' }

@@ -29,6 +29,8 @@ function readStudioPage(): StudioReading {
   const isDate = (text: string) =>
     /^[A-Z][a-z]{2} \d{1,2}(?:, \d{4})?(?:, \d{1,2}:\d{2}\s?[AP]M)?$/.test(text)
   const isDuration = (text: string) => /^\d{1,2}:\d{2}(?::\d{2})?$/.test(text)
+  /** Who may see a post. It stands in every row, and is longer than many captions. */
+  const isAudience = (text: string) => /^(?:everyone|public|friends|only me)$/i.test(text)
   const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')].filter(({ href }) =>
     /\/(?:video|photo)\//.test(href),
   )
@@ -60,7 +62,7 @@ function readStudioPage(): StudioReading {
       .slice(-3)
     if (views === undefined || likes === undefined || comments === undefined) continue
     const caption = texts
-      .filter((text) => !isDate(text) && !isDuration(text) && numberOf(text) === null)
+      .filter((text) => !isDate(text) && !isDuration(text) && !isAudience(text) && numberOf(text) === null)
       .reduce((longest, text) => (text.length > longest.length ? text : longest), '')
     rows.push({
       url: link.href,

@@ -12,6 +12,7 @@ for (const { ends, stored, status, code } of [
   { ends: ['login-required', 'ok'], stored: known, status: 'ok' },
   { ends: ['busy'], stored: known, status: 'ok' },
   { ends: ['error'], stored: known, status: 'error' },
+  { ends: ['other-account'], stored: known, status: 'account-mismatch', code: 'account-mismatch' },
   { ends: ['login-required'], stored: unknown, status: 'reauth' },
   { ends: ['empty'], stored: unknown, status: 'never-synced', code: NO_NUMBERS },
   // Nobody has looked.

@@ -66,6 +66,7 @@ async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | n
   const ends = results.map(({ status }) => status)
   if (ends.length === 0 || ends.includes('ok')) return null
   if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
+  if (ends.includes('other-account')) return { status: 'account-mismatch', code: 'account-mismatch' }
   return ends.includes('error')
     ? { status: 'error', code: 'sync-failed' }
     : // It was too busy to look, or has found none.
