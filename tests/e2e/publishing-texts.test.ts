@@ -101,6 +101,18 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await close()
   await expect.poll(stored).toBe('Written in a tunnel')
 
+  // Its page is thrown away before the line is back.
+  await page.route('**/publish-copy*', (route) => route.abort())
+  await open()
+  await field('Description').fill('Written in the second tunnel')
+  await page.waitForEvent('requestfailed')
+  await page.unroute('**/publish-copy*')
+  await page.reload()
+  await open()
+  await expect.poll(() => field('Description').inputValue()).toBe('Written in the second tunnel')
+  expect(await stored()).toBe('Written in the second tunnel')
+  await page.keyboard.press('Escape')
+
   // Another device writes on while the line is down: what comes late is older.
   let isDown = true
   await page.route('**/publish-copy*', (route) => (isDown ? route.abort() : route.fallback()))

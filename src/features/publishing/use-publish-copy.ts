@@ -23,6 +23,7 @@ import {
   NO_COPY,
 } from './compose-state.ts'
 import { isRefusedRoute, panelRequest, publicationRequest } from './panel-requests.ts'
+import { unsavedTexts } from './unsaved-texts.ts'
 
 const SAVE_AFTER_MS = 700
 const SAVE_AGAIN_MS = 10_000
@@ -143,6 +144,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     mounted: true,
   }).current
 
+  const kept = draftId ? unsavedTexts(own.workspaceId, draftId) : null
+
   const show = (next: CopyValues) => {
     if (next === own.values) return
     own.values = next
@@ -202,6 +205,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const road = { workspaceId, fetchImpl: lastingFetch, keepalive: true, timeoutMs: SAVE_TIMEOUT_MS }
     try {
       await untilAnswered(() => apiRequest(copyPath(draftId), { edit, writer, agesMs: agesMs() }, road))
+      kept?.drop(typedAt)
       setProblem('')
       setSaved(Object.keys(own.unsaved).length === 0)
       for (const field of COPY_FIELDS) {
@@ -210,7 +214,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     } catch (error) {
       const status = error instanceof AppError ? error.status : undefined
       // What could not be kept is still sent with the publication.
-      if (status !== undefined && status < 500) return
+      if (status !== undefined && status < 500) return kept?.drop(typedAt)
       // A full disk may have room again.
       if (status !== undefined) setProblem(messageOf(error))
       own.unsaved = { ...typed, ...own.unsaved }
@@ -218,6 +222,16 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     }
   }
 
+  /** What was typed here before its page went away. The service knows whether somebody has written since. */
+  const saveKept = useEffectEvent(async () => {
+    const texts = Object.entries(kept?.read() ?? {}).filter(([field]) => !(field in own.unsaved))
+    if (texts.length === 0) return
+    for (const [field, { text, at }] of texts) {
+      own.unsaved[field as CopyField] = text
+      own.typedAt[field as CopyField] = at
+    }
+    await flush()
+  })
   useEffect(() => {
     if (!open || !draftId) return
     let current = true
@@ -225,7 +239,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.saved.clear()
     own.late = null
     setLoading(true)
-    loadCopy(draftId)
+    saveKept()
+      .then(() => loadCopy(draftId))
       .then((view) => current && take(view))
       .catch(() => {})
       .finally(() => current && setLoading(false))
@@ -312,6 +327,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       own.isFilled = false
       own.unsaved[field] = text
       own.typedAt[field] = Date.now()
+      kept?.keep(field, { text, at: own.typedAt[field] })
       setEditedNow(true)
       setSaved(false)
       show({ ...own.values, [field]: text })
