@@ -497,6 +497,19 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })
 
+test('new texts that wait for a translation can be stopped at once, and are not asked for later', async () => {
+  const { answer, translation, translated } = await beginTranslation()
+  const writing = app.commands.generate({ ai: false })
+  expect(app.get().draft.studioBusy).toBe(true)
+  app.commands.stopWriting()
+  expect(await writing).toBe(false)
+  expect(app.get().draft).toMatchObject({ studioBusy: false, translation: { status: 'running' } })
+  answer.resolve({ draft: translated })
+  await translation
+  expect(titles()).toEqual(['Uno', 'Due'])
+  expect(bodiesOf('studio/generate')).toEqual([])
+})
+
 test('what is typed during a translation outlives a crash, though nobody has left the field', async () => {
   const { answer, translation, translated } = await beginTranslation()
   type('My', 1)

@@ -109,13 +109,15 @@ export function createTextCommands(app: AppController): TextCommands {
   }
 
   /** For the slideshow that is open now, also when the writer's file must load first. */
-  async function writer() {
+  async function writer(signal: AbortSignal) {
     let state = app.get()
     const { editor } = state.draft
     if (isTranslated(state)) {
       // What the translation writes meanwhile would count as its person's own words, and keep the new ones out.
       const isOver = (now: AppState) => now.draft.editor !== editor || !isTranslated(now)
-      await stateBecomes(app, isOver, TRANSLATION_MS)
+      const stopped = new Promise((resolve) => signal.addEventListener('abort', resolve, { once: true }))
+      await Promise.race([stateBecomes(app, isOver, TRANSLATION_MS), stopped])
+      signal.throwIfAborted()
       if (app.get().draft.editor === editor) state = app.get()
     }
     state.draft.editor.slideKeys.follow(state.draft.slides)
@@ -151,7 +153,7 @@ export function createTextCommands(app: AppController): TextCommands {
       if (editor.rewrite || (ai && !aiIsReady())) return false
       const isSeries = ai && variants > 1 && slides.length === 0 && !source
       return inEditor(async (signal) => {
-        const { writeTexts, writeVariants } = await writer()
+        const { writeTexts, writeVariants } = await writer(signal)
         return isSeries ? writeVariants(variants, signal) : writeTexts({ ai, slideCount }, signal)
       }, variants)
     },
@@ -159,7 +161,7 @@ export function createTextCommands(app: AppController): TextCommands {
     async applyTemplate() {
       const { editor, template, topic } = app.get().draft
       if (editor.rewrite || !template || topic.trim().length < IDEA_MIN_LENGTH || !aiIsReady()) return false
-      return inEditor(async (signal) => (await writer()).applyTemplate(signal))
+      return inEditor(async (signal) => (await writer(signal)).applyTemplate(signal))
     },
 
     async takeUpWriting() {
@@ -187,7 +189,7 @@ export function createTextCommands(app: AppController): TextCommands {
       if (!left) return
       // There it shows, and can be stopped.
       changeDraft(app, editor, { step: 'brief' })
-      const isDone = await inEditor(async (signal) => (await writer()).takeUpTexts(left, signal))
+      const isDone = await inEditor(async (signal) => (await writer(signal)).takeUpTexts(left, signal))
       if (isDone) changeDraft(app, editor, { step: 'design' })
     },
 
