@@ -353,7 +353,10 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         // Whoever has closed the dialog and opened it again may have written on.
         for (const field of COPY_FIELDS) {
           if (own.values[field] === before[field]) own.edited.delete(field)
-          else own.unsaved[field] = own.values[field]
+          else {
+            own.unsaved[field] = own.values[field]
+            own.typedAt[field] = Date.now()
+          }
         }
         void flush()
         own.preparedFor = id
