@@ -101,17 +101,28 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await close()
   await expect.poll(stored).toBe('Written in a tunnel')
 
-  // Its page is thrown away before the line is back.
-  await page.route('**/publish-copy*', (route) => route.abort())
-  await open()
-  await field('Description').fill('Written in the second tunnel')
-  await page.waitForEvent('requestfailed')
-  await page.unroute('**/publish-copy*')
-  await page.reload()
-  await open()
-  await expect.poll(() => field('Description').inputValue()).toBe('Written in the second tunnel')
-  expect(await stored()).toBe('Written in the second tunnel')
-  await page.keyboard.press('Escape')
+  // Its page is thrown away before the line is back, and the disk may be full when it is.
+  for (const isFull of [false, true]) {
+    const text = `Written in a tunnel, ${isFull ? 'then' : 'never'} held up by a full disk`
+    await page.route('**/publish-copy*', (route) => route.abort())
+    await open()
+    await field('Description').fill(text)
+    await page.waitForEvent('requestfailed')
+    await page.unroute('**/publish-copy*')
+    await page.reload()
+    let mustRefuse = isFull
+    await page.route('**/publish-copy*', (route) => {
+      if (!mustRefuse || !route.request().postDataJSON()?.edit) return route.fallback()
+      return route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
+    })
+    await open()
+    await expect.poll(() => field('Description').inputValue()).not.toBe('')
+    mustRefuse = false
+    await expect.poll(() => field('Description').inputValue(), { timeout: 15_000 }).toBe(text)
+    expect(await stored()).toBe(text)
+    await page.unroute('**/publish-copy*')
+    await page.keyboard.press('Escape')
+  }
 
   // Another device writes on while the line is down: what comes late is older.
   let isDown = true

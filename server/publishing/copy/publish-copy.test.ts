@@ -129,6 +129,14 @@ test('words that were held up never replace what somebody else has written since
   // A slow line makes one's own words look older than they are.
   copy.edit(draft(), { title: 'Zuletzt' }, { writer: 'mac', agesMs: { title: 9000 } })
   expect(stored()).toMatchObject({ title: 'Zuletzt' })
+  // New ones were asked for while they were on their way.
+  await pass(5000)
+  await copy.regenerate('d')
+  copy.edit(draft(), { title: 'Im Tunnel' }, { writer: 'phone', agesMs: { title: 2000 } })
+  expect(stored()).toMatchObject({ title: 'Drei Suppen für kalte Tage' })
+  await pass(1000)
+  copy.edit(draft(), { title: 'Danach geschrieben' }, { writer: 'phone', agesMs: { title: 500 } })
+  expect(stored()).toMatchObject({ title: 'Danach geschrieben' })
   // The computer's clock was fast until now.
   vi.setSystemTime(Date.now() - 3_600_000)
   copy.edit(draft(), { title: 'Nach der Umstellung' }, { writer: 'phone' })

@@ -260,6 +260,7 @@ export function createPublishCopyService({
       return null
     }
     const current = copyOf(draft)
+    const begunAt = now()
     if (!force && !needsWork(draft)) return current
     const named = PUBLISH_COPY_FIELDS.filter((field) => wished.includes(field))
     const fields = (force && named.length > 0 ? named : PUBLISH_COPY_FIELDS).filter(
@@ -311,11 +312,17 @@ export function createPublishCopyService({
       const latest = draftOf(id)
       if (!isEligible(latest)) return null
       const present = copyOf(latest)
+      // What was typed since stays, also when new texts were asked for.
+      const replaced = fields.filter(
+        (field) => !present?.edited[field] || String(present[field]) === String(current?.[field] ?? ''),
+      )
+      // Words from before that are still on their way don't take the place of those that were asked for.
+      if (force) {
+        const asked = replaced.map((field) => [field, { writer: 'ai', at: begunAt }])
+        state.typed = { ...state.typed, ...Object.fromEntries(asked) }
+      }
       const copy = mergePublishCopy(present, texts, {
-        // What was typed since stays, also when new texts were asked for.
-        fields: fields.filter(
-          (field) => !present?.edited[field] || String(present[field]) === String(current?.[field] ?? ''),
-        ),
+        fields: replaced,
         force,
         language,
         fingerprint,

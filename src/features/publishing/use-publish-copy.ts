@@ -204,13 +204,17 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       Object.fromEntries(Object.entries(typedAt).map(([field, at]) => [field, Date.now() - at]))
     const road = { workspaceId, fetchImpl: lastingFetch, keepalive: true, timeoutMs: SAVE_TIMEOUT_MS }
     try {
-      await untilAnswered(() => apiRequest(copyPath(draftId), { edit, writer, agesMs: agesMs() }, road))
+      const view = await untilAnswered(() =>
+        apiRequest<PublishCopyView>(copyPath(draftId), { edit, writer, agesMs: agesMs() }, road),
+      )
       kept?.drop(typedAt)
       setProblem('')
       setSaved(Object.keys(own.unsaved).length === 0)
       for (const field of COPY_FIELDS) {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
       }
+      // What an earlier page had kept is not on screen yet.
+      if (COPY_FIELDS.some((field) => field in typed && !own.edited.has(field))) take(view)
     } catch (error) {
       const status = error instanceof AppError ? error.status : undefined
       // What could not be kept is still sent with the publication.
@@ -353,7 +357,10 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         // Whoever has closed the dialog and opened it again may have written on.
         for (const field of COPY_FIELDS) {
           if (own.values[field] === before[field]) own.edited.delete(field)
-          else own.unsaved[field] = own.values[field]
+          else {
+            own.unsaved[field] = own.values[field]
+            own.typedAt[field] = Date.now()
+          }
         }
         void flush()
         own.preparedFor = id
