@@ -16,6 +16,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { DesktopClaim } from '../../src/models/publishing/desktop-run.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { FAKE_KEY, type FakeProviders, type ProviderRequest, startFakeProviders } from './fake-providers.ts'
+import { openStreams } from './live-streams.ts'
 import { makePost } from './make-post.ts'
 import { installNodeCanvas } from './node-canvas.ts'
 import { type EditorHands, openEditor } from './open-editor.ts'
@@ -63,7 +64,6 @@ const titlesOf = (slides: unknown) => (slides as { title: string }[]).map(({ tit
 
 /** What a browser has, as far as the open slideshow needs it. */
 function pretendPage(): EventTarget[] {
-  const streams: EventTarget[] = []
   const storage = () => {
     const entries = new Map<string, string>()
     return {
@@ -80,17 +80,7 @@ function pretendPage(): EventTarget[] {
   const createElement = () => new Canvas(1, 1)
   vi.stubGlobal('document', Object.assign(new EventTarget(), { hidden: false, createElement }))
   vi.stubGlobal('history', { state: null, pushState() {}, replaceState() {} })
-  vi.stubGlobal(
-    'EventSource',
-    class extends EventTarget {
-      constructor() {
-        super()
-        streams.push(this)
-      }
-      close() {}
-    },
-  )
-  return streams
+  return openStreams()
 }
 
 /** The model writes so that its words tell who wrote them: short, NEW, or in another language. */
