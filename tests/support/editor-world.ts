@@ -1,6 +1,3 @@
-import { mkdtemp, rm, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { Canvas } from '@napi-rs/canvas'
 import { expect, vi } from 'vitest'
@@ -52,14 +49,6 @@ export interface EditorHouse {
 }
 
 const routeProviders = fileURLToPath(new URL('./route-providers.ts', import.meta.url))
-/** Has the key of OpenAI and no other. The usual one takes longer to start than all the rest of a request to an AI. */
-const KEYCHAIN = `#!/bin/sh
-read -r asked
-case "$asked" in
-  *openai*) echo '{"ok":true,"found":true,"secret":"${FAKE_KEY}"}' ;;
-  *) echo '{"ok":true,"found":false}' ;;
-esac
-`
 const titlesOf = (slides: unknown) => (slides as { title: string }[]).map(({ title }) => title).join(', ')
 
 /** What a browser has, as far as the open slideshow needs it. */
@@ -105,12 +94,8 @@ export async function startEditorHouse(): Promise<EditorHouse> {
   const { fetch } = globalThis
   const streams = pretendPage()
   const fakes: FakeProviders = await startFakeProviders()
-  const folder = await mkdtemp(join(tmpdir(), 'radarez-editor-'))
-  const keychain = join(folder, 'keychain')
-  await writeFile(keychain, KEYCHAIN, { mode: 0o755 })
   const service: RunningService = await startService({
     env: {
-      DIVIDARO_KEYCHAIN_HELPER: keychain,
       FAKE_PROVIDERS: fakes.url,
       RADAREZ_AI_STUB: '',
       NODE_OPTIONS: `--import=${routeProviders}`,
@@ -235,7 +220,6 @@ export async function startEditorHouse(): Promise<EditorHouse> {
       vi.unstubAllGlobals()
       await service.stop()
       await fakes.stop()
-      await rm(folder, { recursive: true })
     },
   }
 }
