@@ -90,10 +90,10 @@ async function saveAutomatedDraft(title: string): Promise<void> {
       topics: { mode: 'list', list: [title] },
       images: 'ai',
       schedule: { source: 'own', times: ['09:00'], timezone: 'UTC' },
+      // Else the service may make a draft of its own at any moment, and two wait for their review.
+      paused: true,
     },
   })
-  // Else the service makes a draft of its own within half a minute, and two wait for their review.
-  await service.request(`/api/automations/${automation.id}/pause`, { body: {} })
   store.put('automation-run', {
     id: `${automation.id}:${Date.parse(slotAt)}`,
     automationId: automation.id,
