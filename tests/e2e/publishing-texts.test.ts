@@ -116,12 +116,16 @@ test('texts that come late join, replace and lose nothing that somebody types', 
       return route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
     })
     await open()
-    await expect.poll(() => field('Description').inputValue()).not.toBe('')
+    await expect.poll(() => field('Description').inputValue()).toBe(text)
+    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+    // Whether it is the newest, only the service knows.
+    if (isFull) expect(await button('Writing copy automatically').isDisabled()).toBe(true)
     mustRefuse = false
-    await expect.poll(() => field('Description').inputValue(), { timeout: 15_000 }).toBe(text)
+    await expect.poll(() => button('Send now').isEnabled(), { timeout: 15_000 }).toBe(true)
+    expect(await field('Description').inputValue()).toBe(text)
     expect(await stored()).toBe(text)
     await page.unroute('**/publish-copy*')
-    await page.keyboard.press('Escape')
+    await close()
   }
 
   // Another device writes on while the line is down: what comes late is older.

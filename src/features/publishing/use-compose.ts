@@ -317,7 +317,7 @@ export function useCompose(options: ComposeOptions): Compose {
     // Without a title, only the hashtags may tell that they are still those of other slides.
     (channels.includes('instagram') && (lacks('instagram') || (!needsTiktokCopy && lacks('hashtags', 0)))) ||
     (further.names !== '' && lacks(layout.main))
-  const copyPending = (copy.loading || copy.pending) && copyMissing
+  const copyPending = copy.comesBack || ((copy.loading || copy.pending) && copyMissing)
   const slideCount = slides.length
   const photoless = photoGaps(slides)
   const isReady = history.ready && !video.isChecking

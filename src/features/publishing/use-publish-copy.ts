@@ -90,6 +90,8 @@ export interface PublishCopy {
   musicPreference: string
   /** How often texts have changed by themselves. */
   arrivals: number
+  /** Some show as an earlier page had kept them: the service is about to say whether they are the newest. */
+  comesBack: boolean
   /** Something was typed since the dialog opened. */
   editedNow: boolean
   /** The service has all that was typed. */
@@ -119,6 +121,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
   })
   const [loading, setLoading] = useState(false)
   const [writing, setWriting] = useState(false)
+  const [comesBack, setComesBack] = useState(false)
   const [editedNow, setEditedNow] = useState(false)
   const [saved, setSaved] = useState(true)
   const [problem, setProblem] = useState('')
@@ -129,6 +132,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     edited: new Set<CopyField>(),
     unsaved: {} as Partial<Record<CopyField, string>>,
     typedAt: {} as Partial<Record<CopyField, number>>,
+    /** Typed in a page that has gone, and not yet with the service. */
+    fromBefore: new Set<CopyField>(),
     /** The service has them, and says from the next opening on how they read. */
     saved: new Set<CopyField>(),
     saving: Promise.resolve(),
@@ -213,12 +218,20 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       for (const field of COPY_FIELDS) {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
       }
-      // What an earlier page had kept is not on screen yet.
-      if (COPY_FIELDS.some((field) => field in typed && !own.edited.has(field))) take(view)
+      if (![...own.fromBefore].some((field) => field in typed)) return
+      // Somebody may have written since.
+      for (const field of own.fromBefore) if (!(field in own.unsaved)) own.edited.delete(field)
+      own.fromBefore.clear()
+      setComesBack(false)
+      take(view)
     } catch (error) {
       const status = error instanceof AppError ? error.status : undefined
-      // What could not be kept is still sent with the publication.
-      if (status !== undefined && status < 500) return kept?.drop(typedAt)
+      // What could not be kept is still sent with the publication. A phone may have to be paired anew first.
+      if (status !== undefined && status < 500 && status !== 401) {
+        own.fromBefore.clear()
+        setComesBack(false)
+        return kept?.drop(typedAt)
+      }
       // A full disk may have room again.
       if (status !== undefined) setProblem(messageOf(error))
       own.unsaved = { ...typed, ...own.unsaved }
@@ -233,7 +246,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     for (const [field, { text, at }] of texts) {
       own.unsaved[field as CopyField] = text
       own.typedAt[field as CopyField] = at
+      own.edited.add(field as CopyField)
+      own.fromBefore.add(field as CopyField)
     }
+    show({ ...own.values, ...own.unsaved })
+    setComesBack(true)
     await flush()
   })
   useEffect(() => {
@@ -322,6 +339,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     loading,
     writing,
     arrivals,
+    comesBack,
     editedNow,
     saved,
     problem,
