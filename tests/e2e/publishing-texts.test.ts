@@ -115,6 +115,8 @@ test('texts that come late join, replace and lose nothing that somebody types', 
       if (!mustRefuse || !route.request().postDataJSON()?.edit) return route.fallback()
       return route.fulfill({ status: 507, json: { error: 'The disk is full.' } })
     })
+    // Other devices go on with it, whether its post is opened here again or not.
+    if (!isFull) await expect.poll(stored).toBe(text)
     await open()
     await expect.poll(() => field('Description').inputValue()).toBe(text)
     await page.getByRole('checkbox', { name: /^Content, rights/ }).check()

@@ -17,6 +17,7 @@ const SAVED_BESIDE =
   '„{title}“ wurde inzwischen an anderer Stelle geändert oder gelöscht. Was du hier ohne Verbindung geschrieben hattest, ist jetzt eine eigene Slideshow.'
 
 const keptStoryboards = loadedAhead(() => import('../../clients/unsaved-storyboards.ts'))
+const keptTexts = loadedAhead(() => import('../../features/publishing/unsaved-texts.ts'))
 
 /** Saves edits that had to stay on this device, as soon as the service takes them. Ends with the returned function. */
 export function saveKeptEdits(app: AppController): () => void {
@@ -48,6 +49,8 @@ export function saveKeptEdits(app: AppController): () => void {
       }
       const { saveKeptFilms } = await keptFilms()
       await saveKeptFilms()
+      const { saveKeptTexts } = await keptTexts()
+      await saveKeptTexts()
     } finally {
       saving = false
     }

@@ -1,9 +1,8 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react'
 import { askOnce } from '../../clients/ask-once.ts'
-import { apiRequest } from '../../clients/json-request.ts'
 import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
-import { activeWorkspaceId, lastingFetch } from '../../clients/workspace-scope.ts'
+import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
@@ -23,11 +22,10 @@ import {
   NO_COPY,
 } from './compose-state.ts'
 import { isRefusedRoute, panelRequest, publicationRequest } from './panel-requests.ts'
-import { unsavedTexts } from './unsaved-texts.ts'
+import { areTurnedDown, copyPath, sendTexts, unsavedTexts } from './unsaved-texts.ts'
 
 const SAVE_AFTER_MS = 700
 const SAVE_AGAIN_MS = 10_000
-const SAVE_TIMEOUT_MS = 15_000
 const ASK_AGAIN_MS = 2500
 /** The press that leaves a field still counts for what stood there. */
 const LEFT_MS = 400
@@ -37,8 +35,6 @@ function fieldsUnderHand(): readonly CopyField[] {
   const names = document.activeElement?.getAttribute('data-copy')?.split(' ') ?? []
   return COPY_FIELDS.filter((field) => names.includes(field))
 }
-
-const copyPath = (draftId: string) => `drafts/${encodeURIComponent(draftId)}/publish-copy`
 
 /** The texts of a draft; older services keep them elsewhere. */
 async function loadCopy(draftId: string): Promise<PublishCopyView> {
@@ -200,17 +196,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     const typed = own.unsaved
     if (!draftId || Object.keys(typed).length === 0) return
     own.unsaved = {}
-    const { hashtags, ...texts } = typed
-    const edit = { ...texts, ...(hashtags !== undefined && { hashtags: parseHashtags(hashtags) }) }
     const { workspaceId } = own
     const typedAt = { ...own.typedAt }
-    // What was held up must not take the place of what others have written since.
-    const agesMs = () =>
-      Object.fromEntries(Object.entries(typedAt).map(([field, at]) => [field, Date.now() - at]))
-    const road = { workspaceId, fetchImpl: lastingFetch, keepalive: true, timeoutMs: SAVE_TIMEOUT_MS }
     try {
       const view = await untilAnswered(() =>
-        apiRequest<PublishCopyView>(copyPath(draftId), { edit, writer, agesMs: agesMs() }, road),
+        sendTexts({ workspaceId, draftId, texts: typed, typedAt, writer }),
       )
       kept?.drop(typedAt)
       setProblem('')
@@ -225,15 +215,14 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       setComesBack(false)
       take(view)
     } catch (error) {
-      const status = error instanceof AppError ? error.status : undefined
-      // What could not be kept is still sent with the publication. A phone may have to be paired anew first.
-      if (status !== undefined && status < 500 && status !== 401) {
+      // What could not be kept is still sent with the publication.
+      if (areTurnedDown(error)) {
         own.fromBefore.clear()
         setComesBack(false)
         return kept?.drop(typedAt)
       }
       // A full disk may have room again.
-      if (status !== undefined) setProblem(messageOf(error))
+      if (error instanceof AppError && error.status !== undefined) setProblem(messageOf(error))
       own.unsaved = { ...typed, ...own.unsaved }
       own.timer = setTimeout(() => void flush(), SAVE_AGAIN_MS)
     }
