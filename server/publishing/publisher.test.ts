@@ -766,6 +766,21 @@ test('an earlier version that was to go out again does not follow the corrected 
   expect(() => room.claim(again)).toThrow('bereits gesendet')
 })
 
+test('a post whose stopped channel has the corrected version since still asks to look for its unclear one first', async () => {
+  const claim = room.claim(await prepare())
+  report(claim, 'instagram', 'submitting')
+  report(claim, 'instagram', 'uncertain')
+  report(claim, 'tiktok', 'blocked')
+  room.store.put('draft', aDraft({ slides: [...slides].reverse() }))
+  await setTimeout(5)
+  const images = [await aSlidePicture(2), await aSlidePicture(1)]
+  post(room.claim(await prepare({ channels: ['tiktok'], images })), 'tiktok')
+  const stored = room.store.get<StoredPublication>('publication', claim.publicationId) as StoredPublication
+  const listed = { ...stored, ...room.publisher.factsOf(stored) }
+  expect(listed.takenChannels).toEqual(['tiktok'])
+  expect(postSteps(listed)[0]).toBe('look')
+})
+
 test('what had stopped and was planned leaves out where its corrected version went, and gets no time once it is corrected', async () => {
   const { id } = await prepare()
   const stored = () => room.store.get<StoredPublication>('publication', id) as StoredPublication

@@ -101,7 +101,8 @@ export function createPublisher({
       (channel) => isPostedElsewhere(publications, publication, [channel]) || isCorrected(channel),
     )
     if (takenChannels.length === 0) return {}
-    const isDone = hasStopped && takenChannels.length === left.length
+    // Whoever has an unclear channel looks for its post first.
+    const isDone = publication.status === 'blocked' && takenChannels.length === left.length
     return { takenChannels, ...(isDone && { slideshow: 'posted' as const }) }
   }
 
