@@ -795,13 +795,17 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await button('Review & schedule').first().click()
   // Texts that arrive after the tick would take it away.
   await page.getByText('Written automatically').waitFor()
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   const choice = page.getByTestId('publish-plan-panel')
+  const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+  // The tick is still missing, so the time can't be confirmed yet.
+  await choice.getByText('Pick a time').click()
+  await choice.getByLabel('Date and time').fill(`${inDays(2).slice(0, 10)}T15:30`)
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   // A click beside it closes it.
   await choice.waitFor({ state: 'hidden' })
-  await button('Schedule').click()
+  await button(/^Schedule · .*15:30$/).waitFor()
+  await button('Other time').click()
   // Another window plans the very same post first, for a time far ahead.
-  const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
   let isFirst = true
   await page.route('**/api/publications', async (route) => {
     if (isFirst && route.request().method() === 'POST') {

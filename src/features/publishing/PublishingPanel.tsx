@@ -123,6 +123,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const abilities = panelAbilities()
   const [open, setOpen] = useState(false)
   const [planOpen, setPlanOpen] = useState(false)
+  const pickedTime = useRef<string | null>(null)
+  useEffect(() => {
+    if (!planOpen) pickedTime.current = null
+  }, [planOpen])
   /** The main button plans for it, until the person decides otherwise. Once it has passed, they choose another one. */
   const [chosenTime, setChosenTime] = useState<string | null>()
   const [shown, setShown] = useState<ListedPublication | null>(null)
@@ -565,6 +569,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                 ? {
                     open: planOpen,
                     onOpen: setPlanOpen,
+                    onLeave() {
+                      // No button could take it yet: what is still missing lies outside.
+                      if (held && isAhead(pickedTime.current)) setChosenTime(pickedTime.current)
+                      setPlanOpen(false)
+                    },
                     picker: (
                       <SchedulePicker
                         channels={[...compose.channels, ...(compose.video.youtube ? ['youtube'] : [])]}
@@ -572,6 +581,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                         held={compose.held}
                         lacks={lacking ? t(lacking.label, lacking.values) : ''}
                         initialSlotAt={keptTime}
+                        onPick={(picked) => {
+                          pickedTime.current = picked
+                        }}
                         onCancel={() => setPlanOpen(false)}
                         onWithout={
                           slotAt

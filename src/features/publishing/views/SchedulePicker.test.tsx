@@ -15,6 +15,7 @@ test('a date is typed without a pause between year and hour; one beyond 30 days 
     busy: false,
     held: false,
     lacks: '',
+    onPick: vi.fn(),
     initialSlotAt: inDays(1).toISOString(),
   }
   await render(<SchedulePicker {...post} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
@@ -44,7 +45,14 @@ test('a device that slept past the time on offer shows the next one when it wake
     Response.json({ slotAt: Date.now() < Date.parse(evening) ? evening : tomorrow }),
   )
   const onConfirm = vi.fn()
-  const post = { channels: ['tiktok'], busy: false, held: false, lacks: '', initialSlotAt: null }
+  const post = {
+    channels: ['tiktok'],
+    busy: false,
+    held: false,
+    lacks: '',
+    initialSlotAt: null,
+    onPick: vi.fn(),
+  }
   await render(<SchedulePicker {...post} onConfirm={onConfirm} onCancel={vi.fn()} onWithout={undefined} />)
   const confirm = page.getByRole('button', { name: 'Schedule' })
   await expect.element(confirm).toBeEnabled()

@@ -30,6 +30,11 @@ function nextHour(): Date {
   return time
 }
 
+function storedValue(value: string): string | null {
+  const time = new Date(value)
+  return Number.isNaN(time.getTime()) ? null : time.toISOString()
+}
+
 export function isAhead(time: string | null): boolean {
   const leftMs = Date.parse(time ?? '') - Date.now()
   return leftMs > MINUTE_MS && leftMs <= 30 * DAY_MS
@@ -49,6 +54,8 @@ interface SchedulePickerProps {
   /** What that is, translated. */
   lacks: string
   initialSlotAt: string | null
+  /** Chosen, but not confirmed yet. */
+  onPick: (slotAt: string | null) => void
   onConfirm: (slotAt: string) => void
   onCancel: () => void
   /** Missing where no time is set. */
@@ -62,6 +69,7 @@ export function SchedulePicker({
   held,
   lacks,
   initialSlotAt,
+  onPick,
   onConfirm,
   onCancel,
   onWithout,
@@ -108,10 +116,10 @@ export function SchedulePicker({
     }
   }, [asked, given, round])
 
-  const customTime = new Date(custom)
-  const typed = Number.isNaN(customTime.getTime()) ? null : customTime.toISOString()
+  const typed = storedValue(custom)
   // Only what is seen is planned.
-  const chosen = mode === 'next' ? (next ?? null) : typed
+  const timeOf = (each: typeof mode) => (each === 'next' ? (next ?? null) : typed)
+  const chosen = timeOf(mode)
   return (
     <div className="publish-schedule" role="group" aria-label={scheduleWord(locale, t)}>
       <Segmented
@@ -122,7 +130,10 @@ export function SchedulePicker({
           { value: 'next', label: t('Nächster freier Termin'), disabled: !next },
           { value: 'custom', label: t('Eigene Zeit') },
         ]}
-        onChange={setMode}
+        onChange={(value) => {
+          setMode(value)
+          onPick(timeOf(value))
+        }}
       />
       {mode === 'next' ? (
         <p>{next === undefined ? <Spinner /> : next ? slotTime(next, 'long') : t('Noch keine Planzeiten')}</p>
@@ -134,7 +145,10 @@ export function SchedulePicker({
           {...plannableTimes()}
           // It may also have passed while the dialog stood open.
           error={typed && !isAhead(typed) ? t('Termin muss 1 Minute bis 30 Tage in der Zukunft liegen.') : ''}
-          onChange={setCustom}
+          onChange={(value) => {
+            setCustom(value)
+            onPick(storedValue(value))
+          }}
         />
       )}
       {held && !busy && lacks && <p role="status">{lacks}</p>}

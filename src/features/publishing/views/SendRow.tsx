@@ -42,7 +42,13 @@ interface SendRowProps {
   /** Makes the main button one that sends. Missing where it does so already. */
   onNow: (() => void) | undefined
   /** Missing where nothing can be planned. */
-  plan?: { open: boolean; onOpen: (open: boolean) => void; picker: ReactNode }
+  plan?: {
+    open: boolean
+    onOpen: (open: boolean) => void
+    /** Something else is seen to first. */
+    onLeave: () => void
+    picker: ReactNode
+  }
 }
 
 /** Consent at the left, sending at the right, always in view. */
@@ -103,7 +109,7 @@ export function SendRow({
           <Popover
             open={plan.open}
             anchor={planButton}
-            onClose={() => plan.onOpen(false)}
+            onClose={(reason) => (reason === 'outside' ? plan.onLeave() : plan.onOpen(false))}
             side="top"
             align="end"
             width={340}
