@@ -68,7 +68,7 @@ function knownOf(brand: string): Known {
   return known
 }
 
-const currentSetup = (): AiSetup => knownOf(activeWorkspaceId()).setup
+export const currentSetup = (): AiSetup => knownOf(activeWorkspaceId()).setup
 
 /** Reads anew which providers a brand can use. What was known stays visible meanwhile. */
 export function refreshAiSetup(brand: string = activeWorkspaceId()): Promise<AiSetup> {

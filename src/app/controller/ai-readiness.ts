@@ -1,6 +1,7 @@
-import { aiKeyStatus, refreshAiSetup } from '../../clients/ai-setup.ts'
+import { aiKeyStatus, currentSetup, refreshAiSetup } from '../../clients/ai-setup.ts'
 import { openSetup } from '../../clients/setup-marks.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
+import { aiObstacle, OBSTACLE_TEXTS } from '../../features/ai/ai-obstacle.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 
 /** Whether an AI action can start; else the setup opens where the sign-in or key is missing. */
@@ -11,15 +12,8 @@ export function aiIsReady({ images = false, brand = activeWorkspaceId() } = {}):
   if (status === 'ready' || status === 'unknown') return true
   // Another window, or a phone, may have seen to it since: the next try knows.
   void refreshAiSetup()
-  const missing =
-    images && aiKeyStatus() === 'ready'
-      ? 'Nimm Fotos, melde dich mit ChatGPT an oder verbinde einen API-Key von OpenAI.'
-      : 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.'
-  showToast({
-    id: 'ai-setup',
-    message: status === 'missing' ? missing : 'Dein API-Key ist gerade nicht lesbar.',
-    tone: 'warn',
-  })
+  const { title, text } = OBSTACLE_TEXTS[aiObstacle(currentSetup(), { images }) ?? 'missing']
+  showToast({ id: 'ai-setup', message: text || title, tone: 'warn' })
   openSetup('ai')
   return false
 }

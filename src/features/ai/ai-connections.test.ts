@@ -127,6 +127,14 @@ test('whoever has the free plan hears before pictures are asked for that it make
   await service.request('/api/ai/preferences', { body: preferences })
   const setup = await read()
   expect([aiObstacle(setup), aiObstacle(setup, { images: true })]).toEqual([null, 'plan'])
+  // Nobody who is signed in is told to sign in, either, once the key that made them is gone.
+  await saveKey('openai')
+  await removeKey('openai')
+  const left = await read()
+  expect([left.catalog?.preferences?.imageProvider, aiObstacle(left, { images: true })]).toEqual([
+    'openai',
+    'plan',
+  ])
 })
 
 /** What a window knows. */

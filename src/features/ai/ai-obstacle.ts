@@ -1,5 +1,6 @@
 import { type AiSetup, activeProviders, aiKeyStatus } from '../../clients/ai-setup.ts'
 import { planDraws } from '../../models/ai/chatgpt-status.ts'
+import { SIGN_IN_LOST } from '../../models/ai/recovery.ts'
 import { recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 
@@ -9,16 +10,48 @@ import { textForm } from '../../models/core/text.ts'
  */
 export type AiObstacle = 'signin' | 'key' | 'missing' | 'images' | 'unavailable' | 'plan'
 
+/** Without an `action`, the way out is that of every failure of this kind. */
+export const OBSTACLE_TEXTS: Record<AiObstacle, { title: string; text: string; action?: string }> = {
+  signin: { title: 'KI-Anmeldung nötig', text: SIGN_IN_LOST },
+  key: { title: 'Dein KI-Anbieter akzeptiert deinen Key gerade nicht.', text: '' },
+  missing: {
+    title: 'Verbinde zuerst deine KI · etwa eine Minute',
+    text: 'Melde dich mit ChatGPT an oder füge einen API-Key hinzu. Bearbeiten und Export gehen auch ohne KI.',
+    action: 'API-Key hinzufügen · 1 Min.',
+  },
+  images: {
+    title: 'Deine KI erstellt keine Bilder',
+    text: 'Nimm Fotos, melde dich mit ChatGPT an oder verbinde einen API-Key von OpenAI.',
+    action: 'KI-Einrichtung öffnen',
+  },
+  unavailable: {
+    title: 'Dein API-Key lässt sich gerade nicht lesen',
+    text: 'Der Schlüsselbund antwortet nicht. Bearbeiten geht trotzdem.',
+    action: 'KI-Einrichtung öffnen',
+  },
+  plan: {
+    title:
+      'Mit dem kostenlosen ChatGPT-Plan lassen sich keine Bilder erstellen. Nimm Fotos oder verbinde einen API-Key von OpenAI.',
+    text: '',
+    action: 'KI-Einrichtung öffnen',
+  },
+}
+
 /** What stands between a brand and its next AI action, as far as anybody knows. */
 export function aiObstacle(setup: AiSetup, { images = false } = {}): AiObstacle | null {
   const { text, image } = activeProviders(setup)
   const needed = images ? [text, image] : [text]
   const status = aiKeyStatus(setup, { images })
   if (status === 'missing' && needed.includes('chatgpt') && setup.catalog?.chatgpt?.lost) return 'signin'
-  if (status === 'missing') return images && aiKeyStatus(setup) === 'ready' ? 'images' : status
+  const { signedIn, plan } = recordOf(setup.catalog?.chatgpt)
+  const isFree = signedIn === true && !planDraws(textForm(plan))
+  if (status === 'missing') {
+    if (!images || aiKeyStatus(setup) !== 'ready') return status
+    return isFree ? 'plan' : 'images'
+  }
   if (status === 'unavailable') return status
   if (isKeyRefused(setup, text) || (images && isKeyRefused(setup, image, { images }))) return 'key'
-  return images && image === 'chatgpt' && !planDraws(textForm(setup.catalog?.chatgpt?.plan)) ? 'plan' : null
+  return images && image === 'chatgpt' && isFree ? 'plan' : null
 }
 
 /** Its provider took it no longer when it was last asked. Some are good for texts and refused for pictures. */
