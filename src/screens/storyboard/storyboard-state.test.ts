@@ -175,6 +175,36 @@ test.each([
   expect([storedTitles()[0], again.getState().cards[0]?.title]).toEqual(['First', 'First'])
 })
 
+test('a brief that is changed on a later visit stays, though the save of an earlier visit ends only then', async () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+    removeItem: (key: string) => kept.delete(key),
+  })
+  const { service, session, onBuild, retitle } = openStoryboard()
+  service.takes = 2000
+  retitle('a', 'First')
+  await vi.advanceTimersByTimeAsync(1000)
+  session.leave()
+  // The service has the words already, and only its answer is late.
+  const { record, cards } = session.getState()
+  const open = () =>
+    createStoryboardSession({
+      kind: 'create',
+      brief,
+      record: { ...record!, slides: cards },
+      options: {},
+      onBuild,
+    })
+  const again = open()
+  again.enter()
+  again.setBrief({ audience: 'Early risers' })
+  again.leave()
+  await vi.runAllTimersAsync()
+  expect(open().getState().brief.audience).toBe('Early risers')
+})
+
 test('a post whose pictures are gone is read anew, and the plan says what it waits for', async () => {
   const refusal = { error: 'Die Originale werden noch geladen.', code: 'originals-missing' }
   vi.stubGlobal('fetch', async () => Response.json(refusal, { status: 409 }))
