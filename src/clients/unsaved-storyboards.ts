@@ -79,7 +79,10 @@ export async function saveKeptStoryboards(workspaceId: string): Promise<void> {
       // What was built or discarded since can take no words any more.
       if (!isRefused(error)) return
     }
-    write(workspaceId, [...left, ...read(workspaceId).filter((other) => !isSameEntry(other, edits))])
+    // What was written there meanwhile waits for a save of its own.
+    const isSaved = (other: KeptEdits) => isSameEntry(other, edits) && other.at === edits.at
+    const kept = read(workspaceId).flatMap((other) => (isSaved(other) ? left : [other]))
+    write(workspaceId, kept)
   }
 }
 

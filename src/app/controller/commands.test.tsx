@@ -510,6 +510,22 @@ test('new texts that wait for a translation can be stopped at once, and are not 
   expect(bodiesOf('studio/generate')).toEqual([])
 })
 
+test('words that AI shortens after their slideshow was left during a translation become no slideshow of their own', async () => {
+  const { answer, translation } = await beginTranslation()
+  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+  type('My own', 1)
+  const { editor, slides } = app.get().draft
+  await app.commands.openDraft(aDraft('d2', ['Other']))
+  await answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, title: 'My' }))
+  answer.resolve(Response.json({ error: 'Geändert.' }, { status: 409 }))
+  await translation
+  ends.push(saveKeptEdits(app))
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main'))
+  await vi.waitFor(() => expect(kept()).toEqual([]))
+  expect(Object.keys(stored)).toEqual(['d1'])
+  expect(stored.d1).toMatchObject({ slides: [{ title: 'One' }, { title: 'My' }] })
+})
+
 test('what is typed during a translation outlives a crash, though nobody has left the field', async () => {
   const { answer, translation, translated } = await beginTranslation()
   type('My', 1)

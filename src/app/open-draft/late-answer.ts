@@ -12,7 +12,13 @@ import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
 import { changeDraft, draftPayload, hasUnsavedEdits, isAwaited, isSameBrief, receive } from './open-draft.ts'
 import { deviceStorage, keepOpenIdea } from './saving-commands.ts'
-import { type DraftPayload, stashUnsavedDraft } from './unsaved-drafts.ts'
+import {
+  type DraftPayload,
+  draftVersion,
+  dropUnsaved,
+  stashUnsavedDraft,
+  unsavedFor,
+} from './unsaved-drafts.ts'
 
 /*
  * What AI, an upload or the video studio answers after its slideshow was left is stored in that slideshow.
@@ -128,9 +134,13 @@ async function answerLater(
   }
 
   const workspaceId = app.workspace.id
+  const device = deviceStorage(workspaceId)
   try {
     const saved = await saveJoined(answered, workspaceId)
     if (!saved) return null
+    // Its edits that waited on this device have arrived with it. Beside the answer, they would become a slideshow of their own.
+    const kept = unsavedFor(device, saved.id)
+    if (kept && draftVersion(kept) === draftVersion(left)) dropUnsaved(device, saved.id, Date.now())
     const edited = Object.fromEntries(EDITED_FIELDS.map((field) => [field, saved[field]]))
     leftDrafts.set(editor, {
       ...answered,
@@ -145,7 +155,7 @@ async function answerLater(
     // Refused for a reason, which its person is told. While the service is away, or the slideshow lies in the trash, the
     // answer waits with other edits: it may be paid for, and comes back with it.
     if (error instanceof AppError && error.status && error.code !== 'draft-trashed') throw error
-    if (!stashUnsavedDraft(deviceStorage(workspaceId), answered)) throw error
+    if (!stashUnsavedDraft(device, answered)) throw error
     leftDrafts.set(editor, answered)
   }
   return 'stored'

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hasUnsavedChanges } from '../../clients/page-work.ts'
-import { setActiveWorkspace } from '../../clients/workspace-scope.ts'
+import { saveKeptStoryboards } from '../../clients/unsaved-storyboards.ts'
+import { activeWorkspaceId, setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { joinCards } from '../../models/storyboard/join-cards.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
 import type { PublicCard, PublicStoryboard } from '../../models/storyboard/storyboard-cards.ts'
@@ -56,6 +57,7 @@ afterEach(() => {
   setActiveWorkspace()
   vi.useRealTimers()
   vi.unstubAllGlobals()
+  vi.restoreAllMocks()
 })
 
 test('only what is saved is built', async () => {
@@ -173,6 +175,41 @@ test.each([
   }
   await vi.runAllTimersAsync()
   expect([storedTitles()[0], again.getState().cards[0]?.title]).toEqual(['First', 'First'])
+})
+
+test('a brief that is changed on a later visit stays, though the words of an earlier visit are saved only then', async () => {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+    removeItem: (key: string) => kept.delete(key),
+  })
+  vi.spyOn(navigator.locks, 'query').mockResolvedValue({ held: [] })
+  const { service, session, onBuild, retitle } = openStoryboard()
+  service.takes = 2000
+  retitle('a', 'First')
+  await vi.advanceTimersByTimeAsync(1000)
+  session.leave()
+  // Whatever waits on the device is saved from time to time, too.
+  const saved = saveKeptStoryboards(activeWorkspaceId())
+  await vi.waitFor(() => expect(service.paths).toHaveLength(3))
+  // The service has the words already, and only its answer is late.
+  const { record, cards } = session.getState()
+  const open = () =>
+    createStoryboardSession({
+      kind: 'create',
+      brief,
+      record: { ...record!, slides: cards },
+      options: {},
+      onBuild,
+    })
+  const again = open()
+  again.enter()
+  again.setBrief({ audience: 'Early risers' })
+  again.leave()
+  await vi.runAllTimersAsync()
+  await saved
+  expect(open().getState().brief.audience).toBe('Early risers')
 })
 
 test('a post whose pictures are gone is read anew, and the plan says what it waits for', async () => {

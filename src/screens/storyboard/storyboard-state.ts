@@ -220,6 +220,7 @@ export function createStoryboardSession({
 
   /** The cards are stored. A brief that nobody has planned yet is known here alone. */
   function keepOnlyBrief(): void {
+    if (isOutdated()) return
     if (state.record) dropStoryboard(workspaceId, state.record.id, kept?.keptBy)
     if (isBriefChanged(state)) keep()
   }
