@@ -232,7 +232,8 @@ test.each([
       channels: ['tiktok'],
       topics: { mode: 'list', list: ['Ebb', 'Flood'] },
       look: { templateIds: ['money-habits'] },
-      schedule: { times: ['09:00'], timezone: 'UTC' },
+      // Not within the next day, whose drafts a slow computer would begin before the copy is made.
+      schedule: { times: ['09:00'], weekdays: [(new Date().getUTCDay() + 3) % 7], timezone: 'UTC' },
       delivery: 'autopilot',
       autopilotConsent: true,
     }
