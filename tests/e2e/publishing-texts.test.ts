@@ -88,6 +88,13 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await open()
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
 
+  // It writes on while the dialog is open here, too.
+  await field('Description').fill('On my computer')
+  await expect.poll(stored).toBe('On my computer')
+  await field('Description').blur()
+  await service.request(copy, { body: { edit: { tiktok: 'From my phone' } } })
+  await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
+
   // New ones take the place of what a person wrote, who gets it back.
   await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
   await expect.poll(() => field('Description').inputValue()).toContain('butter')

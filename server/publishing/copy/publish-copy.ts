@@ -531,6 +531,9 @@ export function createPublishCopyService({
         /** Others are about to take its place: what it says of the slides is no longer so. */
         outdated: isSoon && isOfOthers,
         held: state.pending !== null,
+        writers: Object.fromEntries(
+          Object.entries(state.typed ?? {}).map(([field, { writer }]) => [field, writer]),
+        ),
         error: state.error,
         recovery: state.recovery ?? null,
         musicPreference: store.get<JsonRecord & { id: string }>('social-copy', id)?.musicPreference ?? null,

@@ -128,8 +128,6 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     edited: new Set<CopyField>(),
     unsaved: {} as Partial<Record<CopyField, string>>,
     typedAt: {} as Partial<Record<CopyField, number>>,
-    /** Typed in a page that has gone, and not yet with the service. */
-    fromBefore: new Set<CopyField>(),
     /** The service has them, and says from the next opening on how they read. */
     saved: new Set<CopyField>(),
     saving: Promise.resolve(),
@@ -186,6 +184,14 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.isFilled = false
   }, [values, own])
 
+  /** What others have written since counts more than what the service already had from here. */
+  function hear(view: PublishCopyView): void {
+    for (const field of own.saved) {
+      if ((view.writers?.[field] ?? writer) !== writer) own.edited.delete(field)
+    }
+    take(view)
+  }
+
   /** One after the other: an older text must not arrive last. */
   function flush(): Promise<void> {
     clearTimeout(own.timer)
@@ -208,16 +214,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       for (const field of COPY_FIELDS) {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
       }
-      if (![...own.fromBefore].some((field) => field in typed)) return
-      // Somebody may have written since.
-      for (const field of own.fromBefore) if (!(field in own.unsaved)) own.edited.delete(field)
-      own.fromBefore.clear()
-      setComesBack(false)
-      take(view)
+      setComesBack((last) => last && Object.keys(own.unsaved).length > 0)
+      hear(view)
     } catch (error) {
       // What could not be kept is still sent with the publication.
       if (areTurnedDown(error)) {
-        own.fromBefore.clear()
         setComesBack(false)
         return kept?.drop(typedAt)
       }
@@ -236,7 +237,6 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       own.unsaved[field as CopyField] = text
       own.typedAt[field as CopyField] = at
       own.edited.add(field as CopyField)
-      own.fromBefore.add(field as CopyField)
     }
     show({ ...own.values, ...own.unsaved })
     setComesBack(true)
@@ -278,18 +278,15 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
 
   const lookAgain = useEffectEvent(() => {
     if (!draftId) return
-    loadCopy(draftId).then(
-      (view) => take(view),
-      () => {},
-    )
+    loadCopy(draftId).then(hear, () => {})
   })
   useEffect(() => {
     if (!open || !draftId || !flags.pending) return
     const clock = setInterval(() => lookAgain(), ASK_AGAIN_MS)
     return () => clearInterval(clock)
   }, [open, draftId, flags.pending])
-  // Once somebody else has changed the slides, others texts are written for them.
-  useChangesOf(['draft'], () => lookAgain(), open)
+  // Somebody else may change the texts, or the slides that they are written for.
+  useChangesOf(['draft', 'publish-copy-state'], () => lookAgain(), open)
 
   const flushLatest = useEffectEvent(flush)
   const takeLate = useEffectEvent(() => own.late && take(own.late))

@@ -92,6 +92,8 @@ export interface PublishCopyView {
   outdated?: boolean
   engine: 'ai' | null
   musicPreference?: unknown
+  /** Which panel wrote each text last. */
+  writers?: Readonly<Record<string, string>>
 }
 
 /** Shows copy that was written before channels had fields of their own. */
