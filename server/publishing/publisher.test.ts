@@ -265,6 +265,8 @@ test('once others have taken the slides of a planned post to its channels, its S
     status: 'youtube-only',
     channels: {},
     scheduledAt: null,
+    // However long ago it was planned, that it waits is news.
+    updatedAt: expect.any(String),
   })
 })
 

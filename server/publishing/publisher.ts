@@ -160,6 +160,7 @@ export function createPublisher({
       channels,
       resumeChannels: null,
       scheduledAt: null,
+      updatedAt: now(),
       ...(publication.startedAt && !isShortReleased(publication) && { cancelledAt: now() }),
     })
   }
