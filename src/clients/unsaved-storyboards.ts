@@ -1,4 +1,4 @@
-import { isRefused } from '../models/core/app-error.ts'
+import { isTurnedDown } from '../models/core/app-error.ts'
 import { isRecord, recordsOf } from '../models/core/json.ts'
 import { areSameCards, cardEdits, joinCards } from '../models/storyboard/join-cards.ts'
 import { isSameBrief, type StoryboardBrief } from '../models/storyboard/storyboard-brief.ts'
@@ -77,7 +77,7 @@ export async function saveKeptStoryboards(workspaceId: string): Promise<void> {
       }
     } catch (error) {
       // What was built or discarded since can take no words any more.
-      if (!isRefused(error)) return
+      if (!isTurnedDown(error)) return
     }
     // What was written there meanwhile waits for a save of its own.
     const isSaved = (other: KeptEdits) => isSameEntry(other, edits) && other.at === edits.at

@@ -1,7 +1,7 @@
 import { apiRequest } from '../../clients/json-request.ts'
 import { openWindows, THIS_WINDOW } from '../../clients/open-windows.ts'
 import { lastingFetch, scopedStorage } from '../../clients/workspace-scope.ts'
-import { AppError, isRefused } from '../../models/core/app-error.ts'
+import { isTurnedDown } from '../../models/core/app-error.ts'
 import { isRecord } from '../../models/core/json.ts'
 import { type PublishCopyView, parseHashtags } from '../../models/publishing/publication-copy.ts'
 import { LEGACY_WORKSPACE_ID } from '../../models/workspace/workspaces.ts'
@@ -73,10 +73,6 @@ export function sendTexts({ workspaceId, draftId, texts, typedAt, writer }: Type
   return apiRequest<PublishCopyView>(copyPath(draftId), { edit, writer, agesMs }, road)
 }
 
-/** The service won't ever take them. A phone that has to be paired anew hasn't asked it yet. */
-export const areTurnedDown = (error: unknown): boolean =>
-  isRefused(error) && !(error instanceof AppError && error.status === 401)
-
 /** Hands over what was typed in windows that have gone: other devices go on with it, and it may be planned from there. */
 export async function saveKeptTexts(): Promise<void> {
   const waiting = Object.keys(localStorage).filter((key) => KEPT.test(key))
@@ -93,7 +89,7 @@ export async function saveKeptTexts(): Promise<void> {
       await sendTexts({ workspaceId, draftId, texts, typedAt, writer: THIS_WINDOW })
     } catch (error) {
       // What the service can't take now waits for the next pass.
-      if (!areTurnedDown(error)) continue
+      if (!isTurnedDown(error)) continue
     }
     kept.drop(typedAt)
   }

@@ -4,7 +4,7 @@ import { untilAnswered } from '../../clients/until-answered.ts'
 import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
-import { AppError, messageOf } from '../../models/core/app-error.ts'
+import { AppError, isTurnedDown, messageOf } from '../../models/core/app-error.ts'
 import { randomUuid } from '../../models/core/random-uuid.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import {
@@ -22,7 +22,7 @@ import {
   NO_COPY,
 } from './compose-state.ts'
 import { isRefusedRoute, panelRequest, publicationRequest } from './panel-requests.ts'
-import { areTurnedDown, copyPath, sendTexts, unsavedTexts } from './unsaved-texts.ts'
+import { copyPath, sendTexts, unsavedTexts } from './unsaved-texts.ts'
 
 const SAVE_AFTER_MS = 700
 const SAVE_AGAIN_MS = 10_000
@@ -218,7 +218,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       hear(view)
     } catch (error) {
       // What could not be kept is still sent with the publication.
-      if (areTurnedDown(error)) {
+      if (isTurnedDown(error)) {
         setComesBack(false)
         return kept?.drop(typedAt)
       }

@@ -33,6 +33,11 @@ export function isRefused(error: unknown): boolean {
   return error instanceof AppError && Number(error.status) < 500
 }
 
+/** The service won't ever take it. A phone that has to be paired anew hasn't asked it yet. */
+export function isTurnedDown(error: unknown): boolean {
+  return isRefused(error) && !(error instanceof AppError && error.status === 401)
+}
+
 /** What is known of anything that was thrown. */
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)

@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hasUnsavedChanges } from '../../clients/page-work.ts'
-import { saveKeptStoryboards } from '../../clients/unsaved-storyboards.ts'
+import { showStoryboard } from '../../clients/shown-storyboard.ts'
+import { keepStoryboard, saveKeptStoryboards } from '../../clients/unsaved-storyboards.ts'
 import { activeWorkspaceId, setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { joinCards } from '../../models/storyboard/join-cards.ts'
 import { normalizeBrief } from '../../models/storyboard/storyboard-brief.ts'
@@ -11,6 +12,15 @@ const card = (id: string, title: string) =>
   ({ id, title, role: 'body', body: '', imageIdea: '' }) as PublicCard
 const brief = normalizeBrief({ topic: 'Slow mornings', slideCount: 3 }, 'create')
 
+function keepOnDevice(): void {
+  const kept = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => kept.set(key, value),
+    removeItem: (key: string) => kept.delete(key),
+  })
+}
+
 /** The service with one storyboard; `refuse` lets it fail. */
 function openStoryboard() {
   let stored = {
@@ -19,12 +29,20 @@ function openStoryboard() {
     brief,
     slides: [card('a', 'One'), card('b', 'Two'), card('c', 'Three')],
   } as PublicStoryboard
-  const service = { refuse: false, away: false, takes: 0, beforeRewrite: () => {}, paths: [] as string[] }
+  const service = {
+    refuse: false,
+    away: false,
+    shutsOut: false,
+    takes: 0,
+    beforeRewrite: () => {},
+    paths: [] as string[],
+  }
   vi.stubGlobal('fetch', async (address: URL, { body, signal }: RequestInit) => {
     service.paths.push(address.pathname)
     if (service.refuse) return Response.json({ error: 'Der Speicher ist voll.' }, { status: 507 })
     const { slides, base, index, basedOn } = JSON.parse(String(body ?? '{}'))
     if (service.away) throw new TypeError('Failed to fetch')
+    if (service.shutsOut) return Response.json({ error: 'Nicht gekoppelt.' }, { status: 401 })
     if (body && service.takes) await new Promise((resolve) => setTimeout(resolve, service.takes))
     signal?.throwIfAborted()
     if (basedOn && basedOn !== stored.updatedAt)
@@ -54,6 +72,7 @@ function openStoryboard() {
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => {
+  showStoryboard(undefined)
   setActiveWorkspace()
   vi.useRealTimers()
   vi.unstubAllGlobals()
@@ -101,6 +120,19 @@ test('words that the service was away for are saved by themselves once it is bac
   await vi.runAllTimersAsync()
   expect(session.getState()).toMatchObject({ saving: 'saved', error: '' })
   expect(storedTitles()[0]).toBe('First')
+})
+
+test('words from the way wait for a phone that has to be paired anew', async () => {
+  keepOnDevice()
+  const { service, session, storedTitles } = openStoryboard()
+  const base = session.getState().cards
+  const cards = base.map((each) => ({ ...each, title: `${each.title}, slowly` }))
+  keepStoryboard(activeWorkspaceId(), { id: 'board', base, cards, brief })
+  for (const shutsOut of [true, false]) {
+    service.shutsOut = shutsOut
+    await saveKeptStoryboards(activeWorkspaceId())
+  }
+  expect(storedTitles()[0]).toBe('One, slowly')
 })
 
 test('writing a card again leaves the others alone, also what is typed into them meanwhile', async () => {
@@ -178,12 +210,7 @@ test.each([
 })
 
 test('a brief that is changed on a later visit stays, though the words of an earlier visit are saved only then', async () => {
-  const kept = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => kept.get(key) ?? null,
-    setItem: (key: string, value: string) => kept.set(key, value),
-    removeItem: (key: string) => kept.delete(key),
-  })
+  keepOnDevice()
   vi.spyOn(navigator.locks, 'query').mockResolvedValue({ held: [] })
   const { service, session, onBuild, retitle } = openStoryboard()
   service.takes = 2000
