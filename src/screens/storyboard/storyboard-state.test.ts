@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hasUnsavedChanges } from '../../clients/page-work.ts'
-import { showStoryboard } from '../../clients/shown-storyboard.ts'
 import { keepStoryboard, saveKeptStoryboards } from '../../clients/unsaved-storyboards.ts'
 import { activeWorkspaceId, setActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { joinCards } from '../../models/storyboard/join-cards.ts'
@@ -72,7 +71,6 @@ function openStoryboard() {
 
 beforeEach(() => vi.useFakeTimers())
 afterEach(() => {
-  showStoryboard(undefined)
   setActiveWorkspace()
   vi.useRealTimers()
   vi.unstubAllGlobals()
@@ -214,6 +212,7 @@ test('a brief that is changed on a later visit stays, though the words of an ear
   vi.spyOn(navigator.locks, 'query').mockResolvedValue({ held: [] })
   const { service, session, onBuild, retitle } = openStoryboard()
   service.takes = 2000
+  session.enter()
   retitle('a', 'First')
   await vi.advanceTimersByTimeAsync(1000)
   session.leave()
