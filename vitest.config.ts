@@ -17,22 +17,31 @@ const patience = {
   setupFiles: [path('./tests/support/patience.ts')],
 }
 
+const inNode = {
+  ...patience,
+  sequence: { groupOrder: 0 },
+  environment: 'node',
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+} as const
+
+/** These neither start programs nor move to another time zone, so a thread will do: it costs half as much. */
+const inThreads = ['src/{clients,kit,models,screens}/**/!(week-model).test.ts']
+
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/summary-reporter.ts'],
     sequence: { sequencer: LongFirst },
     projects: [
+      { test: { name: 'threads', ...inNode, include: inThreads, pool: 'threads' } },
       {
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'node',
-          ...patience,
-          sequence: { groupOrder: 0 },
-          environment: 'node',
+          ...inNode,
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          exclude: inThreads,
         },
       },
       {

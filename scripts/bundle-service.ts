@@ -18,6 +18,7 @@ export async function bundleService(
       // These load native code from their own folders.
       external: ['sharp', '@napi-rs/canvas'],
       plugins: [packedEnglish()],
+      resolve: { alias: { 'node:http': join(root, 'scripts/quick-http.js') } },
     })
     await bundle.write({ dir: folder, entryFileNames: '[name].js', minify: true })
     await bundle.close()

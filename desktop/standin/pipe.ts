@@ -41,6 +41,8 @@ export class DevtoolsPipe {
       '--password-store=basic',
       '--use-mock-keychain',
       '--site-per-process',
+      // It keeps a process ready for a next page, which seldom comes.
+      '--disable-features=SpareRendererForSitePerProcess',
       ...(hasSandbox ? [] : ['--no-sandbox', '--test-type']),
       ...switches,
       'about:blank',

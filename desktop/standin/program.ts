@@ -6,6 +6,8 @@ const paths = new Map<string, string>()
 export const program = {
   switches: [] as string[],
   isReady: false,
+  /** Whether another start finds the logins again. Those that may be forgotten need no browsers of their own. */
+  keepsLogins: true,
   /** Electron has no windows, pages, sessions and dialogs before. */
   requireReady(): void {
     if (!program.isReady) throw new Error('This can only be used after app is ready')

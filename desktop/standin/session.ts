@@ -1,6 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { copyFileSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { copyFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { desk } from './desk.ts'
 import { refusableEvent } from './event.ts'
@@ -15,8 +14,10 @@ interface Attached {
 /** The running browser of one partition. */
 export interface PartitionBrowser {
   pipe: DevtoolsPipe
+  /** Tells its login store from others in the same browser. */
+  store: Params
   /** Opens a page that waits for its set-up: its script runs only after `Runtime.runIfWaitingForDebugger`. */
-  openPage(): Promise<{ targetId: string; sessionId: string }>
+  openPage(store?: Params): Promise<{ targetId: string; sessionId: string }>
 }
 
 type PermissionRequestHandler = (
@@ -43,6 +44,55 @@ const permissions = [
   ['topLevelStorageAccess', 'top-level-storage-access'],
 ] as const
 
+/** Starts a browser whose pages wait for their set-up, and which opens no others. */
+async function startBrowser(folder: string): Promise<Pick<PartitionBrowser, 'pipe' | 'openPage'>> {
+  const pipe = new DevtoolsPipe(folder, program.switches)
+  const attached = new Map<string, string>()
+  const waiting = new Map<string, (sessionId: string) => void>()
+  const ours = new Set<string>()
+  let opening = 0
+
+  const closePopup = (targetId: string, sessionId: string) => {
+    // Sent without waiting between: closing a paused popup alone would hang its opener.
+    pipe.send('Fetch.enable', {}, sessionId).catch(() => undefined)
+    pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined)
+    pipe.send('Target.closeTarget', { targetId }).catch(() => undefined)
+  }
+
+  pipe.listen('', (method, params) => {
+    if (method !== 'Target.attachedToTarget') return
+    const { sessionId, targetInfo } = params as unknown as Attached
+    const { targetId, openerId } = targetInfo
+    attached.set(targetId, sessionId)
+    waiting.get(targetId)?.(sessionId)
+    if (openerId) closePopup(targetId, sessionId)
+    else if (opening === 0 && !ours.has(targetId)) {
+      pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined)
+    }
+  })
+  await pipe.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  })
+  return {
+    pipe,
+    async openPage(store) {
+      opening++
+      const { targetId } = (await pipe.send('Target.createTarget', { url: 'about:blank', ...store })) as {
+        targetId: string
+      }
+      ours.add(targetId)
+      const known = attached.get(targetId)
+      const sessionId = known ?? (await new Promise<string>((resolve) => waiting.set(targetId, resolve)))
+      waiting.delete(targetId)
+      opening--
+      return { targetId, sessionId }
+    },
+  }
+}
+
 class Cookies {
   private readonly owner: Session
 
@@ -51,8 +101,8 @@ class Cookies {
   }
 
   async get({ domain }: { domain?: string }): Promise<Params[]> {
-    const { pipe } = await this.owner.browser()
-    const { cookies } = (await pipe.send('Storage.getCookies')) as {
+    const { pipe, store } = await this.owner.browser()
+    const { cookies } = (await pipe.send('Storage.getCookies', store)) as {
       cookies: { domain: string; expires: number }[]
     }
     const wanted = domain?.replace(/^\./, '')
@@ -67,13 +117,12 @@ class Cookies {
   }
 }
 
-/** One login store: a browser process with a data directory of its own. */
+/** One login store: a data directory with a browser of its own, or a part of the main browser that is forgotten with it. */
 export class Session extends EventEmitter {
   readonly cookies: Cookies = new Cookies(this)
   private readonly partition: string
   private running: Promise<PartitionBrowser> | undefined
   private checkPermission: PermissionCheckHandler | null = null
-  private temporaryDir: string | undefined
   /** True once the program has ended the browser. */
   hasEnded = false
 
@@ -105,8 +154,8 @@ export class Session extends EventEmitter {
   async clearCodeCaches(_options: { urls?: string[] }): Promise<void> {}
 
   async clearStorageData(): Promise<void> {
-    const { pipe, openPage } = await this.browser()
-    await pipe.send('Storage.clearCookies')
+    const { pipe, store, openPage } = await this.browser()
+    await pipe.send('Storage.clearCookies', store)
     const { sessionId, targetId } = await openPage()
     await pipe.send('Storage.clearDataForOrigin', { origin: '*', storageTypes: 'all' }, sessionId)
     await pipe.send('Target.closeTarget', { targetId })
@@ -114,7 +163,7 @@ export class Session extends EventEmitter {
 
   /** Asks the check handler what a page that has just loaded may use, as Electron would on each use. */
   async applyPermissions(origin: string, contents: unknown): Promise<void> {
-    const { pipe } = await this.browser()
+    const { pipe, store } = await this.browser()
     await Promise.all(
       permissions.map(([name, electronName]) => {
         const granted = this.checkPermission?.(contents, electronName, origin, {
@@ -123,7 +172,7 @@ export class Session extends EventEmitter {
         })
         const setting = granted ? 'granted' : 'denied'
         return pipe
-          .send('Browser.setPermission', { permission: { name }, setting, origin })
+          .send('Browser.setPermission', { permission: { name }, setting, origin, ...store })
           .catch(() => undefined)
       }),
     )
@@ -136,75 +185,32 @@ export class Session extends EventEmitter {
     const { pipe } = await this.running
     await pipe.send('Browser.close').catch(() => undefined)
     await pipe.exited
-    if (this.temporaryDir) rmSync(this.temporaryDir, { recursive: true, force: true })
   }
 
   private async start(): Promise<PartitionBrowser> {
-    const persistent = this.partition === '' || this.partition.startsWith('persist:')
-    const name =
-      this.partition === ''
-        ? 'Default'
-        : join('Partitions', encodeURIComponent(this.partition.replace(/^persist:/, '')))
-    if (!persistent) this.temporaryDir = mkdtempSync(join(tmpdir(), 'radarez-partition-'))
-    const folder = this.temporaryDir ?? join(program.path('userData'), name)
-    const pipe = new DevtoolsPipe(folder, program.switches)
+    const name = this.partition.replace(/^persist:/, '')
+    const hasBrowser = name === '' || (name !== this.partition && program.keepsLogins)
+    const folder = join(
+      program.path('userData'),
+      name ? join('Partitions', encodeURIComponent(name)) : 'Default',
+    )
+    const { pipe, openPage } = hasBrowser
+      ? await startBrowser(folder)
+      : await session.defaultSession.browser()
     pipe.exited.then(() => {
       // One that ends by itself is started again with the next page.
       if (!this.hasEnded) this.running = undefined
     })
-    const attached = new Map<string, string>()
-    const waiting = new Map<string, (sessionId: string) => void>()
-    const ours = new Set<string>()
-    let opening = 0
-
-    const closePopup = (targetId: string, sessionId: string) => {
-      // Sent without waiting between: closing a paused popup alone would hang its opener.
-      pipe.send('Fetch.enable', {}, sessionId).catch(() => undefined)
-      pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined)
-      pipe.send('Target.closeTarget', { targetId }).catch(() => undefined)
-    }
-
-    pipe.listen('', (method, params) => {
-      if (method === 'Target.attachedToTarget') {
-        const { sessionId, targetInfo } = params as unknown as Attached
-        const { targetId, openerId } = targetInfo
-        attached.set(targetId, sessionId)
-        waiting.get(targetId)?.(sessionId)
-        if (openerId) closePopup(targetId, sessionId)
-        else if (opening === 0 && !ours.has(targetId)) {
-          pipe.send('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => undefined)
-        }
-      }
+    const store = hasBrowser ? {} : await pipe.send('Target.createBrowserContext')
+    // Each hears of its own downloads alone.
+    const { sessionId } = (await pipe.send('Target.attachToBrowserTarget')) as { sessionId: string }
+    pipe.listen(sessionId, (method, params) => {
       if (method.startsWith('Browser.download')) this.trackDownload(method, params, pipe)
     })
-    await pipe.send('Target.setAutoAttach', {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'page' }],
-    })
     this.downloadDir = join(folder, 'unfinished-downloads')
-    await pipe.send('Browser.setDownloadBehavior', {
-      behavior: 'allowAndName',
-      downloadPath: this.downloadDir,
-      eventsEnabled: true,
-    })
-
-    return {
-      pipe,
-      async openPage() {
-        opening++
-        const { targetId } = (await pipe.send('Target.createTarget', { url: 'about:blank' })) as {
-          targetId: string
-        }
-        ours.add(targetId)
-        const known = attached.get(targetId)
-        const sessionId = known ?? (await new Promise<string>((resolve) => waiting.set(targetId, resolve)))
-        waiting.delete(targetId)
-        opening--
-        return { targetId, sessionId }
-      },
-    }
+    const downloads = { behavior: 'allowAndName', downloadPath: this.downloadDir, eventsEnabled: true }
+    await pipe.send('Browser.setDownloadBehavior', { ...downloads, ...store }, sessionId)
+    return { pipe, store, openPage: (other = store) => openPage(other) }
   }
 
   private downloadDir = ''

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { TestProject } from 'vitest/node'
 import { bundleService } from '../../scripts/bundle-service.ts'
+import { startService } from '../support/start-service.ts'
 
 const root = fileURLToPath(new URL('../../', import.meta.url))
 
@@ -14,9 +15,15 @@ export default async function bundleOnce({ config }: TestProject): Promise<() =>
   // Within the project, where it finds its packages and the built interface.
   const folder = join(root, `node_modules/.cache/test-service-${process.pid}`)
   // For the node tests of the same run, too; by themselves they start the service from its sources.
-  process.env.RADAREZ_TEST_SERVICE = await bundleService(root, folder, ['desktop/tools/keychain-bridge.ts'])
+  const main = await bundleService(root, folder, ['desktop/tools/keychain-bridge.ts'])
+  process.env.RADAREZ_TEST_SERVICE = main
   // Else each start reads all of it twice, to find out that these are modules.
   await writeFile(join(folder, 'package.json'), '{ "type": "module" }')
+  // One that ends in order leaves its compiled code to all that are killed.
+  const first = await startService({ main })
+  process.kill(first.pid)
+  await first.ended
+  await first.stop()
   config.env = { ...config.env, DIVIDARO_KEYCHAIN_HELPER: join(folder, 'keychain-bridge.js') }
   return () => rm(folder, { recursive: true, force: true })
 }

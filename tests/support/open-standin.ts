@@ -12,6 +12,7 @@ export function openStandin(): void {
   beforeAll(() => {
     app.setPath('userData', userData)
     program.isReady = true
+    program.keepsLogins = false
     // The program would quit with its last window.
     app.on('window-all-closed', () => {})
   })

@@ -1,4 +1,3 @@
-import { graphemesOf } from '../core/graphemes.ts'
 import { roundTo } from '../core/numbers.ts'
 import type { FontStyleId, SlideDesign, TextAlign, TextLook, TextRole } from '../slide/slide-types.ts'
 import type {
@@ -172,10 +171,9 @@ export function iconLayer(
   return { type: 'icon', name, color, fill: 'none', strokeWidth, ...frameOf(frame) }
 }
 
-/** Emoji centred on a point of the photo; they keep their size when the texts are scaled. */
+/** One emoji centred on a point of the photo; it keeps its size when the texts are scaled. */
 export function emoji(text: string, cx: number, cy: number, size = 64, rotation = 0): StarterTextItem {
-  const count = [...graphemesOf(text)].length
-  const w = Math.min(0.96, roundTo((count * size * 1.3) / 1080, 3) + 0.02)
+  const w = roundTo((size * 1.3) / 1080, 3) + 0.02
   const h = roundTo((size * 1.45) / 1350, 3)
   const start = (center: number, length: number) =>
     roundTo(Math.min(Math.max(center - length / 2, 0), 1 - length), 3)
