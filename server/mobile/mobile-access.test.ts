@@ -168,6 +168,15 @@ describe('pairing', () => {
     expect(access.settings().enabled).toBe(false)
     expect((await act('explode')).status).toBe(400)
   })
+
+  test('is offered in the network that the computer is in by now', async () => {
+    await act('enable')
+    const { pairingUrl } = access.settings()
+    home = ['10.1.2.3']
+    expect(access.settings().pairingUrl).toBe(pairingUrl?.replace('127.0.0.1', '10.1.2.3'))
+    home = []
+    expect(access.settings().pairingUrl).toBeNull()
+  })
 })
 
 describe('a paired phone', () => {

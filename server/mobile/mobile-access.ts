@@ -75,10 +75,12 @@ export function createMobileAccess({
 
   function settings(): PhoneAccessSettings {
     const offer = sessions.currentOffer
+    // The computer may have changed its network since the code was made.
+    const urls = enabled ? network.addresses().map((address) => `http://${address}:${port}`) : []
     return {
       enabled,
-      urls: enabled ? network.addresses().map((address) => `http://${address}:${port}`) : [],
-      pairingUrl: offer?.url ?? null,
+      urls,
+      pairingUrl: offer && urls[0] ? `${urls[0]}/mobile#${offer.token}` : null,
       pairingExpiresAt: offer?.expiresAt ?? null,
       connectedDevices: sessions.count(),
       desktopConnected: commands.isDesktopConnected(),
@@ -140,23 +142,22 @@ export function createMobileAccess({
     return settings()
   }
 
-  function homeAddress(): string {
-    const address = network.addresses()[0]
-    if (!address) {
+  function requireHome(): void {
+    if (network.addresses().length === 0) {
       throw new AppError('Verbinde deinen Mac zuerst mit einem privaten WLAN.', { status: 409 })
     }
-    return address
   }
 
   function offerPairing(): PhoneAccessSettings {
-    sessions.offer(`http://${homeAddress()}:${port}`)
+    requireHome()
+    sessions.offer()
     return settings()
   }
 
   async function act(action: unknown): Promise<PhoneAccessSettings> {
     switch (action) {
       case 'enable':
-        homeAddress()
+        requireHome()
         await start()
         return offerPairing()
       case 'pair':

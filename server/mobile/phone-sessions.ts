@@ -25,14 +25,13 @@ export type PhoneSession = {
 }
 
 interface PairingOffer {
-  hash: string
+  token: string
   expiresAt: number
-  url: string
 }
 
 export interface PhoneSessions {
-  /** Makes the one offer that counts; `address` is where the phone finds the pairing page. */
-  offer(address: string): void
+  /** Makes the one offer that counts. */
+  offer(): void
   readonly currentOffer: PairingOffer | null
   /** Turns a token into a session; the cookie proves it from then on. */
   pair(token: unknown): { cookie: string; workspaceId: string }
@@ -58,9 +57,8 @@ export function createPhoneSessions({ store, clock }: PhoneSessionsOptions): Pho
   }
 
   return {
-    offer(address) {
-      const token = newToken()
-      offer = { hash: digest(token), expiresAt: clock() + PAIRING_TTL_MS, url: `${address}/mobile#${token}` }
+    offer() {
+      offer = { token: newToken(), expiresAt: clock() + PAIRING_TTL_MS }
     },
 
     get currentOffer() {
@@ -82,7 +80,7 @@ export function createPhoneSessions({ store, clock }: PhoneSessionsOptions): Pho
 
     pair(token) {
       const now = clock()
-      const isValid = offer && offer.expiresAt > now && secretMatches(digest(textForm(token)), offer.hash)
+      const isValid = offer && offer.expiresAt > now && secretMatches(textForm(token), offer.token)
       if (!isValid) {
         throw new AppError(
           'Der QR-Code ist abgelaufen oder wurde bereits verwendet. Erzeuge auf dem Mac einen neuen Code.',
