@@ -218,7 +218,7 @@ test('a brief that is changed on a later visit stays, though the words of an ear
   session.leave()
   // Whatever waits on the device is saved from time to time, too.
   const saved = saveKeptStoryboards(activeWorkspaceId())
-  await vi.waitFor(() => expect(service.paths).toHaveLength(3))
+  await vi.waitFor(() => expect(service.paths).toHaveLength(4))
   // The service has the words already, and only its answer is late.
   const { record, cards } = session.getState()
   const open = () =>
