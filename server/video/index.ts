@@ -52,7 +52,10 @@ export function createVideo({ core, workspaceFor, refusePurged }: VideoOptions) 
       return renderProjectVideo(request)
     },
     postedFilm: projects.postedFilm,
-    followSlides: projects.follow,
+    async followSlides(...change: Parameters<typeof projects.follow>): Promise<void> {
+      await projects.follow(...change)
+      changes.record('video-project')
+    },
     /** Takes over a fully uploaded export of the video studio and keeps its files for good. */
     async freezeUpload(exportId: string, slideCount: number): Promise<FrozenVideo> {
       const upload = await exports.claim(exportId)

@@ -178,6 +178,7 @@ async function projectForPublication(
 
 /** The video that was made in the studio, as a post of its draft would have it. */
 export interface OwnVideo {
+  revision: number
   durationMs: number
   music: PublicationVideo['music']
   voiceOver: ProjectVoiceOver | null
@@ -202,6 +203,7 @@ export async function findOwnVideo({
   const outdatedCaptions = project.captions.enabled ? outdatedCaptionSlides(project, slides) : []
   const warnings = preflight(project, slides, { outdatedCaptions }).filter(({ level }) => level === 'warn')
   return {
+    revision: project.revision,
     durationMs: projectDurationMs(project),
     music: musicOf(project),
     voiceOver: project.audio.voiceOver,
@@ -223,13 +225,18 @@ export interface PublicationVideo {
 export async function preparePublicationVideo(
   request: {
     draft: SlideLook & { id: string | null | undefined }
+    /** The revision that its person has confirmed. Without one, the latest goes out. */
+    seen?: number
     load?: LoadProject
   } & Pick<ExportRun, 'onProgress' | 'isCancelled'>,
 ): Promise<PublicationVideo | null> {
-  const { draft, load = loadProject, ...run } = request
+  const { draft, seen, load = loadProject, ...run } = request
   const { id: draftId, ...look } = draft
   const project = await projectForPublication(draftId, look.slides, load)
   if (!project) return null
+  if (seen !== undefined && project.revision !== seen) {
+    throw new AppError('Der Entwurf wurde nach der Textfreigabe geändert. Bitte erneut prüfen.')
+  }
   const { id } = await uploadExportFrames({ ...look, ...run, project })
   const present = await projectForPublication(draftId, look.slides, load)
   if (present?.revision === project.revision) return { exportId: id, music: musicOf(project) }

@@ -297,6 +297,11 @@ test('the draft’s own video goes out once, although the service is killed in t
     'Five quiet habits for mornings',
     'No 5 am club, no ice bath. Just five small things that I still do after a whole year.',
   )
+  // Nobody has confirmed that film yet.
+  await page.getByText('The draft was changed after its text was approved.').waitFor({ timeout: 60_000 })
+  expect(youtube.videos).toEqual([])
+  await page.getByRole('checkbox', { name: /^Content, rights/, checked: false }).check()
+  await button('Send now').click()
   const looksAtIt = () => youtube.calls.includes('GET www.googleapis.com/youtube/v3/videos')
   await expect.poll(looksAtIt, { timeout: 120_000 }).toBe(true)
   const sends = () =>

@@ -275,6 +275,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const own = await step(
       preparePublicationVideo({
         draft: { id, slides, theme, brand, image: image ?? '', language: language ?? 'de' },
+        seen: video.film?.revision,
         isCancelled: () => !isCurrent(),
       }),
     )

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import type { PublicationHistory } from '../../clients/publication-history-client.ts'
 import { useAnotherTry } from '../../clients/use-another-try.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { useYouTubeAccounts } from '../../clients/use-youtube-accounts.ts'
 import { findOwnVideo, type OwnVideo } from '../../clients/video-exporter.ts'
 import { workspaceFetch } from '../../clients/workspace-scope.ts'
@@ -113,7 +114,7 @@ export function usePublishVideo({
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.
-  const film = useOwnVideo(open && isNative && !runsOnPhone(), draftId, slides)
+  const film = useOwnVideo(open && isNative && !runsOnPhone(), panel, onChanged)
   const isVoiceMissing = useMissingVoice((isRequired && film?.voiceOver) || null)
   const { seconds, timingError } = isRequired
     ? timingOf(slides, film?.durationMs ?? null)
@@ -191,19 +192,29 @@ function youtubeProjection(isKnown: boolean, isReady: boolean, isLoading: boolea
   return { chip: { state: 'waiting', label: 'Nicht verbunden' }, action: 'connect', line: 'Noch kein Konto' }
 }
 
-function useOwnVideo(isNeeded: boolean, draftId: string | null, slides: readonly Slide[]): OwnVideo | null {
+function useOwnVideo(
+  isNeeded: boolean,
+  { draftId, slides }: Pick<PublishingPanelProps, 'draftId' | 'slides'>,
+  onChanged: () => void,
+): OwnVideo | null {
   const [film, setFilm] = useState<OwnVideo | null>(null)
+  const [edits, setEdits] = useState(0)
   const { attempt, missed } = useAnotherTry()
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the number of slides decides, and another attempt
+  // Its studio may be open in another window.
+  useChangesOf(['video-project'], () => setEdits((count) => count + 1), isNeeded)
+  const take = useEffectEvent((found: OwnVideo | null) => {
+    if (film && film.revision !== found?.revision) onChanged()
+    setFilm(found)
+  })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another slideshow has another film
+  useEffect(() => setFilm(null), [isNeeded, draftId])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the number of slides decides, edits, and another attempt
   useEffect(() => {
     let isCurrent = true
-    setFilm(null)
-    if (isNeeded) {
-      findOwnVideo({ draftId, slides }).then((found) => isCurrent && setFilm(found), missed)
-    }
+    if (isNeeded) findOwnVideo({ draftId, slides }).then((found) => isCurrent && take(found), missed)
     return () => {
       isCurrent = false
     }
-  }, [isNeeded, draftId, slides.length, attempt])
+  }, [isNeeded, draftId, slides.length, edits, attempt])
   return film
 }
