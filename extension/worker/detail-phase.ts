@@ -223,7 +223,11 @@ export async function captureDetails(run: Run): Promise<void> {
     })
   }
   if (sawNoImages(job, state)) {
-    await run.fail('Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.')
+    await run.fail(
+      state.profileLoadFailure?.reason === 'missing'
+        ? 'Das Konto gibt es nicht mehr.'
+        : 'Der Beitrag zeigt keine Bilder. Vielleicht wurde er gelöscht oder ist privat.',
+    )
   }
 
   async function captureOpenPost({ handOver }: Run, url: string, mode: 'preview' | 'full'): Promise<Capture> {

@@ -62,7 +62,9 @@ export function inspectPage(expectedUrl: string | null): PageReading {
 
   if (expectedUrl) {
     const expected = new URL(expectedUrl)
-    const form = (pathname: string) => pathname.replace(/\/$/, '').toLowerCase()
+    // A renamed creator's post has another address, and the same id.
+    const form = (pathname: string) =>
+      /\/(?:photo|video)\/(\d+)/.exec(pathname)?.[1] ?? pathname.replace(/\/$/, '').toLowerCase()
     const query = (search: string) => new URLSearchParams(search).get('q')
     const isSearch = expected.pathname.startsWith('/search')
     if (

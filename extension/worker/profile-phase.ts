@@ -203,7 +203,6 @@ async function readProfile(run: Run, handle: string, wanted: readonly Candidate[
 /** Trying again, or looking at the page, helps nobody who wants one post of theirs. */
 const UNREADABLE: Readonly<Record<string, string>> = {
   private: 'Das Konto ist privat. Seine Beiträge lassen sich nicht lesen.',
-  missing: 'Das Konto gibt es nicht mehr.',
   empty: 'Das Konto hat keine Beiträge mehr.',
 }
 
@@ -211,6 +210,8 @@ async function noteFailure(run: Run, handle: string, profileState?: ProfileState
   const { kind, state, timing, job } = run
   const { reason, stop, backoffMs, text } = profileFailureStep(state, handle, profileState)
   if (kind !== 'research') {
+    // The creator may have been renamed: old addresses of posts lead to the new ones.
+    if (reason === 'missing') return
     // A creation has its own way on without the post.
     if (UNREADABLE[reason] && !job.adaptationId) await run.fail(UNREADABLE[reason])
     await run.handOver(

@@ -354,11 +354,9 @@ export function createResultsState({
       })
     })
 
-    const pointsOf = new Map(
-      results
-        .histories(workspaceId)
-        .filter(({ channel, accountId }) => accountId === accountOf(channel))
-        .map(({ channel, platformId, points }) => [postKey(channel, platformId), points]),
+    // A renamed account begins new histories; its posts keep their ids.
+    const historiesOf = Map.groupBy(results.histories(workspaceId), ({ channel, platformId }) =>
+      postKey(channel, platformId),
     )
     const snapshotsOf = Map.groupBy(snapshots, ({ channel, platformId }) => postKey(channel, platformId))
     const scores = ownScores(receipts)
@@ -376,7 +374,7 @@ export function createResultsState({
     const posts = rows
       .map((row): ResultPost => {
         const key = postKey(row.channel, row.platformId)
-        const points = (row.platformId && pointsOf.get(key)) || []
+        const points = historiesOf.get(key)?.flatMap((history) => history.points) ?? []
         const series = viewsSeries((row.platformId && snapshotsOf.get(key)) || [], points)
         const present = periodBaselines(points, row.publishedAt, ms)
         // Somebody who is shown this state later may count a post to the period before already.

@@ -438,6 +438,19 @@ test('numbers from the statistics page count as the account, and only for its ow
   expect((await room.ask('/api/results/tiktok-studio', tooMany)).body.code).toBe('invalid-rows')
 })
 
+test('the posts of a renamed account keep the numbers of earlier days', async () => {
+  for (const [views, handle] of [
+    [1000, 'loma'],
+    [1200, 'loma.mornings'],
+  ] as const) {
+    const url = `https://www.tiktok.com/@${handle}/photo/${ids.tiktok}`
+    const rows = [{ platformId: ids.tiktok, url, caption: 'Quiet mornings', views }]
+    await room.ask('/api/results/tiktok-studio', { handle, profileId: 'p', rows })
+    room.clock.now += DAY_MS
+  }
+  expect(await postsNow()).toMatchObject([{ series: [{ views: 1000 }, { views: 1200 }] }])
+})
+
 test('whoever has TikTok’s numbers from its statistics page alone hears of a post that suddenly does well', async () => {
   const read = async (views: number) => {
     const rows = [0, 1, 2, 3, 4, 5, 6].map((index) => ({

@@ -129,6 +129,18 @@ test.each([
   expect((await world.service.request(`/api/posts/${gone}`)).status).toBeGreaterThanOrEqual(400)
 })
 
+test('a link from before its creator was renamed leads to the post', async () => {
+  await browser.setHost({ patience: BRIEF })
+  const post = aLibraryPost(41, { handle: 'new.name', caption: 'Sourdough #bread' })
+  world.tiktok.posts.push(post)
+  const url = `https://www.tiktok.com/@old.name/photo/${post.id}`
+  const { body } = await world.service.request('/api/research/link', { body: { url } })
+  await begin()
+  await world.reaches(body.job.id, 'done')
+  const stored = await world.service.request(`/api/posts/${post.id}`)
+  expect(stored.body.slides).toHaveLength(post.slides)
+})
+
 test('a page that never loads ends the search', async () => {
   await browser.setHost({ patience: 0.1 })
   world.tiktok.treatments.set('/search', 'silent')

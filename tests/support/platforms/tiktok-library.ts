@@ -64,6 +64,8 @@ export function createTikTokLibrary(posts: LibraryPost[]): TikTokLibrary {
         : "Couldn't find this account"
     }
     const post = posts.find((known) => known.id === id)
+    // Its creator has another name by now.
+    if (post && post.handle !== handle) return { location: `/@${post.handle}/${kind}/${id}` }
     if (post) return openPost(post)
     if (pathname === '/api/search/item/full/') {
       const words = (searchParams.get('keyword') ?? '').toLowerCase().split(/\s+/)
