@@ -32,6 +32,7 @@ export async function newProfile(options?: BrowserContextOptions): Promise<Brows
   browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
   const profile = await (await browser).newContext(options)
   await profile.addInitScript(stillOrnaments)
+  await profile.addInitScript(loadWhenOpened)
   return profile
 }
 
@@ -40,6 +41,16 @@ function stillOrnaments(): void {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('.mascot *, .spinner, .skeleton, .toast-time { animation: none !important }')
   document.adoptedStyleSheets.push(sheet)
+}
+
+/** Loading every screen ahead of its use takes a second of the computer's time, in hundreds of pages that show two. */
+function loadWhenOpened(): void {
+  const { requestIdleCallback } = window
+  window.requestIdleCallback = (run, options) => {
+    if (!String(run).includes('loaded-ahead')) return requestIdleCallback(run, options)
+    Object.assign(window, { loadAhead: run })
+    return 0
+  }
 }
 
 /** Whoever is done has closed their windows: open ones go on asking the service, and take the computer's time. */
@@ -90,9 +101,8 @@ export async function openPage(
   return { page, complaints }
 }
 
-/** Waits until all that loads ahead of its use is there, so that the page can do without the service. */
+/** Lets everything load that does so in an idle moment, so that the page can do without the service. */
 export async function loadedAhead(page: Page): Promise<void> {
-  await page.waitForFunction(() => performance.getEntriesByName('loaded-ahead').length > 0, undefined, {
-    timeout: 60_000,
-  })
+  await page.waitForFunction(() => 'loadAhead' in window)
+  await page.evaluate(() => (window as unknown as { loadAhead(): Promise<void> }).loadAhead())
 }
