@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { afterEach, expect, test } from 'vitest'
 import type { CreationProgress } from '../../src/models/creation/creation-progress.ts'
 import { type CreationWorld, startCreationWorld } from '../../tests/support/creation-world.ts'
@@ -25,9 +26,13 @@ async function savePost(): Promise<void> {
   store.close()
 }
 
-async function startWithPost(): Promise<void> {
+const quickCutout = {
+  DIVIDARO_STICKER_CUTOUT: fileURLToPath(new URL('../../tests/support/quick-cutout', import.meta.url)),
+}
+
+async function startWithPost(env: Record<string, string> = quickCutout): Promise<void> {
   await savePost()
-  service = await startService({ data })
+  service = await startService({ data, env })
 }
 
 async function make(body: object, isEnd: (status: string) => boolean = (status) => status === 'completed') {
@@ -48,7 +53,8 @@ async function make(body: object, isEnd: (status: string) => boolean = (status) 
 }
 
 test('a captured post becomes an own version with its stickers, and one of its pictures is made anew', async () => {
-  await startWithPost()
+  // With the real program, which finds each sticker in its picture.
+  await startWithPost({})
   const { job, draft, remix, originals } = await make({ mode: 'format', photos: 'source' })
   expect(draft?.slides).toHaveLength(3)
   expect(draft?.slides.map(({ sourceSlide }) => sourceSlide)).toEqual([1, 2, 3])
@@ -144,7 +150,7 @@ test('a version without choices is written while its pictures are made, in a sec
   const slides = [1, 2, 3].map((place) => ({ title: `Eigener Titel ${place}`, body: 'Eigene Worte.' }))
   world = await startCreationWorld({
     data,
-    env: { RADAREZ_REMIX_STUB: '1' },
+    env: { ...quickCutout, RADAREZ_REMIX_STUB: '1' },
     answer: JSON.stringify({ slides }),
   })
   world.behave = () => ({ status: 401 })

@@ -67,6 +67,23 @@ interface ImageTask extends Pick<ImageSet, 'outputDir' | 'width' | 'height'> {
   number: number
 }
 
+type Encoded = Promise<{ data: Buffer; info: { width: number; height: number } }>
+
+/** By the slide's hash. Of a post that is prepared again, mostly one slide has changed, and encoding takes the time. */
+const encodedLast = new Map<string, Encoded>()
+const encodedLastLimit = 20
+
+function encodeOnce(sourceHash: string, encodeSlide: () => Encoded): Encoded {
+  const encoded = encodedLast.get(sourceHash) ?? encodeSlide()
+  // The one that was asked for last is forgotten last.
+  encodedLast.delete(sourceHash)
+  encodedLast.set(sourceHash, encoded)
+  encoded.catch(() => encodedLast.delete(sourceHash))
+  const [oldest = ''] = encodedLast.keys()
+  if (encodedLast.size > encodedLastLimit) encodedLast.delete(oldest)
+  return encoded
+}
+
 async function optimizeImage(task: ImageTask): Promise<OptimizedImage> {
   const { sourcePath, sourceHash, outputDir, width, height, number } = task
   const sharp = await loadSharp()
@@ -77,9 +94,11 @@ async function optimizeImage(task: ImageTask): Promise<OptimizedImage> {
       `Die unveränderliche Quelle für Slide ${number} stimmt nicht mit dem Nachweis überein.`,
     )
   }
-  const { data: jpeg, info } = await sharp(source)
-    .jpeg({ quality: 92, chromaSubsampling: '4:4:4', mozjpeg: true })
-    .toBuffer({ resolveWithObject: true })
+  const { data: jpeg, info } = await encodeOnce(sourceSha256, () =>
+    sharp(source)
+      .jpeg({ quality: 92, chromaSubsampling: '4:4:4', mozjpeg: true })
+      .toBuffer({ resolveWithObject: true }),
+  )
   if (info.width !== width || info.height !== height) {
     throw new AppError(`Die Quelle für Slide ${number} hat nicht das erwartete Format.`)
   }

@@ -17,6 +17,7 @@ import {
   type PublishingRoom,
 } from '../../tests/support/publishing.ts'
 import { claimedChannels } from './desktop-claim.ts'
+import { encode } from './media-optimization.ts'
 import { openPostFacts } from './post-facts.ts'
 import { deliveryOf } from './publication-store.ts'
 import { type VideoWorkRecord, withoutVideo } from './video-services.ts'
@@ -434,10 +435,14 @@ test('a preview that was prepared before the post went out cannot be claimed aft
 test('no preview is left over of a post that was still being prepared when its slides went out', async () => {
   const first = await prepare({ channels: ['tiktok'] })
   const folders = () => readdir(join(room.data, 'publications'))
+  // Others have their pictures made.
+  const wentOut = Promise.withResolvers<void>()
+  for (let place = 1; place <= 4; place++) void encode(() => wentOut.promise)
   const second = prepare({ channels: ['tiktok'], musicQuery: 'Jazz' })
   const refusal = expect(second).rejects.toThrow('kein doppelter Versand')
   await expect.poll(folders).toHaveLength(2)
   post(room.claim(first), 'tiktok')
+  wentOut.resolve()
   await refusal
   expect(room.publisher.history().map(({ id }) => id)).toEqual([first.id])
   expect(await folders()).toEqual([first.id])

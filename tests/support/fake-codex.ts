@@ -82,7 +82,9 @@ export async function installFakeCodex(folder: string, start: FakeCodexBehaviour
     await rename(join(folder, 'next.json'), join(folder, 'behaviour.json'))
   }
   await mkdir(folder, { recursive: true })
-  await writeFile(binary, `#!/bin/sh\nexec "${process.execPath}" "${program}" "${folder}" "$@"\n`, {
+  // Its callers hand on hardly any setting, and without this one each of its many starts takes twice as long.
+  const cache = `NODE_COMPILE_CACHE="${process.env.NODE_COMPILE_CACHE}"`
+  await writeFile(binary, `#!/bin/sh\n${cache} exec "${process.execPath}" "${program}" "${folder}" "$@"\n`, {
     mode: 0o755,
   })
   await behave(start)
