@@ -95,6 +95,17 @@ test('a slideshow is written with the user’s own key', async () => {
   await keys({ provider: 'openai', action: 'remove' })
 })
 
+test('a key that an earlier installation left in the keychain does the tasks of a new one', async () => {
+  await keys({ provider: 'openai', apiKey: FAKE_KEY })
+  const env = { ...environment, XDG_CONFIG_HOME: join(service.data, 'config') }
+  const installed = await startService({ env })
+  expect((await installed.request('/api/ai/credentials')).body.configured).toMatchObject({ openai: true })
+  const { preferences } = (await installed.request('/api/ai/providers')).body
+  await installed.stop()
+  expect(preferences).toMatchObject({ textProvider: 'openai', imageProvider: 'openai' })
+  await keys({ provider: 'openai', action: 'remove' })
+})
+
 test('a key that its provider refused is still named after a restart, until it works again or is replaced', async () => {
   await keys({ provider: 'openai', apiKey: FAKE_KEY })
   await prefer({ textProvider: 'openai' })

@@ -82,6 +82,9 @@ export function createAiProviderRoutes(options: AiProviderRoutesOptions): RouteH
     try {
       const statuses = await credentials.details()
       const configured = Object.entries(statuses).map(([provider, status]) => [provider, status.configured])
+      // An earlier installation left it, or the service ended right after it was kept.
+      const isFound = configured.some(([, isThere]) => isThere) && !store.get('ai-connection', 'providers')
+      if (isFound) await settleTasks()
       return {
         configured: { ...Object.fromEntries(configured), chatgpt: signedIn },
         statuses,
