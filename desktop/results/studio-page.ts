@@ -30,7 +30,8 @@ function readStudioPage(): StudioReading {
     /^[A-Z][a-z]{2} \d{1,2}(?:, \d{4})?(?:, \d{1,2}:\d{2}\s?[AP]M)?$/.test(text)
   const isDuration = (text: string) => /^\d{1,2}:\d{2}(?::\d{2})?$/.test(text)
   /** Who may see a post. It stands in every row, and is longer than many captions. */
-  const isAudience = (text: string) => /^(?:everyone|public|friends|only me)$/i.test(text)
+  const isAudience = (text: string) =>
+    /^(?:everyone|public|friends|followers|private|only (?:me|you))$/i.test(text)
   const links = [...document.querySelectorAll<HTMLAnchorElement>('a[href]')].filter(({ href }) =>
     /\/(?:video|photo)\//.test(href),
   )
