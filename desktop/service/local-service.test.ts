@@ -5,13 +5,12 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { fileURLToPath } from 'node:url'
 import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
+import { serviceMain as entry } from '../../tests/support/start-service.ts'
 import { readJson, saveJson } from '../files/saved-json.ts'
 import { createLocalService, type LocalService } from './local-service.ts'
 import { bringServiceUp } from './service-care.ts'
 
-const entry = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8'))
 const started: LocalService[] = []
 const folders: string[] = []

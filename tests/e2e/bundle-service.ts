@@ -13,7 +13,9 @@ const root = fileURLToPath(new URL('../../', import.meta.url))
  */
 export default async function bundleOnce({ config }: TestProject): Promise<() => Promise<void>> {
   // Within the project, where it finds its packages and the built interface.
-  const folder = join(root, `node_modules/.cache/test-service-${process.pid}`)
+  const place = join(root, `node_modules/.cache/test-${process.pid}`)
+  // The program knows its service by the name of this folder.
+  const folder = join(place, 'server')
   // For the node tests of the same run, too; by themselves they start the service from its sources.
   const main = await bundleService(root, folder, ['desktop/tools/keychain-bridge.ts'])
   process.env.RADAREZ_TEST_SERVICE = main
@@ -25,5 +27,5 @@ export default async function bundleOnce({ config }: TestProject): Promise<() =>
   await first.ended
   await first.stop()
   config.env = { ...config.env, DIVIDARO_KEYCHAIN_HELPER: join(folder, 'keychain-bridge.js') }
-  return () => rm(folder, { recursive: true, force: true })
+  return () => rm(place, { recursive: true, force: true })
 }

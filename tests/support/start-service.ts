@@ -10,10 +10,10 @@ import { endWithTests } from './end-with-tests.ts'
 
 /** Node starts as `npm start` starts it. */
 const nodeOptions = manifest.scripts.service.split(' ').slice(1, -1)
-const sourceMain = fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 const keychain = fileURLToPath(new URL('./keychain', import.meta.url))
 /** The end-to-end tests have a bundle of it, which starts in less than half of the time. */
-const usualMain = process.env.RADAREZ_TEST_SERVICE ?? sourceMain
+export const serviceMain =
+  process.env.RADAREZ_TEST_SERVICE ?? fileURLToPath(new URL('../../server/main.ts', import.meta.url))
 
 interface RequestOptions {
   method?: string
@@ -63,7 +63,7 @@ interface StartOptions {
 
 /** Starts the real service as a process of its own, on a free port with a data directory of its own. */
 export async function startService({
-  main = usualMain,
+  main = serviceMain,
   data,
   env = {},
   uid,
