@@ -510,21 +510,35 @@ test('new texts that wait for a translation can be stopped at once, and are not 
   expect(bodiesOf('studio/generate')).toEqual([])
 })
 
-test('words that AI shortens after their slideshow was left during a translation become no slideshow of their own', async () => {
-  const { answer, translation } = await beginTranslation()
-  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
-  type('My own', 1)
-  const { editor, slides } = app.get().draft
-  await app.commands.openDraft(aDraft('d2', ['Other']))
-  await answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, title: 'My' }))
-  answer.resolve(Response.json({ error: 'Geändert.' }, { status: 409 }))
-  await translation
-  ends.push(saveKeptEdits(app))
-  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main'))
-  await vi.waitFor(() => expect(kept()).toEqual([]))
-  expect(Object.keys(stored)).toEqual(['d1'])
-  expect(stored.d1).toMatchObject({ slides: [{ title: 'One' }, { title: 'My' }] })
-})
+test.each([
+  ['comes', ['Uno', 'My']],
+  ['fails', ['One', 'My']],
+  ['has failed', ['One', 'My']],
+])(
+  'words that AI shortens after their slideshow was left wait for its translation, which %s',
+  async (end, words) => {
+    const { answer, translation, translated } = await beginTranslation()
+    const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+    type('My own', 1)
+    const { editor, slides } = app.get().draft
+    await app.commands.openDraft(aDraft('d2', ['Other']))
+    const shorten = () => answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, title: 'My' }))
+    if (end !== 'has failed') await shorten()
+    // Any save would cost it.
+    expect(bodiesOf('drafts')).toEqual([])
+    if (end === 'comes') stored.d1 = translated
+    answer.resolve(
+      end === 'comes' ? { draft: translated } : Response.json({ error: 'Nein.' }, { status: 502 }),
+    )
+    await translation
+    ends.push(saveKeptEdits(app))
+    const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main'))
+    await vi.waitFor(() => expect(kept()).toEqual([]))
+    if (end === 'has failed') await shorten()
+    expect(Object.keys(stored)).toEqual(['d1'])
+    expect(stored.d1).toMatchObject({ slides: words.map((title) => ({ title })) })
+  },
+)
 
 test('what is typed during a translation outlives a crash, though nobody has left the field', async () => {
   const { answer, translation, translated } = await beginTranslation()

@@ -118,7 +118,9 @@ async function answerLater(
   const slides = change(left.slides)
   if (slides === left.slides) return null
   const title = topicTitle(left.idea, SAVED_TITLE_LENGTH)
-  const answered = { ...left, slides, id: editor.draftId, ...(isAnew && { title }) }
+  // By now, the service may have what waited on this device.
+  const unanswered = [...(left.unanswered ?? []), draftVersion(left)]
+  const answered = { ...left, slides, id: editor.draftId, unanswered, ...(isAnew && { title }) }
 
   const shown = shownFor(app)
   const { draft } = shown.get()
@@ -135,6 +137,11 @@ async function answerLater(
 
   const workspaceId = app.workspace.id
   const device = deviceStorage(workspaceId)
+  // Saved now, it would cost the translation: it waits with what was typed there.
+  if (app.commands.isTranslating(editor.draftId) && stashUnsavedDraft(device, answered)) {
+    leftDrafts.set(editor, answered)
+    return 'stored'
+  }
   try {
     const saved = await saveJoined(answered, workspaceId)
     if (!saved) return null

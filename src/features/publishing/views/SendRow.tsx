@@ -109,7 +109,7 @@ export function SendRow({
           <Popover
             open={plan.open}
             anchor={planButton}
-            onClose={(reason) => (reason === 'outside' ? plan.onLeave() : plan.onOpen(false))}
+            onClose={plan.onLeave}
             side="top"
             align="end"
             width={340}
