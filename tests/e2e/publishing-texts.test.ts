@@ -92,8 +92,9 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await field('Description').fill('On my computer')
   await expect.poll(stored).toBe('On my computer')
   await field('Description').blur()
-  await service.request(copy, { body: { edit: { tiktok: 'From my phone' } } })
+  await service.request(copy, { body: { edit: { tiktok: 'From my phone', hashtags: [] } } })
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
+  expect(await field('Hashtags').inputValue()).toBe('')
 
   // New ones take the place of what a person wrote, who gets it back.
   await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
