@@ -4,6 +4,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { makePost, planPost } from '../support/make-post.ts'
 import { closeBrowser } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
@@ -92,8 +93,9 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await field('Description').fill('On my computer')
   await expect.poll(stored).toBe('On my computer')
   await field('Description').blur()
-  await service.request(copy, { body: { edit: { tiktok: 'From my phone' } } })
+  await service.request(copy, { body: { edit: { tiktok: 'From my phone', hashtags: [] } } })
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
+  expect(await field('Hashtags').inputValue()).toBe('')
 
   // New ones take the place of what a person wrote, who gets it back.
   await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
@@ -562,6 +564,24 @@ test('a time that another device sets while the answer to “Unschedule” gets 
   expect(planned).toHaveLength(1)
   await button('Unschedule').waitFor()
   await button('Close').first().click()
+})
+
+test('whoever confirms a reel of its slides has not confirmed the film that another window makes of them', async () => {
+  const title = 'How to tell good flour'
+  const made = [{ title }, { title: 'Smell it first' }]
+  const body = { title, brand: 'Loma', slides: made }
+  const { id, slides } = (await service.request('/api/drafts', { body })).body
+  await openDraft(title)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByText('Written automatically').waitFor()
+  await page.getByText('Reel', { exact: true }).click()
+  const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
+  await confirmed.check()
+  const film = { project: projectFromSlides(slides), baseRevision: 0 }
+  await service.request(`/api/video-studio/project/${id}`, { body: film })
+  await expect.poll(() => confirmed.isChecked()).toBe(false)
 })
 
 test('a text that arrives right before the press isn’t sent, also where rights are remembered', async () => {

@@ -22,8 +22,8 @@ function incomingValue(copy: NonNullable<PublishCopyView['publishCopy']>, field:
 }
 
 /**
- * Takes over texts from the service, but never what the user typed and never nothing for something. `replace` takes
- * nothing, too: the user asked for new texts.
+ * Takes over texts from the service, but never what the user typed, and nothing for something only where a person has
+ * emptied it. `replace` takes nothing, too: the user asked for new texts.
  */
 export function applyCopyView(
   values: CopyValues,
@@ -33,7 +33,8 @@ export function applyCopyView(
   const copy = view?.publishCopy
   if (!copy) return values
   const changes = COPY_FIELDS.map((field) => [field, incomingValue(copy, field)] as const).filter(
-    ([field, value]) => value !== values[field] && !edited.has(field) && (replace || value !== ''),
+    ([field, value]) =>
+      value !== values[field] && !edited.has(field) && (replace || value !== '' || copy.edited?.[field]),
   )
   return changes.length > 0 ? { ...values, ...Object.fromEntries(changes) } : values
 }

@@ -185,13 +185,6 @@ export function useCompose(options: ComposeOptions): Compose {
 
   const withdraw = useCallback(() => setGiven((last) => ({ ...last, content: false })), [])
   const handedOn = accountsHandedOn(history.publications, panel)
-  // The tick counts for exactly what was on screen, also when late pictures arrive.
-  const shown = open ? JSON.stringify([slides, panel.theme, panel.image, handedOn, ownChoices]) : ''
-  const confirmedFor = useRef(shown)
-  useEffect(() => {
-    if (confirmedFor.current !== shown) withdraw()
-    confirmedFor.current = shown
-  }, [shown, withdraw])
   const [picked, setPicked] = useState<AccountChoice>({})
   const video = usePublishVideo({
     panel,
@@ -201,6 +194,14 @@ export function useCompose(options: ComposeOptions): Compose {
     wantedChannelId: picked.youtube ?? handedOn.youtubeChannelId,
     onChanged: withdraw,
   })
+  // The tick counts for exactly what was on screen, also when late pictures arrive, or a film from another window.
+  const film = (video.isRequired && video.film?.revision) || null
+  const shown = open ? JSON.stringify([slides, panel.theme, panel.image, handedOn, ownChoices, film]) : ''
+  const confirmedFor = useRef(shown)
+  useEffect(() => {
+    if (confirmedFor.current !== shown) withdraw()
+    confirmedFor.current = shown
+  }, [shown, withdraw])
   const { youtube } = video
   const [further, setFurther] = useState(NOTHING_FURTHER)
   const isFurtherAlone = channels.length === 0 && !youtube && further.names !== ''

@@ -114,7 +114,7 @@ export function usePublishVideo({
   const isReel = isNative && selectedChannels.includes('instagram') && instagramMediaType === 'reel'
   const isRequired = youtube || isReel
   // A phone draws no video: the computer makes one from the slides.
-  const film = useOwnVideo(open && isNative && !runsOnPhone(), panel, onChanged)
+  const film = useOwnVideo(open && isNative && !runsOnPhone(), panel)
   const isVoiceMissing = useMissingVoice((isRequired && film?.voiceOver) || null)
   const { seconds, timingError } = isRequired
     ? timingOf(slides, film?.durationMs ?? null)
@@ -195,23 +195,18 @@ function youtubeProjection(isKnown: boolean, isReady: boolean, isLoading: boolea
 function useOwnVideo(
   isNeeded: boolean,
   { draftId, slides }: Pick<PublishingPanelProps, 'draftId' | 'slides'>,
-  onChanged: () => void,
 ): OwnVideo | null {
   const [film, setFilm] = useState<OwnVideo | null>(null)
   const [edits, setEdits] = useState(0)
   const { attempt, missed } = useAnotherTry()
   // Its studio may be open in another window.
   useChangesOf(['video-project'], () => setEdits((count) => count + 1), isNeeded)
-  const take = useEffectEvent((found: OwnVideo | null) => {
-    if (film && film.revision !== found?.revision) onChanged()
-    setFilm(found)
-  })
   // biome-ignore lint/correctness/useExhaustiveDependencies: another slideshow has another film
   useEffect(() => setFilm(null), [isNeeded, draftId])
   // biome-ignore lint/correctness/useExhaustiveDependencies: the number of slides decides, edits, and another attempt
   useEffect(() => {
     let isCurrent = true
-    if (isNeeded) findOwnVideo({ draftId, slides }).then((found) => isCurrent && take(found), missed)
+    if (isNeeded) findOwnVideo({ draftId, slides }).then((found) => isCurrent && setFilm(found), missed)
     return () => {
       isCurrent = false
     }
