@@ -33,9 +33,10 @@ export function isRefused(error: unknown): boolean {
   return error instanceof AppError && Number(error.status) < 500
 }
 
-/** The service won't ever take it. A phone that has to be paired anew hasn't asked it yet. */
+/** The service won't ever take it. A phone that is paired anew may ask again, and deleted slideshows can come back. */
 export function isTurnedDown(error: unknown): boolean {
-  return isRefused(error) && !(error instanceof AppError && error.status === 401)
+  const mayChange = error instanceof AppError && (error.status === 401 || error.code === 'draft-trashed')
+  return isRefused(error) && !mayChange
 }
 
 /** What is known of anything that was thrown. */

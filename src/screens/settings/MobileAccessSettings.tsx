@@ -108,6 +108,8 @@ function PhoneAccessControls(): JSX.Element {
       document.removeEventListener('visibilitychange', refresh)
     }
   }, [read])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a code that shows by itself, back in a network, was what failed
+  useEffect(() => setError(''), [access?.pairingUrl])
   const act = async (action: 'enable' | 'disable' | 'pair') => {
     setBusy(true)
     setError('')
