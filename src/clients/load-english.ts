@@ -32,12 +32,12 @@ export async function loadEnglishOfData(): Promise<boolean> {
   return [...stillGerman].some((german) => translate('en', german) !== german)
 }
 
+const tryEnglishOfData = () => loadEnglishOfData().catch(() => {})
+
 /** For a screen that shows what the service says about posts: it comes with the English of that. */
 export async function withEnglishOfData<File>(file: Promise<File>): Promise<File> {
-  const [loadedFile] = await Promise.all([
-    file,
-    getCurrentLocale() === 'en' && loadEnglishOfData().catch(() => {}),
-  ])
+  texts.add(tryEnglishOfData)
+  const [loadedFile] = await Promise.all([file, getCurrentLocale() === 'en' && tryEnglishOfData()])
   return loadedFile
 }
 
