@@ -576,6 +576,7 @@ test('whoever confirms a reel of its slides has not confirmed the film that anot
     .last()
     .click()
   await page.getByText('Written automatically').waitFor()
+  await page.getByRole('switch', { name: 'Publish to Instagram' }).setChecked(true)
   await page.getByText('Reel', { exact: true }).click()
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
   await confirmed.check()
