@@ -36,14 +36,10 @@ export async function newProfile(options?: BrowserContextOptions): Promise<Brows
   return profile
 }
 
-/**
- * What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. Pages and
- * covers that fade in take a tenth of what opening Home does.
- */
+/** What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. */
 function stillOrnaments(): void {
-  const moving = '.mascot *, .spinner, .skeleton, .toast-time, .app-page, .starter-cover > img'
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync(`${moving} { animation: none !important }`)
+  sheet.replaceSync('.mascot *, .spinner, .skeleton, .toast-time { animation: none !important }')
   document.adoptedStyleSheets.push(sheet)
 }
 
