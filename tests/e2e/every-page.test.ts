@@ -64,7 +64,7 @@ const PAGES: Record<string, string[][]> = {
     ['Next week', '18:00 Schedule'],
     [
       ...['Create automation', 'Info: Topic source', 'Learn more', 'All guides', 'Close'],
-      ...['Your topics', '3Review', 'Start automation', 'More actions for', 'Create a draft now'],
+      ...['Your topics', '3Review', 'Start automation', 'More actions for'],
     ],
     ['Discard'],
     ['Reschedule'],
