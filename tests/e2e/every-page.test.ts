@@ -64,7 +64,7 @@ const PAGES: Record<string, string[][]> = {
     ['Next week', '18:00 Schedule'],
     [
       ...['Create automation', 'Info: Topic source', 'Learn more', 'All guides', 'Close'],
-      ...['Your topics', '3Review', 'Start automation', 'More actions for'],
+      ...['Your topics', '3Review', 'Start automation', 'Active', 'More actions for', 'Create a draft now'],
     ],
     ['Discard'],
     ['Reschedule'],
@@ -179,8 +179,9 @@ function menusOf(controls: readonly Control[]): Control[] {
   return [...new Map(menus.map((menu) => [menu.shape, menu])).values()]
 }
 
-/** Waits for a control whose name begins like this. */
-async function findControl({ page }: Visit, name: string): Promise<Control> {
+/** Waits for a control whose name begins like this, also in a menu that switches it off at first. */
+async function findControl(visit: Visit, name: string, menu?: Control): Promise<Control> {
+  const { page } = visit
   let found: Control | undefined
   await expect
     .poll(async () => {
@@ -189,6 +190,10 @@ async function findControl({ page }: Visit, name: string): Promise<Control> {
       found =
         controls.find((control) => control.name === name && isInPage(control)) ??
         controls.find((control) => control.name.startsWith(name))
+      if (!found && menu) {
+        await page.keyboard.press('Escape')
+        await press(visit, menu)
+      }
       return found?.name ?? 'nothing'
     })
     .toContain(name)
@@ -212,8 +217,11 @@ interface Walk {
 /** Presses one control after the other, and returns what is surely wrong on the way. */
 async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 'de'): Promise<string[]> {
   const faults: string[] = []
+  let menu: Control | undefined
   for (const name of way) {
-    const pressed = await press(visit, await findControl(visit, name))
+    const control = await findControl(visit, name, menu)
+    menu = control.opensMenu ? control : undefined
+    const pressed = await press(visit, control)
     const fresh = pressed?.fresh ?? []
     faults.push(...visit.errors, ...textFaults(fresh, locale, own).map(({ text }) => text))
     faults.push(...visit.refused.filter((reply) => fresh.length === 0 || isBarred(reply)))
