@@ -278,8 +278,13 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
   // This press gets no answer, and never gives up: a busy machine may take longer for the rest.
   await phone.evaluate(() => {
     const { fetch } = window
+    let isPressed = false
+    const press = ({ target }: Event) => {
+      isPressed ||= Boolean((target as Element).closest('button'))
+    }
+    addEventListener('click', press, true)
     window.fetch = (input, options) =>
-      String(input).includes('/api/publications') ? new Promise(() => {}) : fetch(input, options)
+      isPressed && String(input).includes('/api/publications') ? new Promise(() => {}) : fetch(input, options)
   })
   await sendNow(phone)
   // By then, the first press is forgotten.
