@@ -14,7 +14,7 @@ export function StarterStack({ className = '' }: { className?: string }): JSX.El
     <div className={`starter-stack ${className}`} aria-hidden="true">
       {SHOWN.map((id) => {
         const card = cards.find((other) => other.id === id)
-        return <span key={id}>{card && <StarterCover card={card} language={locale} brand="" />}</span>
+        return <span key={id}>{card && <StarterCover card={card} language={locale} />}</span>
       })}
     </div>
   )

@@ -112,7 +112,7 @@ export function StarterTemplateGrid({
         {shown.map((card) => (
           <li key={card.id}>
             <DeckCard
-              picture={<StarterCover card={card} language={contentLanguage} brand={brand} />}
+              picture={<StarterCover card={card} language={contentLanguage} />}
               corner={<CardMark opening={opening === card.id} selected={selected.includes(card.id)} />}
               title={card.title}
               openLabel={onSelect ? undefined : t('{title} öffnen', { title: card.title })}

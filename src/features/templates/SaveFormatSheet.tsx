@@ -127,7 +127,7 @@ export function SaveFormatSheet({ drafts, catalog, onClose, onSaved }: SaveForma
               : catalog.map((card) => (
                   <li key={card.id}>
                     <DeckCard
-                      picture={<StarterCover card={card} language={locale} brand="" />}
+                      picture={<StarterCover card={card} language={locale} />}
                       title={card.title}
                       selected={picked?.id === card.id}
                       onOpen={() => {

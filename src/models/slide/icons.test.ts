@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { ICON_GROUPS, ICON_NAMES, iconNodes, normalizeIconLayer } from './icons.ts'
+import { iconNodes } from './icon-drawings.ts'
+import { ICON_GROUPS, ICON_NAMES, normalizeIconLayer } from './icons.ts'
 
 test('every icon is offered once and can be drawn', () => {
   expect(ICON_GROUPS.flatMap((group) => group.icons).toSorted()).toEqual(ICON_NAMES.toSorted())

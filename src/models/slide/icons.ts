@@ -1,7 +1,6 @@
 import { recordOf } from '../core/json.ts'
 import { clamp, isFiniteNumber } from '../core/numbers.ts'
 import { isColor } from './colors.ts'
-import { ICON_CATALOG } from './icon-geometry.ts'
 
 const ICONS = {
   heart: 'Herz',
@@ -104,12 +103,4 @@ export function normalizeIconLayer(layer?: unknown): IconStyle {
     color: isColor(color) ? color : '#202923',
     fill: isColor(fill) ? fill : 'none',
   }
-}
-
-export function iconData(name: unknown): IconData {
-  return ICON_CATALOG[isIconName(name) ? name : DEFAULT_ICON_NAME]
-}
-
-export function iconNodes(name: unknown): IconData['node'] {
-  return iconData(name).node
 }

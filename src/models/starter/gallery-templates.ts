@@ -1,28 +1,28 @@
+import { starterImageFile } from './starter-pictures.ts'
 import { STARTER_TEMPLATES } from './starter-templates.ts'
-import type { StarterTemplate } from './starter-types.ts'
+import type { StarterTemplate, StarterText } from './starter-types.ts'
 
-/** A template with its first slide only. */
-export interface GalleryTemplate {
-  template: StarterTemplate
+/** What the gallery tells of a template. */
+export interface GalleryTemplate
+  extends Pick<StarterTemplate, 'id' | 'niche' | 'format' | 'look' | 'tone' | 'premium' | 'title'> {
+  /** The heading of the first slide, with its colour markup. */
+  hook: StarterText
+  /** File name of the first slide's photo. */
+  photo: string | null
   slideCount: number
 }
 
-function withCoverOnly({ slides, design, stickerDesign, caption: _caption, ...rest }: StarterTemplate) {
-  const { all, hook } = design ?? {}
-  return {
-    ...rest,
-    caption: { en: '', de: '' },
-    // The cover is judged without the other slides' stickers, which decide whether this design applies.
-    ...(all && { design: { all, hook: { ...hook, ...stickerDesign } } }),
-    slides: slides.slice(0, 1),
-  }
-}
-
 /**
- * What the gallery shows of every template. The built interface gets the finished list in place of this
- * module, so that a page with covers doesn't load the texts of 400 slides.
+ * The built interface gets the finished list in place of this module, so that a page with covers doesn't load the
+ * texts of 400 slides.
  */
-export const GALLERY_TEMPLATES: readonly GalleryTemplate[] = STARTER_TEMPLATES.map((template) => ({
-  template: withCoverOnly(template),
-  slideCount: template.slides.length,
-}))
+export const GALLERY_TEMPLATES: readonly GalleryTemplate[] = STARTER_TEMPLATES.map((template) => {
+  const { id, niche, format, look, tone, premium, title, slides } = template
+  const { en, de } = slides[0]!
+  return {
+    ...{ id, niche, format, look, tone, premium, title },
+    hook: { en: en[0], de: de[0] },
+    photo: starterImageFile(template),
+    slideCount: slides.length,
+  }
+})

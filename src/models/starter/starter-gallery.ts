@@ -1,17 +1,10 @@
 import { textForm } from '../core/text.ts'
-import type { Slide } from '../slide/slide-types.ts'
 import { plainText } from '../slide/text-spans.ts'
 import { GALLERY_TEMPLATES } from './gallery-templates.ts'
 import { STARTER_FORMATS } from './starter-formats.ts'
 import { STARTER_NICHES } from './starter-niches.ts'
-import { starterImageFile, starterImageUrl } from './starter-pictures.ts'
-import {
-  fillBrand,
-  type StarterSlidesOptions,
-  starterBrandName,
-  starterLanguage,
-  starterSlides,
-} from './starter-slides.ts'
+import { starterImageUrl } from './starter-pictures.ts'
+import { fillBrand, starterBrandName, starterLanguage } from './starter-slides.ts'
 import type { StarterTemplate } from './starter-types.ts'
 
 // The gallery of starter templates. Pages that show covers import this file; the templates themselves, in
@@ -45,10 +38,8 @@ export function starterCatalog({
   const text = starterLanguage(contentLanguage)
   const label = starterLanguage(uiLanguage)
   const brandName = starterBrandName(brand, contentLanguage)
-  return GALLERY_TEMPLATES.map(({ template, slideCount }) => {
-    const { id, format, look, tone, niche, slides } = template
-    const file = starterImageFile(template)
-    return {
+  return GALLERY_TEMPLATES.map(
+    ({ id, format, look, tone, niche, premium, title, hook, photo, slideCount }) => ({
       id,
       format,
       look,
@@ -56,26 +47,16 @@ export function starterCatalog({
       niche,
       formatLabel: STARTER_FORMATS[format]?.[label] ?? format,
       nicheLabel: STARTER_NICHES[niche]?.[label] ?? niche,
-      premium: template.premium === true,
-      title: template.title[text],
-      hook: plainText(fillBrand(slides[0]![text][0], brandName)),
+      premium: premium === true,
+      title: title[text],
+      hook: plainText(fillBrand(hook[text], brandName)),
       slideCount,
-      cover: starterImageUrl(file, { thumb: true }),
-      coverFull: starterImageUrl(file),
-    }
-  })
+      cover: starterImageUrl(photo, { thumb: true }),
+      coverFull: starterImageUrl(photo),
+    }),
+  )
 }
 
 export function isStarterTemplate(id: unknown): boolean {
-  return GALLERY_TEMPLATES.some(({ template }) => template.id === textForm(id))
-}
-
-/** The first slide of a template, as `starterSlides` builds it. */
-export function starterCoverSlide(
-  id: string,
-  language: unknown,
-  options?: StarterSlidesOptions,
-): Slide | null {
-  const found = GALLERY_TEMPLATES.find(({ template }) => template.id === id)
-  return found ? starterSlides(found.template, language, options)[0]! : null
+  return GALLERY_TEMPLATES.some(({ id: known }) => known === textForm(id))
 }

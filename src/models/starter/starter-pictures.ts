@@ -1,6 +1,6 @@
 import { isFiniteNumber } from '../core/numbers.ts'
 import { STARTER_PHOTOS_AVAILABLE, STARTER_STICKERS_AVAILABLE } from './available-pictures.ts'
-import type { StarterTemplate } from './starter-types.ts'
+import type { StarterLanguage, StarterTemplate } from './starter-types.ts'
 
 /** In the interface's static files; thumbnails lie in `thumbs` beside the photos. */
 export const STARTER_IMAGE_DIR = 'ui/starter'
@@ -40,6 +40,11 @@ export function starterImageFile(template: StarterTemplate, slideIndex = 0): str
 
 export function starterImageUrl(file?: string | null, { thumb = false }: { thumb?: boolean } = {}): string {
   return file ? `/${STARTER_IMAGE_DIR}/${thumb ? 'thumbs/' : ''}${file}` : ''
+}
+
+/** The finished picture of a template's first slide, which scripts/draw-starter-covers.ts draws. */
+export function starterCoverUrl(id: string, language: StarterLanguage): string {
+  return `/${STARTER_IMAGE_DIR}/covers/${id}-${language}.webp`
 }
 
 export function stickerFile(name: string): string {

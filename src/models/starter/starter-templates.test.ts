@@ -2,7 +2,7 @@ import { readdirSync } from 'node:fs'
 import { describe, expect, test } from 'vitest'
 import type { TextLayer } from '../slide/slide-types.ts'
 import { STARTER_PHOTOS_AVAILABLE, STARTER_STICKERS_AVAILABLE } from './available-pictures.ts'
-import { starterCatalog, starterCoverSlide } from './starter-gallery.ts'
+import { starterCatalog } from './starter-gallery.ts'
 import { STARTER_NICHES } from './starter-niches.ts'
 import { starterImageFile, starterPhotos } from './starter-pictures.ts'
 import { starterSlides } from './starter-slides.ts'
@@ -35,15 +35,6 @@ describe('the catalogue', () => {
       cover: '',
       coverFull: '',
     })
-  })
-
-  test('draws covers from the first slides', () => {
-    for (const { id } of STARTER_TEMPLATES) {
-      for (const language of both) {
-        expect(starterCoverSlide(id, language)).toEqual(starterSlides(template(id), language)[0])
-      }
-    }
-    expect(starterCoverSlide('sf-12345678', 'en')).toBeNull()
   })
 
   test('finds a template by its id only', () => {

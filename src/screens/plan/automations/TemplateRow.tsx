@@ -88,7 +88,7 @@ export function TemplateRow({ formats, language, value, isCustom, onChange }: Te
               onClick={() => toggle(template)}
             >
               <span className="template-row-picture">
-                {card && <StarterCover card={card} language={language} brand="" />}
+                {card && <StarterCover card={card} language={language} />}
                 {format && <DraftArtwork draft={formatPreviewDraft(format, language)} maxWidth={140} />}
               </span>
               <span className="template-row-name">{name}</span>

@@ -15,7 +15,8 @@ import { radioGroupKeys } from '../../../kit/radio-group-keys.ts'
 import { Tooltip } from '../../../kit/Tooltip.tsx'
 import { LAYER_TYPE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import { getFontInfo } from '../../../models/slide/fonts.ts'
-import { ICON_LABELS, ICON_NAMES, iconNodes } from '../../../models/slide/icons.ts'
+import { iconNodes } from '../../../models/slide/icon-drawings.ts'
+import { ICON_LABELS, ICON_NAMES } from '../../../models/slide/icons.ts'
 import type {
   IconLayer,
   ImageLayer,

@@ -2,7 +2,8 @@ import type { JSX } from 'react'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { ThumbnailImage } from '../../../kit/ThumbnailImage.tsx'
-import { ICON_LABELS, iconNodes, isIconName } from '../../../models/slide/icons.ts'
+import { iconNodes } from '../../../models/slide/icon-drawings.ts'
+import { ICON_LABELS, isIconName } from '../../../models/slide/icons.ts'
 import { STICKER_MIME, type StickerPayload } from '../../../models/slide/stickers.ts'
 
 /** To click, or to drag onto the slide. */
