@@ -540,6 +540,23 @@ test.each([
   },
 )
 
+test('words that AI shortens leave what was typed on a later visit during the same translation', async () => {
+  const { template, answer, translation, translated } = await beginTranslation()
+  const stored = storeDrafts(aDraft('d1', ['One', 'Two']))
+  const { editor, slides } = app.get().draft
+  const leave = () => app.commands.openDraft(aDraft('d2', ['Other']))
+  await leave()
+  await app.commands.openDraft(template)
+  type('My own', 0)
+  await leave()
+  await answerSlide(app, editor, slides[1]!, (slide) => ({ ...slide, title: 'My' }))
+  stored.d1 = translated
+  answer.resolve({ draft: translated })
+  await translation
+  ends.push(saveKeptEdits(app))
+  await expect.poll(() => stored.d1).toMatchObject({ slides: [{ title: 'My own' }, { title: 'My' }] })
+})
+
 test('what is typed during a translation outlives a crash, though nobody has left the field', async () => {
   const { answer, translation, translated } = await beginTranslation()
   type('My', 1)

@@ -12,13 +12,7 @@ import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
 import { changeDraft, draftPayload, hasUnsavedEdits, isAwaited, isSameBrief, receive } from './open-draft.ts'
 import { deviceStorage, keepOpenIdea } from './saving-commands.ts'
-import {
-  type DraftPayload,
-  draftVersion,
-  dropUnsaved,
-  stashUnsavedDraft,
-  unsavedFor,
-} from './unsaved-drafts.ts'
+import { type DraftPayload, draftVersion, dropUnsaved, stashAnswer, unsavedFor } from './unsaved-drafts.ts'
 
 /*
  * What AI, an upload or the video studio answers after its slideshow was left is stored in that slideshow.
@@ -138,7 +132,7 @@ async function answerLater(
   const workspaceId = app.workspace.id
   const device = deviceStorage(workspaceId)
   // Saved now, it would cost the translation: it waits with what was typed there.
-  if (app.commands.isTranslating(editor.draftId) && stashUnsavedDraft(device, answered)) {
+  if (app.commands.isTranslating(editor.draftId) && stashAnswer(device, left, answered)) {
     leftDrafts.set(editor, answered)
     return 'stored'
   }
@@ -162,7 +156,7 @@ async function answerLater(
     // Refused for a reason, which its person is told. While the service is away, or the slideshow lies in the trash, the
     // answer waits with other edits: it may be paid for, and comes back with it.
     if (error instanceof AppError && error.status && error.code !== 'draft-trashed') throw error
-    if (!stashUnsavedDraft(device, answered)) throw error
+    if (!stashAnswer(device, left, answered)) throw error
     leftDrafts.set(editor, answered)
   }
   return 'stored'

@@ -68,6 +68,13 @@ export function stashUnsavedDraft(storage: MaybeStorage, payload: DraftPayload, 
   return keep({ ...payload, unanswered }) || keep({ ...payload, unanswered, base: null })
 }
 
+/** An answer for a slideshow that was left: what was typed on a later visit, and waits here as well, stays. */
+export function stashAnswer(storage: MaybeStorage, left: DraftPayload, answered: DraftPayload): boolean {
+  const kept = unsavedDrafts(storage).find((entry) => entry.payload.id === answered.id && isOwn(entry))
+  const joined = kept && joinEdits({ base: left, mine: kept.payload, theirs: answered, mineWins: true })
+  return stashUnsavedDraft(storage, joined ?? answered)
+}
+
 function isOwn({ keptBy = THIS_WINDOW }: UnsavedDraft): boolean {
   return keptBy === THIS_WINDOW
 }
