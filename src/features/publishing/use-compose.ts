@@ -320,7 +320,7 @@ export function useCompose(options: ComposeOptions): Compose {
     (further.names !== '' && lacks(layout.main))
   const copyPending = copy.comesBack || ((copy.loading || copy.pending) && copyMissing)
   const slideCount = slides.length
-  const photoless = photoGaps(slides)
+  const photoless = photoGaps(slides, image)
   const isReady = history.ready && !video.isChecking
   const validation = validatePublishChannels({
     channels,

@@ -4,6 +4,7 @@ import {
   fillMissingImages,
   mergePendingImages,
   pendingImageSlides,
+  photoGaps,
   withoutPendingImages,
 } from './pending-images.ts'
 
@@ -40,6 +41,12 @@ test('only a running creation of this very draft owes it images', () => {
   expect(pendingImageSlides(stored, findJob)).toEqual([])
   expect(withoutPendingImages(stored, 'job')).toEqual([{}, { image: '/media/3.png' }])
   expect(withoutPendingImages(stored, 'jo')).toBeNull()
+})
+
+test('a background for all slides leaves gaps only on those with a design', () => {
+  const slides = [{ image: 'a' }, { title: 'x' }, { design: {} }, { design: { imagePlacement: 'none' } }]
+  expect(photoGaps(slides)).toEqual([1, 2])
+  expect(photoGaps(slides, '/media/sea.jpg')).toEqual([2])
 })
 
 describe('filling slides without an image', () => {

@@ -94,9 +94,16 @@ export function fillMissingImages<Slide extends { image?: unknown; design?: unkn
   }
 }
 
-/** The positions of slides that show no photo though they have room for one. */
-export function photoGaps(slides: readonly { image?: unknown; design?: unknown }[]): number[] {
-  return missingImageIndexes(slides).filter(
-    (index) => recordOf(slides[index]?.design).imagePlacement !== 'none',
-  )
+/**
+ * The positions of slides that show no photo though they have room for one. The background for all slides shows on
+ * those without a design.
+ */
+export function photoGaps(
+  slides: readonly { image?: unknown; design?: unknown }[],
+  background = '',
+): number[] {
+  return missingImageIndexes(slides).filter((index) => {
+    const design = slides[index]?.design
+    return design ? recordOf(design).imagePlacement !== 'none' : !background
+  })
 }

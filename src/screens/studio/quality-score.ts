@@ -60,6 +60,8 @@ export interface QualityScore {
 
 export interface QualityInput {
   slides: readonly Slide[]
+  /** Of all slides without a design. */
+  studioImage?: string
   lint: LintResult
   /** That the brand's texts are written in. */
   language: string
@@ -125,16 +127,17 @@ const shareOfDistinct = (values: readonly string[]) =>
   values.length > 0 ? new Set(values).size / values.length : 1
 
 /** Slides of text alone lack nothing. Publishing tells of these, too. */
-function missingPhotos(slides: readonly Slide[]): QualityPoint[] {
-  const gaps = photoGaps(slides)
+function missingPhotos({ slides, studioImage }: QualityInput): QualityPoint[] {
+  const gaps = photoGaps(slides, studioImage)
   const [first] = gaps
   if (first === undefined || (gaps.length === slides.length && !hasPendingImages(slides))) return []
   const label = gaps.length === 1 ? '1 Slide hat kein Foto' : '{count} Slides haben kein Foto'
   return [{ ...onSlide(first, label, { count: gaps.length }), slideIndex: null }]
 }
 
-function varietyScore({ slides }: QualityInput): Rated {
-  const findings = missingPhotos(slides)
+function varietyScore(input: QualityInput): Rated {
+  const { slides } = input
+  const findings = missingPhotos(input)
   if (slides.length < 3) return { score: null, findings }
   // A slide may keep a picture that it doesn't show.
   const images = slides.map(({ image, design }) => (design?.imagePlacement === 'none' ? '' : image))

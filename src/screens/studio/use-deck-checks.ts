@@ -60,9 +60,9 @@ export function useDeckChecks(props: StudioEditorProps, channels: readonly Publi
   const video = hasMusic || videoOpen
   const rated = useMemo(() => {
     if (!checked) return { lint: null, quality: null, status: null }
-    const quality = qualityScore({ ...checked, language, format, video, hasMusic })
+    const quality = qualityScore({ ...checked, studioImage, language, format, video, hasMusic })
     return { lint: checked.lint, quality, status: postStatus(quality, checked.lint) }
-  }, [checked, language, format, video, hasMusic])
+  }, [checked, studioImage, language, format, video, hasMusic])
   const options = { platform, studioImage, imageWords, luminance, language }
   return {
     ...rated,
