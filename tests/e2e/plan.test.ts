@@ -804,6 +804,11 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // A click beside it closes it.
   await choice.waitFor({ state: 'hidden' })
   await button(/^Schedule · .*15:30$/).waitFor()
+  // Also once all is ready, as for whoever sees a slip in the text below.
+  await button('Other time').click()
+  await choice.getByLabel('Date and time').fill(`${inDays(2).slice(0, 10)}T16:45`)
+  await page.getByRole('textbox', { name: 'Description', exact: true }).click()
+  await button(/^Schedule · .*16:45$/).waitFor()
   await button('Other time').click()
   // Another window plans the very same post first, for a time far ahead.
   let isFirst = true

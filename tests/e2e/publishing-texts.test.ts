@@ -89,10 +89,9 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await open()
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
 
-  // It writes on while the dialog is open here, too.
+  // It writes on while the dialog is open here, too, with the cursor still in that text.
   await field('Description').fill('On my computer')
   await expect.poll(stored).toBe('On my computer')
-  await field('Description').blur()
   await service.request(copy, { body: { edit: { tiktok: 'From my phone', hashtags: [] } } })
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
   expect(await field('Hashtags').inputValue()).toBe('')

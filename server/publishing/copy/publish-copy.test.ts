@@ -164,6 +164,18 @@ test.each([
   expect(stored()).toMatchObject({ title: 'Drei Suppen für kalte Tage' })
 })
 
+test('what was typed right before a slideshow was thrown away comes back with it', async () => {
+  save()
+  await pass(2000)
+  copy.touch('d')
+  copy.edit(draft(), { title: 'In der Bahn geschrieben' })
+  store.put('draft', { ...draft(), trashedAt: new Date().toISOString() })
+  // Its panel was never closed: a phone has thrown the page away.
+  await pass(601_000)
+  store.put('draft', { ...draft(), trashedAt: null })
+  expect(copy.view(draft())).toMatchObject({ publishCopy: { title: 'In der Bahn geschrieben' } })
+})
+
 test.each([
   { error: new Error('Kein Netz.'), pauseMs: 600_000 },
   // Its owner has seen to it by then.

@@ -383,7 +383,7 @@ export function createPublishCopyService({
     const state = stateOf(id)
     if (!state.pending) return false
     const draft = draftOf(id)
-    if (!draft || draft.trashedAt) {
+    if (!draft) {
       state.pending = null
       storeState(state)
       return false

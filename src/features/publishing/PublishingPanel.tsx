@@ -570,8 +570,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                     open: planOpen,
                     onOpen: setPlanOpen,
                     onLeave() {
-                      // No button could take it yet: what is still missing lies outside.
-                      if (held && isAhead(pickedTime.current)) setChosenTime(pickedTime.current)
+                      // What is still missing or to be corrected lies outside. The main button names the time it plans for.
+                      if ((held || slotAt) && isAhead(pickedTime.current)) setChosenTime(pickedTime.current)
                       setPlanOpen(false)
                     },
                     picker: (

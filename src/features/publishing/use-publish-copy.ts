@@ -160,8 +160,9 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.written = view.publishCopy?.edited ?? {}
     const musicPreference = musicPreferenceName(view.musicPreference)
     const fields = fieldsUnderHand()
-    // Nobody's text changes while they stand in it: what they type next would be joined to it.
-    const underHand = fields.filter((field) => own.values[field] !== '')
+    const filled = fields.filter((field) => own.values[field] !== '')
+    // No other text gets in the way of somebody who stands there, but what a person wrote elsewhere is the newest.
+    const underHand = filled.filter((field) => !own.written[field])
     own.late = underHand.length > 0 ? view : null
     const next = applyCopyView(own.values, view, { edited: new Set([...own.edited, ...underHand]), replace })
     setFlags((last) => ({
@@ -172,7 +173,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
       musicPreference: musicPreference || last.musicPreference,
     }))
     if (next !== own.values) setArrivals((last) => last + 1)
-    own.isFilled ||= fields.some((field) => next[field] !== own.values[field])
+    own.isFilled ||= fields.some((field) => !filled.includes(field) && next[field] !== own.values[field])
     show(next)
   })
   // Whoever was about to write there types in its place.
