@@ -45,10 +45,12 @@ export function importsOf(file: string): Imports {
   return imports
 }
 
-/** The files with everything that loads together with them. */
-export function withTheirImports(files: readonly string[]): Set<string> {
+/** The files with everything that loads together with them. What `packed` imports is there only while building. */
+export function withTheirImports(files: readonly string[], packed?: string): Set<string> {
   const found = new Set(files)
   // A set also goes through what is added to it meanwhile.
-  for (const file of found) for (const next of importsOf(file).together) found.add(next)
+  for (const file of found) {
+    if (file !== packed) for (const next of importsOf(file).together) found.add(next)
+  }
   return found
 }

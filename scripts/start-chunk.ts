@@ -1,5 +1,6 @@
 import type { Plugin } from 'vite'
 import { root, START, withTheirImports } from './import-graph.ts'
+import { GALLERY } from './packed-gallery.ts'
 
 /** What the page asks for before the rest is there. */
 const early = withTheirImports(
@@ -7,6 +8,18 @@ const early = withTheirImports(
     (name) => `${root}src/clients/${name}.ts`,
   ),
 )
+
+/** What every page asks for as soon as it shows. */
+const AFTER_START = [
+  'app/controller/assistant-tools.ts',
+  'app/runners/Runners.tsx',
+  'assistant/AssistantPanel.tsx',
+  'clients/unsaved-films.ts',
+  'clients/unsaved-storyboards.ts',
+  'features/publishing/unsaved-texts.ts',
+  'features/starter/StarterTemplateGrid.tsx',
+  'kit/status/activity-rows.ts',
+].map((file) => `${root}src/${file}`)
 
 const neededAtOnce = /(^|\/)(start|react|rolldown-runtime)-[^/]+\.(js|css)$/
 
@@ -23,6 +36,7 @@ const compiledAhead = '//# allFunctionsCalledOnLoad\n'
  */
 export function startChunk(): Plugin {
   const inStart = withTheirImports(START)
+  const afterStart = withTheirImports(AFTER_START, GALLERY)
   return {
     name: 'start-chunk',
     apply: 'build',
@@ -36,6 +50,7 @@ export function startChunk(): Plugin {
                 // A browser that is watched by its tools reads a file twice when React starts in it.
                 { name: 'react', priority: 2, test: /\/node_modules\/(react|react-dom|scheduler)\// },
                 { name: 'start', priority: 1, test: (id: string) => inStart.has(id) },
+                { name: 'after-start', test: (id: string) => afterStart.has(id) },
                 { name: 'shared', minShareCount: 2, test: /\/(src|lucide)\// },
                 { name: 'dialogs', test: inDialogs },
               ],

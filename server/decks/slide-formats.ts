@@ -14,8 +14,9 @@ import { draftTopic } from '../../src/models/drafts/draft-presentation.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import { localImage } from '../../src/models/drafts/source-snapshot.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
-import { starterLanguage, starterSlides } from '../../src/models/starter/starter-slides.ts'
+import { starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { starterTemplateById } from '../../src/models/starter/starter-templates.ts'
+import { starterLanguage } from '../../src/models/starter/starter-texts.ts'
 import {
   belongsToWorkspace,
   type Workspace,

@@ -14,12 +14,9 @@ import {
   starterStickerNames,
   starterStickersReady,
 } from '../../src/models/starter/starter-pictures.ts'
-import {
-  starterCreatorFormat,
-  starterLanguage,
-  starterSlides,
-} from '../../src/models/starter/starter-slides.ts'
+import { starterCreatorFormat, starterSlides } from '../../src/models/starter/starter-slides.ts'
 import { STARTER_TEMPLATE_VERSION, starterTemplateById } from '../../src/models/starter/starter-templates.ts'
+import { starterLanguage } from '../../src/models/starter/starter-texts.ts'
 import { workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { ThumbnailImage } from '../../kit/ThumbnailImage.tsx'
 import type { StarterCard } from '../../models/starter/starter-gallery.ts'
 import { starterCoverUrl } from '../../models/starter/starter-pictures.ts'
-import { starterLanguage } from '../../models/starter/starter-slides.ts'
+import { starterLanguage } from '../../models/starter/starter-texts.ts'
 
 /** The first slide of a starter template; its words alone, while its picture can't be had. */
 export function StarterCover({ card, language }: { card: StarterCard; language: string }) {

@@ -4,7 +4,7 @@ import { GALLERY_TEMPLATES } from './gallery-templates.ts'
 import { STARTER_FORMATS } from './starter-formats.ts'
 import { STARTER_NICHES } from './starter-niches.ts'
 import { starterImageUrl } from './starter-pictures.ts'
-import { fillBrand, starterBrandName, starterLanguage } from './starter-slides.ts'
+import { fillBrand, starterBrandName, starterLanguage } from './starter-texts.ts'
 import type { StarterTemplate } from './starter-types.ts'
 
 // The gallery of starter templates. Pages that show covers import this file; the templates themselves, in
