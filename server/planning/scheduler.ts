@@ -18,7 +18,6 @@ import { isReleasedAlone } from '../../src/models/publishing/publication-evidenc
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { belongsToWorkspace } from '../../src/models/workspace/workspaces.ts'
 import type { DocumentStore } from '../core/document-store.ts'
-import { readableDocument } from '../core/parse-document.ts'
 import {
   accountKey,
   createDailyUsage,
@@ -96,7 +95,9 @@ export function createScheduler({
 }: SchedulerOptions) {
   const limits = createDailyUsage({ store, shortOf })
   const time = () => new Date(now()).toISOString()
-  const publicationOf = (id: string) => readableDocument<StoredPublication>(store, 'publication', id)
+  /** Shared with other readers: never change what is in it. */
+  const publicationOf = (id: string): Readonly<StoredPublication> | null =>
+    store.cachedList<StoredPublication>('publication').find((post) => post.id === id) ?? null
   const jobs = () => store.cachedList<StoredJob>('schedule-job')
   const keep = (job: StoredJob): StoredJob => store.put('schedule-job', job)
   const move = (job: StoredJob, state: ScheduleJob['state'], fields: Partial<StoredJob> = {}) =>

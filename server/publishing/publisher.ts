@@ -176,7 +176,7 @@ export function createPublisher({
 
   /** What another post has brought to one of its channels since doesn't keep a planned one from the others. */
   function leaveOutPosted(id: string): void {
-    const planned = publications.find(id)
+    const planned = publications.all().find((post) => post.id === id)
     if (!planned) return
     const isOut = (channel: SlideshowChannelId) =>
       publications

@@ -10,4 +10,5 @@ import service from './sections/v25-w-service.ts'
 import settings from './sections/v25-w-settings.ts'
 import studio from './sections/v25-w-studio.ts'
 
-export default { ...frame, ...studio, ...publishing, ...publisher, ...settings, ...research, ...service, ...creation, ...publicationStatus }
+// Spread into a literal, so many rows take a fifth of a second, in each program and page that runs from its sources.
+export default Object.assign({}, frame, studio, publishing, publisher, settings, research, service, creation, publicationStatus)

@@ -28,9 +28,16 @@ function recoloured(slide: Slide): Slide {
   }
 }
 
+const luminances = new Map<number, number>()
+
+/** Photos and gradients have far fewer colours than pixels. */
 function luminanceAt(pixels: Uint8ClampedArray, at: number): number {
-  const hex = [0, 1, 2].map((channel) => pixels[at * 4 + channel]!.toString(16).padStart(2, '0')).join('')
-  return relativeLuminance(`#${hex}`)!
+  const color = (pixels[at * 4]! << 16) | (pixels[at * 4 + 1]! << 8) | pixels[at * 4 + 2]!
+  const known = luminances.get(color)
+  if (known !== undefined) return known
+  const luminance = relativeLuminance(`#${color.toString(16).padStart(6, '0')}`)!
+  luminances.set(color, luminance)
+  return luminance
 }
 
 export interface DrawnContrast {
@@ -44,9 +51,8 @@ export async function drawnContrasts(slide: Slide): Promise<DrawnContrast[]> {
   const [shown, marked] = await Promise.all([pixelsOf(slide), pixelsOf(recoloured(slide))])
   const isLetter = new Uint8Array(WIDTH * HEIGHT)
   for (let at = 0; at < isLetter.length; at++) {
-    const change = [0, 1, 2].reduce((sum, channel) => {
-      return sum + Math.abs(shown[at * 4 + channel]! - marked[at * 4 + channel]!)
-    }, 0)
+    let change = 0
+    for (let part = at * 4; part < at * 4 + 3; part++) change += Math.abs(shown[part]! - marked[part]!)
     if (change > 12) isLetter[at] = 1
   }
   return slideTextItems(slide).flatMap((item) => {

@@ -38,7 +38,19 @@ export interface WallClock {
   minute: number
 }
 
-export function zonedParts(instant: number, zone: string): WallClock {
+const REMEMBERED = 5000
+const clocks = new Map<string, Map<number, WallClock>>()
+
+/** Whoever counts the posts of a day asks for the same instants again and again. */
+export function zonedParts(instant: number, zone: string): Readonly<WallClock> {
+  const known = clocks.get(zone) ?? new Map<number, WallClock>()
+  const clock = known.get(instant) ?? readClock(instant, zone)
+  if (known.size >= REMEMBERED) known.clear()
+  clocks.set(zone, known.set(instant, clock))
+  return clock
+}
+
+function readClock(instant: number, zone: string): WallClock {
   const parts = formatFor(zone).formatToParts(instant)
   const read = (name: string) => Number(parts.find(({ type }) => type === name)?.value)
   return {
