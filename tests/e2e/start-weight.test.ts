@@ -40,3 +40,16 @@ test('a browser asks for at most 180 KB of compressed scripts before the first p
   const list = scripts.map(({ file, kb }) => `${file}: ${kb.toFixed(1)} KB`).join('\n')
   expect(total, `Load later what the first page can do without:\n${list}`).toBeLessThan(MOST_KB)
 })
+
+test('what follows the first page by itself brings no other page with it', async () => {
+  const { page } = await openPage(service.url)
+  await page.locator('.starter-cover img').first().waitFor()
+  await page.locator('.assistant-dock').waitFor({ state: 'attached' })
+  await page.waitForLoadState('networkidle')
+  const files = await page.evaluate(() =>
+    performance.getEntriesByType('resource').map(({ name }) => name.replace(/.*\/|-.{8}\.js$/g, '')),
+  )
+  expect(files).toContain('after-start')
+  // Whatever asks for these at each start belongs to AFTER_START in scripts/start-chunk.ts.
+  expect(files.filter((name) => ['shared', 'dialogs'].includes(name))).toEqual([])
+})
