@@ -17,7 +17,9 @@ import { createProfileViews, loadAccountPage } from './account-views.ts'
 openStandin()
 
 let platforms: AccountPages
+let folder: string
 let window: BaseWindow
+let appView: WebContentsView
 let stack: ViewStack
 let accounts: AccountController
 let parts: Parts
@@ -30,10 +32,27 @@ beforeAll(async () => {
 })
 afterAll(() => platforms.close())
 
+/** In the background it waits for a page as long as in the program, unless a test is about one that never comes. */
+function openController(limits: { preflightTimeoutMs?: number; hydrationTimeoutMs?: number } = {}): void {
+  accounts = createAccountController({
+    registry: createAccountRegistry({ filePath: join(folder, 'account-profiles.json') }),
+    views: createProfileViews({ window, appView, stack, parts }),
+    inspect: inspectAccount,
+    load: loadAccountPage,
+    hasSession: (profile) => hasSessionCookie(profile, (partition) => session.fromPartition(partition)),
+    setVisible: stack.setShownView,
+    onPreflight: (snapshot) => snapshots.push(snapshot),
+    now: () => Date.now() + clockAheadMs,
+    hydrationTimeoutMs: 600,
+    ...limits,
+  })
+  parts.accounts = accounts
+}
+
 beforeEach(() => {
-  const folder = mkdtempSync(join(tmpdir(), 'radarez-accounts-'))
+  folder = mkdtempSync(join(tmpdir(), 'radarez-accounts-'))
   window = new BaseWindow({ width: 1200, height: 800, show: false })
-  const appView = new WebContentsView()
+  appView = new WebContentsView()
   parts = {}
   snapshots = []
   clockAheadMs = 0
@@ -46,19 +65,7 @@ beforeEach(() => {
     announce: () => {},
     onAccountParked: () => {},
   })
-  accounts = createAccountController({
-    registry: createAccountRegistry({ filePath: join(folder, 'account-profiles.json') }),
-    views: createProfileViews({ window, appView, stack, parts }),
-    inspect: inspectAccount,
-    load: loadAccountPage,
-    hasSession: (profile) => hasSessionCookie(profile, (partition) => session.fromPartition(partition)),
-    setVisible: stack.setShownView,
-    onPreflight: (snapshot) => snapshots.push(snapshot),
-    now: () => Date.now() + clockAheadMs,
-    preflightTimeoutMs: 5000,
-    hydrationTimeoutMs: 600,
-  })
-  parts.accounts = accounts
+  openController()
   onTestFinished(() => {
     stack.closePages()
     rmSync(folder, { recursive: true })
@@ -76,7 +83,9 @@ async function signedIn(handle: string, profile: Partial<AccountProfile> = {}): 
 const canWarm = () => true
 const checkInBackground = async (request: object = {}) => {
   const { pendingProfileIds } = await accounts.preflightAccounts({ canWarm, ...request })
-  await vi.waitFor(async () => expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([]))
+  const isDone = async () => expect((await accounts.getAccountPreflight({})).pendingProfileIds).toEqual([])
+  // One account after the other, for up to twelve seconds each.
+  await vi.waitFor(isDone, 30_000)
   return { pendingProfileIds, found: (await accounts.getAccountPreflight({})).profiles }
 }
 
@@ -135,6 +144,7 @@ const troubles = [
 ] as const
 for (const { treatment, error } of troubles) {
   test(`a ${treatment} page leaves the account unverified`, async () => {
+    if (treatment === 'silent') openController({ preflightTimeoutMs: 2000 })
     await signedIn('loma')
     platforms.treatments.set('loma', treatment)
     const { found } = await checkInBackground()
@@ -304,12 +314,12 @@ test('whoever comes back from an account is found signed in, however many ask', 
 })
 
 test('an account whose page is left before it has shown itself answers with what is known since', async () => {
+  // Only what becomes of the page ends its look.
+  openController({ hydrationTimeoutMs: 60_000 })
   const { id: profileId } = await signedIn('loma')
   platforms.treatments.set('loma', 'building')
   await accounts.openAccountPage({ profileId }, 'https://www.tiktok.com/')
-  clockAheadMs = -10_000
   const opening = accounts.openAccount({ profileId })
-  // It looks every 400 ms; everything else happens between two of its looks.
   await new Promise((done) => setTimeout(done, 100))
   platforms.treatments.clear()
   const page = stack.accountViews.get(profileId)?.webContents

@@ -109,15 +109,18 @@ test('a profile without an account yet sees whoever is there as another one', as
   })
 })
 
-test('a page that leads on while it is read has not named its account yet', async () => {
-  await view.webContents.loadURL('https://www.tiktok.com/0')
-  const question = vi.spyOn(view.webContents, 'executeJavaScriptInIsolatedWorld')
-  question.mockRejectedValueOnce(new Error('Inspected target navigated or closed'))
-  expect(await inspectAccount('tiktok', view)).toMatchObject({
-    status: 'login-required',
-    error: NO_IDENTITY_YET,
-  })
-})
+test.each(['Inspected target navigated or closed', 'Cannot find context with specified id'])(
+  'a page that leads on while it is read (“%s”) has not named its account yet',
+  async (answer) => {
+    await view.webContents.loadURL('https://www.tiktok.com/0')
+    const question = vi.spyOn(view.webContents, 'executeJavaScriptInIsolatedWorld')
+    question.mockRejectedValueOnce(new Error(answer))
+    expect(await inspectAccount('tiktok', view)).toMatchObject({
+      status: 'login-required',
+      error: NO_IDENTITY_YET,
+    })
+  },
+)
 
 test('a page that hangs is given up after five seconds', async () => {
   await view.webContents.loadURL('https://www.tiktok.com/0')

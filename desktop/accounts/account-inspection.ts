@@ -13,7 +13,7 @@ const TIMED_OUT = 'Kontoprüfung wurde wegen Zeitüberschreitung abgebrochen.'
 /** The page may still be building; asking again can help. */
 export const NO_IDENTITY_YET = 'Kein sichtbarer Profil-Link des angemeldeten Kontos gefunden.'
 /** What the browser answers when a page leads on while it is being read. */
-const LED_ON = /navigated or closed|context was destroyed/i
+const LED_ON = /navigated or closed|context was destroyed|cannot find context/i
 
 const SESSION_COOKIES: Readonly<Record<AccountPlatform, { domain: string; names: readonly string[] }>> = {
   tiktok: { domain: 'tiktok.com', names: ['sessionid', 'sessionid_ss', 'sid_tt'] },

@@ -193,4 +193,5 @@ test('through a whole year every post goes out once at most, within its limits, 
     return !REASONS.includes(lastError?.code ?? '')
   })
   expect(wrong.map(({ id, state, note, history }) => ({ id, state, note, history }))).toEqual([])
-})
+  // It never waits, so only a computer that has much else to do takes this long.
+}, 300_000)

@@ -115,6 +115,21 @@ test('a reading that began before a change does not answer after it', async () =
   expect(activeProviders().text).toBe('openai')
 })
 
+test('what a busy computer could not tell in time is asked for again', async () => {
+  answerWith('gemini')
+  await refreshAiSetup()
+  answerWith('openai')
+  const answer = answers['/api/ai/providers']!
+  const tooLate = vi.spyOn(AbortSignal, 'timeout').mockReturnValue(AbortSignal.abort())
+  answers['/api/ai/providers'] = () => {
+    tooLate.mockRestore()
+    answers['/api/ai/providers'] = answer
+    return answer()
+  }
+  expect((await refreshAiSetup()).providers).toBe('timeout')
+  await vi.waitFor(() => expect(activeProviders().text).toBe('openai'))
+})
+
 test('what was read belongs to its brand', async () => {
   setActiveWorkspace({ id: 'land', name: 'Land' })
   answerWith('gemini')

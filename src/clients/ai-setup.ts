@@ -39,6 +39,8 @@ const PROVIDERS_TIMEOUT_MS = 8000
 /** The Keychain can take its time. */
 const KEYS_TIMEOUT_MS = 15_000
 const FRESH_MS = 60_000
+/** A busy computer that didn't answer in time would else be taken to have no AI, right after its person signed in. */
+const AGAIN_MS = 2000
 
 const UNKNOWN: AiSetup = {
   providers: 'loading',
@@ -78,6 +80,9 @@ export function refreshAiSetup(brand: string = activeWorkspaceId()): Promise<AiS
     for (const listener of [...listeners]) listener()
   }
   const isNewest = () => known.reading === reading
+  const readAgain = () => {
+    if (known === newest && !known.reading) void refreshAiSetup(brand)
+  }
   const take = async (part: Promise<Partial<AiSetup> | null>): Promise<boolean> => {
     const read = await part
     if (read && isNewest()) announce(read)
@@ -89,6 +94,7 @@ export function refreshAiSetup(brand: string = activeWorkspaceId()): Promise<AiS
       known.reading = null
       // What a change of brand has ended is read when the brand opens again.
       known.readAt = parts.every(Boolean) ? Date.now() : 0
+      if (known.setup.providers === 'timeout') setTimeout(readAgain, AGAIN_MS)
       return known.setup
     },
   )

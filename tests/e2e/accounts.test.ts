@@ -75,7 +75,9 @@ test('two brands keep four logins apart, also after the program has been quit an
   await program.opened()
   for (const workspaceId of ['main', 'kiln']) {
     await call('preflightAccounts', { workspaceId })
-    await eventually(() => call('getAccountPreflight', { workspaceId })).toMatchObject({
+    // It looks at one account after the other, for up to twelve seconds each.
+    const known = expect.poll(() => call('getAccountPreflight', { workspaceId }), { timeout: 30_000 })
+    await known.toMatchObject({
       pendingProfileIds: [],
       profiles: owners
         .filter((owner) => owner.workspaceId === workspaceId)

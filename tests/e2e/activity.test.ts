@@ -37,10 +37,11 @@ test('running work shows wherever one looks, can be stopped there, and tells whe
 
   const failure = page.getByRole('alert').filter({ hasText: 'Failed · A small bird' })
   putWork('sticker-job', 'sticker', { status: 'failed', prompt: 'A small bird' })
-  await failure.waitFor()
+  // While somebody points at it, a notice doesn't go by itself.
+  await failure.hover()
   // Once it goes on, that is no news any more.
   putWork('sticker-job', 'sticker', { status: 'running', prompt: 'A small bird' })
-  await failure.waitFor({ state: 'detached', timeout: 5000 })
+  await failure.waitFor({ state: 'detached' })
   putWork('sticker-job', 'sticker', { status: 'failed', prompt: 'A small bird' })
   await failure.waitFor()
   await activity.click()

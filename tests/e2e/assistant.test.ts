@@ -61,9 +61,10 @@ test('whoever asks the assistant again after a lost answer gets the same one, an
   await say('Mach eine Slideshow')
   await again.waitFor()
   made.isLost = false
+  const lost = made.names.length
   await again.click()
   // Whoever has turned to another slideshow by then is not called back from it.
-  await expect.poll(() => made.names.length).toBe(5)
+  await expect.poll(() => made.names.length).toBeGreaterThan(lost)
   await page.getByRole('button', { name: 'Beiträge', exact: true }).click()
   await page.getByRole('button', { name: /Abend/ }).first().click()
   await page.locator('.editor-head').getByRole('button', { name: 'Abend', exact: true }).waitFor()

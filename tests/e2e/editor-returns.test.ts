@@ -166,7 +166,7 @@ test('whoever leaves the editor and comes back goes on as if nothing had happene
   await expect.poll(async () => (await slidesOf(morning))[0].image).toMatch(/^\/media\//)
   expect(new Set(names).size).toBe(1)
   await expect.poll(() => titlesOf(morning)).toEqual(['Morning one more', '', 'New two'])
-}, 120_000)
+})
 
 test('what was begun on a slide stays with it while another window moves and deletes slides', async () => {
   const id = await saveShow('Noon')

@@ -161,7 +161,7 @@ test('what was begun for one slideshow arrives there, wherever its person has go
   await changeBrand('My brand')
   await page.getByRole('button', { name: 'Entdecken' }).click()
   await page.getByRole('status').filter({ hasText: 'Kaltes Wasser' }).waitFor()
-}, 60_000)
+})
 
 test('what is typed while a slideshow is translated stays in it, also when the page is loaded anew', async () => {
   const template = { id: 'slow-mornings', language: 'it' }

@@ -183,19 +183,24 @@ function menusOf(controls: readonly Control[]): Control[] {
 async function findControl(visit: Visit, name: string, menu?: Control): Promise<Control> {
   const { page } = visit
   let found: Control | undefined
+  // What a menu switches off may wait for the service's next look at its automations, every half a minute.
+  const timeout = menu ? 90_000 : 15_000
   await expect
-    .poll(async () => {
-      const controls = await ask(page, 'controls')
-      const isInPage = ({ scope }: Control) => !scope.startsWith('shell')
-      found =
-        controls.find((control) => control.name === name && isInPage(control)) ??
-        controls.find((control) => control.name.startsWith(name))
-      if (!found && menu) {
-        await page.keyboard.press('Escape')
-        await press(visit, menu)
-      }
-      return found?.name ?? 'nothing'
-    })
+    .poll(
+      async () => {
+        const controls = await ask(page, 'controls')
+        const isInPage = ({ scope }: Control) => !scope.startsWith('shell')
+        found =
+          controls.find((control) => control.name === name && isInPage(control)) ??
+          controls.find((control) => control.name.startsWith(name))
+        if (!found && menu) {
+          await page.keyboard.press('Escape')
+          await press(visit, menu)
+        }
+        return found?.name ?? 'nothing'
+      },
+      { timeout },
+    )
     .toContain(name)
   return found!
 }

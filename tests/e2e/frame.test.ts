@@ -1,3 +1,4 @@
+import type { Route } from 'playwright'
 import { afterAll, afterEach, beforeAll, expect, test } from 'vitest'
 import { closeBrowser, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
@@ -228,8 +229,17 @@ test('a new brand is named, may connect its channels, and comes to the front', a
   await page.getByRole('menuitem', { name: 'New brand' }).click()
   await page.getByRole('textbox', { name: 'Name' }).fill('Morgenrot')
   await page.getByRole('textbox', { name: 'Website' }).fill('www.morgenrot.example')
+  // The page reads its brands anew now and then, too.
+  const onCreating = (answer: (route: Route) => Promise<void>) => {
+    let isAnswered = false
+    return page.route('**/api/workspaces', (route) => {
+      if (isAnswered || route.request().method() !== 'POST') return route.fallback()
+      isAnswered = true
+      return answer(route)
+    })
+  }
   // The service makes the brand, and its answer is lost.
-  await page.route('**/api/workspaces', (route) => route.fetch().then(() => route.abort()), { times: 1 })
+  await onCreating((route) => route.fetch().then(() => route.abort()))
   await page.getByRole('button', { name: 'Create brand' }).click()
   await page.getByText('Can’t reach Radarez on your Mac').waitFor()
   expect(complaints.splice(0).flat()).toEqual(['Failed to load resource: net::ERR_FAILED'])
@@ -243,7 +253,7 @@ test('a new brand is named, may connect its channels, and comes to the front', a
 
   // One that arrives after its dialog was closed opens none over what its person does now.
   const answer = Promise.withResolvers<void>()
-  await page.route('**/api/workspaces', (route) => answer.promise.then(() => route.continue()), { times: 1 })
+  await onCreating((route) => answer.promise.then(() => route.continue()))
   const brands = page.getByRole('navigation', { name: 'Brands' }).getByRole('button')
   await brands.click()
   await page.getByRole('menuitem', { name: 'New brand' }).click()

@@ -46,7 +46,7 @@ test('a slideshow of the first versions is listed, opens, and takes edits', asyn
   await page.getByRole('button', { name: 'Five blue habits', exact: true }).click()
   await page.getByRole('textbox', { name: 'Heading' }).fill('Six blue habits')
   const stored = async () => (await service.request('/api/drafts/old-blue')).body.slides[0].title
-  await expect.poll(stored, { timeout: 10_000 }).toBe('Six blue habits')
+  await expect.poll(stored).toBe('Six blue habits')
   expect(complaints).toEqual([])
 })
 

@@ -62,7 +62,7 @@ test('the packed program starts anywhere, in an empty home, with a service of it
   expect(report).toMatchObject({ ok: true, serviceHealthy: true, errors: [], startupError: null })
   expect(readFileSync(join(contents, 'Resources/codex-runtime/LICENSE'), 'utf8')).toContain('Apache License')
   expect(report.bodyText).toContain('Neue Slideshow')
-}, 90_000)
+})
 
 test('the smoke test finds the interface of a service that runs already', async () => {
   const { cwd, env } = elsewhere()
@@ -87,7 +87,7 @@ test('the smoke test finds the interface of a service that runs already', async 
     )
   await expect.poll(isUp, { timeout: 30_000 }).toBe(true)
   expect(await start(['--smoke-test'])).toMatchObject({ ok: true, startupError: null })
-}, 90_000)
+})
 
 test('name, version, icon and addresses are those of Radarez', () => {
   const plist = readFileSync(join(contents, 'Info.plist'), 'utf8')

@@ -6,6 +6,7 @@ import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop } from '../support/desktop-in-page.ts'
 import { makePost, planPost } from '../support/make-post.ts'
+import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
 import { chooseText } from '../support/slide-fields.ts'
@@ -770,10 +771,7 @@ test('an automation is built and tried; its draft is approved for a time, and it
   await page.getByRole('switch', { name: 'Paused' }).waitFor()
 
   // Its draft goes where the automation posts, from whichever page it is opened.
-  await page.goto(`${service.url}/#library`)
-  await button(/Five bird calls/)
-    .first()
-    .click()
+  await openDraft(page, /Five bird calls/)
   // Until its owner chooses, a post goes everywhere.
   await page.evaluate(() => localStorage.removeItem('dividaro:publish-channels'))
   const { promise: isAnswered, resolve: answer } = Promise.withResolvers<void>()

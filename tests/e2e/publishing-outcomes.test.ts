@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { makePost, planPost } from '../support/make-post.ts'
+import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
@@ -29,16 +30,12 @@ afterAll(async () => {
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 const title = 'Five quiet habits for mornings'
 
-const isHome = () => page.getByText('Find it. Make it yours. Post it.').waitFor()
+/** Every slide is drawn before a post goes out. */
+const isHome = () => page.getByText('Find it. Make it yours. Post it.').waitFor({ timeout: 60_000 })
 
 async function changeBrand(name: string): Promise<void> {
   await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
   await page.getByRole('menuitemradio', { name }).click()
-}
-
-async function openDraft(title: string): Promise<void> {
-  await page.goto(`${service.url}/#library`)
-  await button(new RegExp(title)).first().click()
 }
 
 async function compose(text: string): Promise<void> {
@@ -72,7 +69,7 @@ async function openResult(): Promise<void> {
 
 test('a refused channel goes on by itself; an unclear one is looked at first, and never picked for a new post', async () => {
   Object.assign(outcomes, { tiktok: 'unclear', instagram: 'refused' })
-  await openDraft('5 quiet habits')
+  await openDraft(page, '5 quiet habits')
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -100,7 +97,7 @@ test('a refused channel goes on by itself; an unclear one is looked at first, an
 
 test('after an attempt, the edited draft goes out as a new post, and the panel does not turn back meanwhile', async () => {
   Object.assign(outcomes, { tiktok: 'review', instagram: 'published' })
-  await openDraft('5 quiet habits')
+  await openDraft(page, '5 quiet habits')
   await (await chooseText(page, 'Heading')).fill('Six quiet habits')
   await button(/^Publish(?!ed)/)
     .last()
@@ -133,12 +130,12 @@ test('while the program still looks for a post, its owner can send the slideshow
     button(/^Publish(?!ed)/)
       .last()
       .click()
-  await openDraft(title)
+  await openDraft(page, title)
   await publish()
   await compose('The white crystals in it are no salt: they only show how long it was left alone.')
   await button('Send now').click()
   await isHome()
-  await openDraft(title)
+  await openDraft(page, title)
   await (await chooseText(page, 'Heading')).fill('Old Gouda tastes of toffee')
   await publish()
   await page.getByText('Confirming automatically').waitFor()
@@ -164,7 +161,7 @@ test('a channel that is left out because it has the slides gets the next slidesh
     body: { title: next, brand: 'Loma', slides: [{ title: next }, { title: 'Chew' }] },
   })
   const publish = async (title: string) => {
-    await openDraft(title)
+    await openDraft(page, title)
     await button(/^Publish(?!ed)/)
       .last()
       .click()
@@ -201,7 +198,7 @@ test('a new post begins with the channels of the one that was planned elsewhere,
   const [planned, unplanned] = ['How to tell good spelt', 'How to tell good barley']
 
   const { draftId } = await makePost(service, planned, { channels: ['tiktok'], sent })
-  await openDraft(planned)
+  await openDraft(page, planned)
   await publish()
   await anew.waitFor()
   await button('Close').first().click()
@@ -216,7 +213,7 @@ test('a new post begins with the channels of the one that was planned elsewhere,
 
   const wantedAt = new Date(Date.now() + 4 * 86_400_000).toISOString()
   await makePost(service, unplanned, { channels: ['instagram'], wantedAt })
-  await openDraft(unplanned)
+  await openDraft(page, unplanned)
   await publish()
   await isForInstagramAlone()
 })
@@ -239,7 +236,7 @@ async function leaveWhilePreparing(
     }
     await route.fallback()
   })
-  await openDraft(draft)
+  await openDraft(page, draft)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -253,16 +250,19 @@ async function leaveWhilePreparing(
 }
 
 test('whoever loads the page anew right after “Send now” hears that nothing was sent, and tries again from there', async () => {
-  await openDraft('A slow Sunday')
+  await openDraft(page, 'A slow Sunday')
   await button(/^Publish(?!ed)/)
     .last()
     .click()
   await compose('Eight pictures of a Sunday on which nothing happened.')
   const asked = Promise.withResolvers<void>()
-  // The first of these never gets its answer.
-  await page.route('**/api/publications', () => asked.resolve(), { times: 1 })
+  // It never gets its answer. The page reads the list now and then, too.
+  await page.route('**/api/publications', (route) =>
+    route.request().method() === 'POST' ? asked.resolve() : route.fallback(),
+  )
   await button('Send now').click()
   await asked.promise
+  await page.unroute('**/api/publications')
   await page.reload()
   const notice = page.getByText('Not sent, because you closed the window before: TikTok, Instagram')
   await notice.waitFor()
@@ -276,7 +276,7 @@ test('whoever loads the page anew right after “Send now” hears that nothing 
 })
 
 test('whoever loads the page anew while the service prepares a post hears that nothing was sent, and finds it ready', async () => {
-  await openDraft('What changed')
+  await openDraft(page, 'What changed')
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -344,8 +344,13 @@ test('a post that is ready to go waits for the answer of whoever is asked whethe
 
 test('while a post is being prepared, another text or slide takes its place, and only what was looked at is sent', async () => {
   Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  // Its slides are drawn four times, so they have no photos.
+  const title = 'What cold water does'
+  const slides = ['It wakes you up', 'Ah'].map((text) => ({ title: text }))
+  const saved = { title, brand: 'Loma', slides: [{ title }, ...slides] }
+  const { id } = (await service.request('/api/drafts', { body: saved })).body
   const goOn = await leaveWhilePreparing(
-    'Nobody tells you',
+    title,
     'The first text about cold water, which its owner threw away before it was sent anywhere.',
   )
   await button(/^Publish(?!ed)/)
@@ -358,9 +363,8 @@ test('while a post is being prepared, another text or slide takes its place, and
 
   // Meanwhile another device writes on a slide, which nobody has looked at here.
   const changeElsewhere = async (change: object) => {
-    const { drafts } = (await service.request('/api/state')).body
-    const draft = (drafts as Draft[]).find(({ title }) => title.startsWith('Nobody'))
-    const slides = draft?.slides.map((slide, index) => (index === 2 ? { ...slide, ...change } : slide))
+    const draft: Draft = (await service.request(`/api/drafts/${id}`)).body
+    const slides = draft.slides.map((slide, index) => (index === 2 ? { ...slide, ...change } : slide))
     await service.request('/api/drafts', { body: { ...draft, slides } })
   }
   const sendAgain = async () => {
@@ -383,7 +387,7 @@ test('while a post is being prepared, another text or slide takes its place, and
   await sendAgain()
   await isHome()
   const { body } = await service.request('/api/publications')
-  const posts = (body.publications as ListedPublication[]).filter(({ title }) => title?.startsWith('Nobody'))
+  const posts = (body.publications as ListedPublication[]).filter(({ draftId }) => draftId === id)
   expect(posts.map(({ status, captions }) => [status, captions?.tiktok?.slice(0, 10)])).toEqual([
     ['published', 'The second'],
   ])
@@ -418,7 +422,7 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   const canSend = () => button('Send now').isEnabled()
   const waits = page.getByText('Images are still being made').first()
 
-  await openDraft('Weather')
+  await openDraft(page, 'Weather')
   await page.locator('.inspector').getByRole('button', { name: 'Image', exact: true }).click()
   await button('Create new').click()
   await button('Create image').click()

@@ -6,6 +6,7 @@ import type { ScheduleJob } from '../../src/models/planning/schedule-job.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { makePost, planPost } from '../support/make-post.ts'
+import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
 import type { RunningService } from '../support/start-service.ts'
@@ -29,11 +30,6 @@ afterAll(async () => {
 })
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
-
-async function openDraft(title: string): Promise<void> {
-  await page.goto(`${service.url}/#library`)
-  await button(new RegExp(title)).first().click()
-}
 
 test('texts that come late join, replace and lose nothing that somebody types', async () => {
   const title = 'How to tell good butter'
@@ -61,7 +57,7 @@ test('texts that come late join, replace and lose nothing that somebody types', 
 
   // They arrive while the cursor stands in an empty field, and whoever types there takes their place.
   const letFirstIn = await holdUp(() => true)
-  await openDraft(title)
+  await openDraft(page, title)
   await open()
   await field('Description').click()
   letFirstIn()
@@ -173,7 +169,7 @@ test('what another device corrects on the slides is corrected in the texts that 
     return (await service.request('/api/drafts', { body: { id, title, brand: 'Loma', slides } })).body
   }
   const { id, title } = await save('three')
-  await openDraft(title)
+  await openDraft(page, title)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -211,7 +207,7 @@ test('hashtags that no longer fit the slides hold up a post to Instagram alone u
     const publishCopy = { title, tiktok: text, instagram: text, hashtags, edited }
     return route.fulfill({ json: { publishCopy, pending: isOutdated, outdated: isOutdated, engine: 'ai' } })
   })
-  await openDraft(title)
+  await openDraft(page, title)
   await button('Publish…').click()
   const choice = (name: string) => page.getByRole('switch', { name: `Publish to ${name}` })
   await choice('TikTok').setChecked(false)
@@ -297,7 +293,7 @@ test('further channels get the texts that their user sees, and none that is hidd
       ? route.fallback()
       : route.fulfill({ json: { publishCopy: null, pending: true, engine: null } }),
   )
-  await openDraft('Blue sky')
+  await openDraft(page, 'Blue sky')
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -397,7 +393,7 @@ test('further channels are part of what “Send now” means, and none of them i
   const choose = (name: string, on = true) =>
     page.getByRole('switch', { name: `Publish to ${name}` }).setChecked(on)
   const open = async () => {
-    await openDraft('Deep sea')
+    await openDraft(page, 'Deep sea')
     await button(/^Publish(?!ed)/)
       .last()
       .click()
@@ -492,9 +488,7 @@ test('another try for a further channel leads to that one alone, whatever is pla
   const confirmed = page.getByRole('checkbox', { name: /^Content, rights/ })
   const text = page.getByRole('textbox', { name: 'Description', exact: true })
   const open = async () => {
-    await page.goto(`${service.url}/#library`)
-    // The running work beside it has a button of that name, too.
-    await page.getByRole('main').getByRole('button', { name: title }).first().click()
+    await openDraft(page, title)
     await button('Publish…').click()
     await button('Prepare a new post with the current draft').click()
     await choice('LinkedIn').waitFor()
@@ -545,9 +539,7 @@ test('a time that another device sets while the answer to “Unschedule” gets 
   const title = 'How to tell good pears'
   const { post } = await makePost(service, title, { channels: ['tiktok'] })
   await planPost(service, post, 2)
-  await page.goto(`${service.url}/#library`)
-  // The plan beside it has a button of that name, too.
-  await page.getByRole('main').getByRole('button', { name: title }).first().click()
+  await openDraft(page, title)
   await button('Publish…').click()
   const loseAnswer = async (route: Route) => {
     const reviewed = await (await route.fetch()).json()
@@ -570,7 +562,7 @@ test('whoever confirms a reel of its slides has not confirmed the film that anot
   const made = [{ title }, { title: 'Smell it first' }]
   const body = { title, brand: 'Loma', slides: made }
   const { id, slides } = (await service.request('/api/drafts', { body })).body
-  await openDraft(title)
+  await openDraft(page, title)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -596,7 +588,7 @@ test('a text that arrives right before the press isn’t sent, also where rights
     const publishCopy = { title, tiktok: text, instagram: text, hashtags: ['#vinegar'] }
     return route.fulfill({ json: { publishCopy, pending: text === read, engine: 'ai' } })
   })
-  await openDraft(title)
+  await openDraft(page, title)
   await button(/^Publish(?!ed)/)
     .last()
     .click()

@@ -61,7 +61,7 @@ beforeAll(async () => {
   await program.opened()
   await connect('tiktok')
   await connect('instagram')
-}, 120_000)
+})
 afterAll(async () => {
   await program.end()
   platforms.close()

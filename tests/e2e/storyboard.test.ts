@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import type { Route } from 'playwright'
 import { afterAll, afterEach, expect, test } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
@@ -133,11 +132,13 @@ test('whoever takes back a slide that was written anew keeps what they wrote in 
 test('whoever goes a step back finds the wishes and the plan again, and pays for one', async () => {
   service = await startService()
   const { page } = await openPage(service.url, { locale: 'de', width: 1100, height: 800 })
-  const plans: { brief: { audience: string } }[] = []
+  // A page asks again for what takes long, under the same name.
+  const plans = new Map<string | undefined, { brief: { audience: string } }>()
   await page.route('**/api/storyboards', (route) => {
-    plans.push(route.request().postDataJSON())
+    const request = route.request()
+    plans.set(request.headers()['x-radarez-request'], request.postDataJSON())
     const refusal = { status: 503, json: { error: 'Gerade nicht.' } }
-    return plans.length === 1 ? route.fulfill(refusal) : route.continue()
+    return plans.size === 1 ? route.fulfill(refusal) : route.continue()
   })
   const back = page.getByRole('button', { name: 'Zurück' })
   const plan = page.getByRole('button', { name: 'Storyboard planen' })
@@ -158,15 +159,14 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   await back.click()
   await plan.click()
   expect(await title.inputValue()).toBe('Von mir')
-  expect(plans.slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
+  expect([...plans.values()].slice(1)).toMatchObject([{ brief: { audience: 'Menschen mit alten Kannen' } }])
 
   // Whoever goes a step back while another plan is written is led to it.
   const { promise: written, resolve: write } = Promise.withResolvers<void>()
-  const late = async (route: Route) => {
+  await page.route('**/api/storyboards', async (route) => {
     await written
     await route.fallback()
-  }
-  await page.route('**/api/storyboards', late, { times: 1 })
+  })
   const planAnew = page.getByRole('button', { name: 'Storyboard neu planen' })
   await page.getByRole('button', { name: 'Anpassen' }).click()
   await page.getByRole('textbox', { name: 'Tonfall' }).fill('locker')
@@ -178,7 +178,7 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
   await page.getByText('Storyboard wird geschrieben …').waitFor()
   write()
   await planAnew.waitFor({ state: 'detached' })
-  expect(plans).toHaveLength(3)
+  expect(plans.size).toBe(3)
   await title.fill('Von mir')
 
   // Also after another idea, whose plan is newer.
@@ -193,7 +193,7 @@ test('whoever goes a step back finds the wishes and the plan again, and pays for
     await title.waitFor()
   }
   expect(await title.inputValue()).toBe('Von mir')
-  expect(plans).toHaveLength(4)
+  expect(plans.size).toBe(4)
 
   // Far down on a phone, a refusal is told where its person looks.
   await page.setViewportSize({ width: 390, height: 700 })

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { ffmpegPath } from '../../server/video/media-tools.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { writeSound } from '../support/film.ts'
+import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
@@ -35,8 +36,7 @@ async function isReady(page: Page): Promise<void> {
 }
 
 async function openStudio(page: Page, title = /Ruhiger Morgen/): Promise<void> {
-  await page.goto(`${service.url}/#library`)
-  await page.getByRole('button', { name: title }).first().click()
+  await openDraft(page, title)
   await page.getByRole('button', { name: 'Exportieren' }).click()
   await page.getByRole('menuitem', { name: /Video erstellen/ }).click()
   await isReady(page)
@@ -222,7 +222,7 @@ test('a slideshow opened from the video studio of another one stays as it was, w
   await page.getByRole('button', { name: 'Hereingleiten', exact: true }).click()
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
   await page.getByText('Worum geht es in deiner Slideshow?').waitFor()
-}, 120_000)
+})
 
 test('a caption that is still being typed is kept by "Back" and by a reload', async () => {
   const { body: draft } = await service.request('/api/drafts', { body: { title: 'Mittagspause', slides } })
@@ -356,7 +356,7 @@ test('two windows show one film, and neither takes back the music of the other',
   await expect.poll(heard).toEqual([chosen, null])
   await record()
   await expect.poll(heard).toEqual([null, 'Take.wav'])
-}, 120_000)
+})
 
 test('no video is exported without a sticker whose file is gone', async () => {
   const logo = { id: 'logo', type: 'image', src: '/media/00000000-0000-4000-8000-000000000000.png' }
@@ -422,4 +422,4 @@ test('the desktop program hears that a video is being made, which would end with
   await page.close()
   await openStudio(next, /Feierabend/)
   await next.getByText('Der Export wurde unterbrochen.').waitFor()
-}, 90_000)
+})

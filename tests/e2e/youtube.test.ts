@@ -11,6 +11,7 @@ import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { readFrames, writeSound } from '../support/film.ts'
 import { makePost, planPost } from '../support/make-post.ts'
+import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
 import { aReviewedRequest, aSlidePicture } from '../support/publishing.ts'
@@ -152,7 +153,7 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const accounts = async () => (await service.request('/api/youtube-accounts')).body
   await expect.poll(async () => (await accounts()).selectedChannelId).toBe('UCother12345')
 
-  await openDraft(/What the tide brings back/)
+  await openDraft(page, /What the tide brings back/)
   await button('Review new version').click()
   const channel = page.getByRole('combobox', { name: 'YouTube account' })
   await expect.poll(() => channel.inputValue()).toBe('UCloma123456')
@@ -161,7 +162,7 @@ test('the new version of a planned post keeps its YouTube channel, also once the
 
   const words = 'No 5 am club, no ice bath. Just five small things that I still do after a whole year.'
   // Another window gives the brand's Shorts to the first one again, which nobody has confirmed for this post.
-  await openDraft(/5 quiet habits/)
+  await openDraft(page, /5 quiet habits/)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -202,7 +203,7 @@ test('a Short that was left behind doesn’t stand before the new version of the
   const slides = [{ ...draft.slides[0], title: 'What the moon moves' }, draft.slides[1]]
   await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
 
-  await openDraft(/What the moon pulls/)
+  await openDraft(page, /What the moon pulls/)
   await button('Review new version').click()
   await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
   expect(await page.getByRole('switch', { name: 'Publish to TikTok' }).isChecked()).toBe(true)
@@ -225,12 +226,6 @@ async function addSound(): Promise<void> {
 
 const button = (name: string | RegExp) => page.getByRole('button', { name })
 
-async function openDraft(title: RegExp): Promise<void> {
-  await page.goto(`${service.url}/#library`)
-  // The list of what runs, beside the page, names it in the same words.
-  await page.getByRole('main').getByRole('button', { name: title }).first().click()
-}
-
 /** Posts the open slideshow as a Short alone. */
 async function postShort(title: string, description: string): Promise<void> {
   await button(/^Publish(?!ed)/)
@@ -252,7 +247,7 @@ async function postShort(title: string, description: string): Promise<void> {
 }
 
 test('the draft’s own video goes out once, although the service is killed in the middle of it, and its proof is shown', async () => {
-  await openDraft(/5 quiet habits/)
+  await openDraft(page, /5 quiet habits/)
   await button('Export').click()
   const isSaved = page.waitForResponse(
     (reply) => reply.url().includes('/video-studio/project/') && reply.request().method() === 'POST',
@@ -262,7 +257,7 @@ test('the draft’s own video goes out once, although the service is killed in t
   await addSound()
   const { body: film } = await service.request(new URL(filmAddress).pathname)
   await rm(service.data + film.project.audio.voiceOver.media)
-  await openDraft(/5 quiet habits/)
+  await openDraft(page, /5 quiet habits/)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
@@ -270,13 +265,13 @@ test('the draft’s own video goes out once, although the service is killed in t
   await lost.getByRole('button', { name: 'Change it in the video studio' }).click()
   await addSound()
   await page.getByText('The file of your recording is gone.').waitFor({ state: 'detached' })
-  await openDraft(/5 quiet habits/)
+  await openDraft(page, /5 quiet habits/)
   await button(/^Publish(?!ed)/)
     .last()
     .click()
   await button('Change it in the video studio').click()
   await page.getByRole('tab', { name: 'Music', selected: true }).waitFor()
-  await openDraft(/5 quiet habits/)
+  await openDraft(page, /5 quiet habits/)
   // Another window changes the film while it is drawn for the post.
   await page.route(
     '**/video-studio/export/**',
@@ -366,7 +361,7 @@ test('each time, the film that was last seen in the studio is posted', async () 
   const studio = page.getByRole('region', { name: 'Video studio' })
   const clips = studio.getByRole('list', { name: 'Slides' }).getByRole('listitem')
   const openStudio = async () => {
-    await openDraft(/Slow evenings/)
+    await openDraft(page, /Slow evenings/)
     await button('Export').click()
     await page.getByRole('menuitem', { name: /^Create video/ }).click()
     await clips.first().waitFor()
@@ -406,7 +401,7 @@ test('each time, the film that was last seen in the studio is posted', async () 
   const reopen = async () => {
     await page.goto(`${service.url}/#library`)
     await page.reload()
-    await openDraft(/Slow evenings/)
+    await openDraft(page, /Slow evenings/)
   }
   await reopen()
   await button(/^Publish(?!ed)/)
@@ -577,7 +572,7 @@ test('a corrected version waits until the Short of the first is out, so that no 
     await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
     await page.goto(`${service.url}/#library`)
     await page.reload()
-    await openDraft(new RegExp(title))
+    await openDraft(page, new RegExp(title))
     await button(/^Publish(?!ed)/)
       .last()
       .click()

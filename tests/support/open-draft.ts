@@ -1,0 +1,7 @@
+import type { Page } from 'playwright'
+
+/** From the list of posts. The page before it, and the list of what runs, may have a button of that name, too. */
+export async function openDraft(page: Page, title: string | RegExp): Promise<void> {
+  await page.goto(`${new URL(page.url()).origin}/#library`)
+  await page.locator('[data-page=library]').getByRole('button', { name: title }).first().click()
+}
