@@ -26,12 +26,7 @@ const inNode = {
 } as const
 
 /** These neither start programs nor move to another time zone, so a thread will do: it costs half as much. */
-const inThreads = [
-  'src/{clients,kit,screens}/**/!(week-model).test.ts',
-  'src/models/starter/fresh-drafts.test.ts',
-]
-/** These only compute and leave nothing behind, so that the next file can go on in the same thread. */
-const computing = ['src/models/**/!(fresh-drafts).test.ts']
+const inThreads = ['src/{clients,kit,models,screens}/**/!(week-model).test.ts']
 
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
@@ -40,14 +35,13 @@ export default defineConfig({
     sequence: { sequencer: LongFirst },
     projects: [
       { test: { name: 'threads', ...inNode, include: inThreads, pool: 'threads' } },
-      { test: { name: 'models', ...inNode, include: computing, pool: 'threads', isolate: false } },
       {
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'node',
           ...inNode,
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
-          exclude: [...inThreads, ...computing],
+          exclude: inThreads,
         },
       },
       {
