@@ -16,7 +16,7 @@ export function createAssistant({ core, brands, generate, media, generateImage }
   const underWay = new Map<string, Promise<SlidePhoto>>()
   return {
     /** Whether a photo is being made for a slide of this slideshow. */
-    isDrawingFor: (draftId: string) => underWay.keys().some((wish) => JSON.parse(wish)[1] === draftId),
+    isDrawingFor: (draftId: string) => [...underWay.keys()].some((wish) => JSON.parse(wish)[1] === draftId),
     routes: createAssistantRoutes({ brands, generate, makePhoto, underWay }),
   }
 }
