@@ -213,6 +213,13 @@ export function compose(core: ServiceCore) {
     pagesLocale: () => brands.requestUiLocale(),
     publishing,
   })
+  const assistant = createAssistant({
+    core,
+    brands,
+    media: media.store,
+    generate: ai.generateSelected,
+    generateImage: ai.generateCommercialImage,
+  })
   const creation = createCreation({
     core,
     brands,
@@ -231,6 +238,7 @@ export function compose(core: ServiceCore) {
     savePartialDrafts: drafts.savePartial,
     wakeResearch: research.wakeResearch,
     awaitRunAgain: planning.awaitRunAgain,
+    isDrawingFor: assistant.isDrawingFor,
     remix: { ...remix, ...references },
   })
   const video = createVideo({
@@ -244,13 +252,6 @@ export function compose(core: ServiceCore) {
     history: publishing.history,
     youtube: () => youtube.logins,
     usageToday: planning.usageToday,
-  })
-  const assistant = createAssistant({
-    core,
-    brands,
-    media: media.store,
-    generate: ai.generateSelected,
-    generateImage: ai.generateCommercialImage,
   })
   const writing = createWriting({ brands, generate: ai.generateSelected })
 

@@ -20,7 +20,7 @@ export interface AssistantBrands {
   requestUiLocale(request: IncomingMessage): Locale
 }
 
-interface SlidePhoto {
+export interface SlidePhoto {
   url: string
   assetId: string
 }
@@ -29,6 +29,8 @@ interface AssistantRoutesOptions {
   brands: AssistantBrands
   generate: GenerateSelected
   makePhoto: (request: SlidePhotoRequest) => Promise<SlidePhoto>
+  /** Photos that are being made for slides, by what was wished for. */
+  underWay?: Map<string, Promise<SlidePhoto>>
 }
 
 /** The most that each request may carry, in bytes. */
@@ -38,8 +40,8 @@ const LIMITS: Readonly<Record<string, number>> = {
   '/api/agent/slide-image': 8000,
 }
 
-export function createAssistantRoutes({ brands, generate, makePhoto }: AssistantRoutesOptions): RouteHandler {
-  const underWay = new Map<string, Promise<SlidePhoto>>()
+export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHandler {
+  const { brands, generate, makePhoto, underWay = new Map<string, Promise<SlidePhoto>>() } = options
 
   /** Two devices may order the same picture for one slide at once: both get it, and it is paid for once. */
   async function makeOnce(wish: string, make: () => Promise<SlidePhoto>): Promise<SlidePhoto> {

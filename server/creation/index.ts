@@ -37,6 +37,7 @@ interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'await
   savePartialDrafts: (partialDraft: (job: JsonRecord) => JsonRecord | null) => void
   savePostImages: OriginalsOptions['download']
   awaitRunAgain: ContinueOptions['awaitRunAgain']
+  isDrawingFor: CreationRoutesOptions['isDrawingFor']
   wakeResearch: OriginalsOptions['wakeResearch']
 }
 
@@ -90,6 +91,7 @@ export function createCreation(options: CreationOptions) {
     records,
     starts,
     continueCreation,
+    isDrawingFor: options.isDrawingFor,
     brands,
     estimate,
     cancel(id) {

@@ -3,6 +3,7 @@ export default {
   'Bild {v0} wird nach einer Ratenbegrenzung neu angefordert; höchstens {v1} Bilder entstehen jetzt gleichzeitig.': 'Image {v0} hit a rate limit and is requested again; at most {v1} images are now made at once.',
   'Bild {v0} hat nicht rechtzeitig begonnen und wird nach einer kurzen Pause neu angefordert; höchstens {v1} Bilder entstehen jetzt gleichzeitig.': 'Image {v0} did not start in time and is requested again after a short pause; at most {v1} images are now made at once.',
   'Bilder werden noch erstellt …': 'Images are still being made …',
+  'Ein Bild für diese Slideshow entsteht gerade. Versuche es danach noch einmal.': 'An image for this slideshow is being made right now. Try again after that.',
   'Das Bild dieser Slide entsteht gerade.': "This slide's image is being made right now.",
   'Entwurf ist gespeichert; {v0} Bild(er) werden noch erstellt und erscheinen im Editor.': 'Draft saved; {v0} image(s) are still being made and will appear in the editor.',
   'Bild {v0} ist im Entwurf ergänzt.': 'Image {v0} was added to the draft.',
