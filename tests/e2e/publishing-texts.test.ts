@@ -92,6 +92,27 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
   expect(await field('Hashtags').inputValue()).toBe('')
 
+  // That it has written is heard late, and leaves what was typed here since.
+  const [isAsked, isLate, isTold] = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
+  const tellLate = async (route: Route) => {
+    const response = await route.fetch()
+    isAsked!.resolve()
+    await isLate!.promise
+    await route.fulfill({ response })
+    isTold!.resolve()
+  }
+  await page.route('**/publish-copy?panel=1', tellLate, { times: 1 })
+  await service.request(copy, { body: { edit: { tiktok: 'From my phone again' } } })
+  await isAsked!.promise
+  await field('Description').fill('Typed here since')
+  await expect.poll(stored).toBe('Typed here since')
+  isLate!.resolve()
+  await isTold!.promise
+  await page.waitForTimeout(300)
+  expect(await field('Description').inputValue()).toBe('Typed here since')
+  await field('Description').fill('From my phone')
+  await expect.poll(stored).toBe('From my phone')
+
   // New ones take the place of what a person wrote, who gets it back.
   await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
   await expect.poll(() => field('Description').inputValue()).toContain('butter')
@@ -533,6 +554,19 @@ test('another try for a further channel leads to that one alone, whatever is pla
   await expect.poll(() => choice('LinkedIn').isChecked()).toBe(true)
   expect(await choice('TikTok').isChecked()).toBe(false)
   await page.unroute('**/api/channel-posts')
+})
+
+test('whoever still has the texts of a post open that another device plans sees that it goes out without more', async () => {
+  const title = 'How to tell good plums'
+  const slides = [{ title }, { title: 'Press them' }]
+  const { id } = (await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })).body
+  await openDraft(page, title)
+  await button('Publish…').click()
+  await page.getByRole('textbox', { name: 'Description', exact: true }).fill('Ripe plums give a little.')
+  const { post } = await makePost(service, title, { draftId: id, channels: ['tiktok'] })
+  await planPost(service, post, 2)
+  await button('Unschedule').waitFor()
+  await button('Close').first().click()
 })
 
 test('a time that another device sets while the answer to “Unschedule” gets lost is not taken back', async () => {

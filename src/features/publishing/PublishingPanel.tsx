@@ -201,11 +201,12 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const mayWait = needsNobody(own) || own.status === 'youtube-only'
     return edited && isWanted(edited) && mayWait ? null : own
   }
-  /** Whoever writes a new post is called away only by one that is on its way, or may be out already. */
+  /** Whoever writes a new post is called away only by one that goes out without these words, or may be out already. */
   const followed = useRef(false)
   const findNews = (list: PublicationHistory) => {
     const own = findOwn(list)
-    return !followed.current || ['publishing', 'uncertain'].includes(own?.status ?? '') ? own : null
+    const isComing = ['scheduled', 'publishing', 'uncertain'].includes(own?.status ?? '')
+    return !followed.current || isComing ? own : null
   }
   /** What its person was offered last: whoever has switched a channel since keeps that, however late an answer comes. */
   const offered = useRef('')

@@ -131,6 +131,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     /** The service has them, and says from the next opening on how they read. */
     saved: new Set<CopyField>(),
     saving: Promise.resolve(),
+    /** When the service was sent what it has: answers to earlier questions say nothing of that. */
+    sentAt: 0,
     /** Came for a field that somebody stood in, or while the panel was at work. */
     late: null as PublishCopyView | null,
     /** What a person wrote, as the service knows. */
@@ -205,10 +207,13 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.unsaved = {}
     const { workspaceId } = own
     const typedAt = { ...own.typedAt }
+    let sentAt = 0
     try {
-      const view = await untilAnswered(() =>
-        sendTexts({ workspaceId, draftId, texts: typed, typedAt, writer }),
-      )
+      const view = await untilAnswered(() => {
+        sentAt = performance.now()
+        return sendTexts({ workspaceId, draftId, texts: typed, typedAt, writer })
+      })
+      own.sentAt = sentAt
       kept?.drop(typedAt)
       setProblem('')
       setSaved(Object.keys(own.unsaved).length === 0)
@@ -279,7 +284,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
 
   const lookAgain = useEffectEvent(() => {
     if (!draftId) return
-    loadCopy(draftId).then(hear, () => {})
+    const askedAt = performance.now()
+    loadCopy(draftId).then(
+      (view) => askedAt > own.sentAt && hear(view),
+      () => {},
+    )
   })
   useEffect(() => {
     if (!open || !draftId || !flags.pending) return
