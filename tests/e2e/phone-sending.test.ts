@@ -269,23 +269,28 @@ test('a post that one tab of the phone prepares counts as unsent once that tab h
   await phone.getByRole('button', { name: title }).first().click()
   await phone.getByRole('button', { name: 'Publish…' }).click()
   await readyToSend(phone)
-  await phone.route('**/api/publications*', (route) => route.fulfill({ status: 500, json: {} }))
-  await sendNow(phone)
-  await phone.getByText('load publishing status').waitFor()
-  // The list may have been read anew just then, too: without it, nothing can be sent.
-  await phone.unroute('**/api/publications*')
-  await readyToSend(phone)
-  // This press gets no answer, and never gives up: a busy machine may take longer for the rest.
+  // Without the list of posts, nothing can be sent: only a press loses it.
   await phone.evaluate(() => {
     const { fetch } = window
-    let isPressed = false
+    const losses = [
+      async () => new Response('{}', { status: 500 }),
+      // This press gets no answer, and never gives up: a busy machine may take longer for the rest.
+      () => new Promise<Response>(() => {}),
+    ]
+    let loss: (() => Promise<Response>) | undefined
     const press = ({ target }: Event) => {
-      isPressed ||= Boolean((target as Element).closest('button'))
+      if ((target as Element).closest('button')?.textContent === 'Send now') loss = losses.shift()
     }
     addEventListener('click', press, true)
+    addEventListener('repaired', () => {
+      loss = undefined
+    })
     window.fetch = (input, options) =>
-      isPressed && String(input).includes('/api/publications') ? new Promise(() => {}) : fetch(input, options)
+      loss && String(input).includes('/api/publications') ? loss() : fetch(input, options)
   })
+  await sendNow(phone)
+  await phone.getByText('load publishing status').waitFor()
+  await phone.evaluate(() => dispatchEvent(new Event('repaired')))
   await sendNow(phone)
   // By then, the first press is forgotten.
   await phone.waitForTimeout(3500)

@@ -60,6 +60,8 @@ function sleepOver(job: ScheduleJob): void {
 /** A free time of next week: none of them has passed. */
 const freeTime = (day: number): Locator => page.locator('.plan-day').nth(day).locator('.plan-free').first()
 
+const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
+
 test('a post is planned, moved by mouse and by keyboard, and caught up on', async () => {
   const timezone = Intl.DateTimeFormat().resolvedOptions().timeZone
   const everyDay = { times: ['09:00', '18:00'], weekdays: [0, 1, 2, 3, 4, 5, 6], timezone }
@@ -603,6 +605,14 @@ test('whoever chose a time that was refused finds it again, also after a reload,
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
   await button('Schedule').click()
   const choice = page.getByTestId('publish-plan-panel')
+  // Whoever picks a time and then sees a slip in the text finds it picked when they are back.
+  const ownTime = choice.getByLabel('Date and time')
+  await choice.getByText('Pick a time').click()
+  await ownTime.fill(`${inDays(2).slice(0, 10)}T17:20`)
+  await page.getByRole('textbox', { name: 'Description', exact: true }).click()
+  await choice.waitFor({ state: 'hidden' })
+  await button('Schedule').click()
+  expect(await ownTime.inputValue()).toMatch(/T17:20$/)
   const full = { status: 400, json: { error: 'That day is full.' } }
   await page.route('**/api/schedule/jobs', (route) => route.fulfill(full), { times: 1 })
   // What seems to take the time back would change nothing while it is on its way.
@@ -794,7 +804,6 @@ test('an automation is built and tried; its draft is approved for a time, and it
   // Texts that arrive after the tick would take it away.
   await page.getByText('Written automatically').waitFor()
   const choice = page.getByTestId('publish-plan-panel')
-  const inDays = (days: number) => new Date(Date.now() + days * 86_400_000).toISOString()
   // The tick is still missing, so the time can't be confirmed yet.
   await choice.getByText('Pick a time').click()
   await choice.getByLabel('Date and time').fill(`${inDays(2).slice(0, 10)}T15:30`)

@@ -420,6 +420,7 @@ test('the desktop program hears that a video is being made, which would end with
   await page.getByRole('button', { name: 'Abbrechen', exact: true }).waitFor()
   const next = await page.context().newPage()
   await page.close()
+  await next.goto(service.url)
   await openStudio(next, /Feierabend/)
   await next.getByText('Der Export wurde unterbrochen.').waitFor()
 })

@@ -127,6 +127,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   useEffect(() => {
     if (!planOpen) pickedTime.current = null
   }, [planOpen])
+  /** Picked before its person left the picker to correct something: it opens with it again. */
+  const [leftTime, setLeftTime] = useState<string | null>(null)
   /** The main button plans for it, until the person decides otherwise. Once it has passed, they choose another one. */
   const [chosenTime, setChosenTime] = useState<string | null>()
   const [shown, setShown] = useState<ListedPublication | null>(null)
@@ -215,6 +217,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (!open) {
       offered.current = chosen
       followed.current = false
+      setLeftTime(null)
     }
     setOpen(true)
     setError('')
@@ -572,7 +575,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                     onOpen: setPlanOpen,
                     onLeave() {
                       // What is still missing or to be corrected lies outside. The main button names the time it plans for.
-                      if ((held || slotAt) && isAhead(pickedTime.current)) setChosenTime(pickedTime.current)
+                      if (isAhead(pickedTime.current)) {
+                        setLeftTime(pickedTime.current)
+                        if (held || slotAt) setChosenTime(pickedTime.current)
+                      }
                       setPlanOpen(false)
                     },
                     picker: (
@@ -581,7 +587,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
                         busy={busy}
                         held={compose.held}
                         lacks={lacking ? t(lacking.label, lacking.values) : ''}
-                        initialSlotAt={keptTime}
+                        initialSlotAt={keptTime ?? leftTime}
                         onPick={(picked) => {
                           pickedTime.current = picked
                         }}
