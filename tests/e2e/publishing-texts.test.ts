@@ -92,24 +92,32 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await expect.poll(() => field('Description').inputValue()).toBe('From my phone')
   expect(await field('Hashtags').inputValue()).toBe('')
 
-  // That it has written is heard late, and leaves what was typed here since.
-  const [isAsked, isLate, isTold] = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
-  const tellLate = async (route: Route) => {
-    const response = await route.fetch()
-    isAsked!.resolve()
-    await isLate!.promise
-    await route.fulfill({ response })
-    isTold!.resolve()
+  // That it has written is heard late, and leaves what was typed since, here or there.
+  const onPhone = (tiktok: string) => service.request(copy, { body: { edit: { tiktok } } })
+  const onComputer = (text: string) => field('Description').fill(text)
+  for (const [typeOn, text] of [
+    [onPhone, 'Typed there since'],
+    [onComputer, 'Typed here since'],
+  ] as const) {
+    const [isAsked, isLate, isTold] = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
+    const tellLate = async (route: Route) => {
+      const response = await route.fetch()
+      isAsked!.resolve()
+      await isLate!.promise
+      await route.fulfill({ response })
+      isTold!.resolve()
+    }
+    await page.route('**/publish-copy?panel=1', tellLate, { times: 1 })
+    await onPhone('From my phone ag')
+    await isAsked!.promise
+    await typeOn(text)
+    await expect.poll(stored).toBe(text)
+    await expect.poll(() => field('Description').inputValue()).toBe(text)
+    isLate!.resolve()
+    await isTold!.promise
+    await page.waitForTimeout(300)
+    expect(await field('Description').inputValue()).toBe(text)
   }
-  await page.route('**/publish-copy?panel=1', tellLate, { times: 1 })
-  await service.request(copy, { body: { edit: { tiktok: 'From my phone again' } } })
-  await isAsked!.promise
-  await field('Description').fill('Typed here since')
-  await expect.poll(stored).toBe('Typed here since')
-  isLate!.resolve()
-  await isTold!.promise
-  await page.waitForTimeout(300)
-  expect(await field('Description').inputValue()).toBe('Typed here since')
   await field('Description').fill('From my phone')
   await expect.poll(stored).toBe('From my phone')
 

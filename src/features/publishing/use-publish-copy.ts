@@ -131,8 +131,8 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     /** The service has them, and says from the next opening on how they read. */
     saved: new Set<CopyField>(),
     saving: Promise.resolve(),
-    /** When the service was sent what it has: answers to earlier questions say nothing of that. */
-    sentAt: 0,
+    /** When the service was asked for, or sent, what it was last heard to have: earlier questions are answered too late. */
+    askedAt: 0,
     /** Came for a field that somebody stood in, or while the panel was at work. */
     late: null as PublishCopyView | null,
     /** What a person wrote, as the service knows. */
@@ -213,7 +213,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         sentAt = performance.now()
         return sendTexts({ workspaceId, draftId, texts: typed, typedAt, writer })
       })
-      own.sentAt = sentAt
+      own.askedAt = sentAt
       kept?.drop(typedAt)
       setProblem('')
       setSaved(Object.keys(own.unsaved).length === 0)
@@ -286,7 +286,11 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     if (!draftId) return
     const askedAt = performance.now()
     loadCopy(draftId).then(
-      (view) => askedAt > own.sentAt && hear(view),
+      (view) => {
+        if (askedAt <= own.askedAt) return
+        own.askedAt = askedAt
+        hear(view)
+      },
       () => {},
     )
   })
