@@ -76,9 +76,10 @@ test('a question on a slide stays one in the post text', () => {
     { title: 'Oktopusse', body: '' },
     { title: 'Was stimmt?', body: 'Schau nach.' },
     { title: 'Weniger.', body: 'Drei genügen' },
+    { title: 'Bis bald,', body: 'Ida' },
   ]
   const { tiktok } = fallbackPublishCopy({ ...draft('Oktopusse'), slides } as unknown as Draft)
-  expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen.')
+  expect(tiktok).toBe('Oktopusse. Was stimmt? Schau nach. Weniger: Drei genügen. Bis bald: Ida.')
 })
 
 test.each(['Eigene Version', 'My version', 'My version · Progress so far', 'Unbenannt'])(

@@ -44,7 +44,7 @@ function sentence(value: unknown): string {
 
 /** "Less is more: Three will do", but a question stays one. */
 const joined = (title: string, body: string) =>
-  /[?!]$/.test(title) ? `${title} ${body}` : `${title.replace(/[.…:]+$/, '')}: ${body}`
+  /[?!]$/.test(title) ? `${title} ${body}` : `${title.replace(/[.,;…:]+$/, '')}: ${body}`
 
 /** Adds as many points as fit behind the lead. */
 function gather(lead: string, points: readonly string[], limit: number, joiner: string): string {
