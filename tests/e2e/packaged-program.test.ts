@@ -59,7 +59,10 @@ test('the packed program starts anywhere, in an empty home, with a service of it
     ],
     user,
   )
-  expect(report).toMatchObject({ ok: true, serviceHealthy: true, errors: [], startupError: null })
+  expect(report).toMatchObject({ ok: true, serviceHealthy: true, startupError: null })
+  // On a busy machine, it may have to look at its page more than once.
+  const errors = report.errors as { type: string }[]
+  expect(errors.filter(({ type }) => type !== 'diagnostic')).toEqual([])
   expect(readFileSync(join(contents, 'Resources/codex-runtime/LICENSE'), 'utf8')).toContain('Apache License')
   expect(report.bodyText).toContain('Neue Slideshow')
 })

@@ -10,6 +10,7 @@ import { newProfile, openPage } from '../support/open-page.ts'
 import { PHONE_SCREEN, pairPhone } from '../support/phone-door.ts'
 import { openPhoneRoom, type PhoneRoom } from '../support/phone-room.ts'
 import { aSlidePicture } from '../support/publishing.ts'
+import { slowClock } from '../support/slow-clock.ts'
 import type { RunningService } from '../support/start-service.ts'
 import { mondayOf } from '../support/weeks.ts'
 
@@ -136,13 +137,15 @@ test('what an automation made is looked at, described and planned on the phone',
   const consent = phone.getByRole('checkbox', { name: /^Content, rights/ })
   await consent.click({ trial: true })
   const { x, y } = (await consent.boundingBox())!
+  await phone.evaluate(slowClock, 4)
   await phone.touchscreen.tap(x + 10, y + 10)
   const remember = phone.getByRole('checkbox', { name: 'Remember for this brand' })
   await remember.waitFor()
-  await phone.waitForTimeout(450)
+  await phone.waitForTimeout(4 * 450)
   await phone.touchscreen.tap(x + 10, y + 10)
   await phone.getByRole('button', { name: /^Schedule · / }).waitFor()
   expect(await remember.isChecked()).toBe(false)
+  await phone.evaluate(() => dispatchEvent(new Event('repaired')))
   const times = phone.getByTestId('publish-plan-panel')
   await button('Other time').click()
   const time = times.getByLabel('Date and time')

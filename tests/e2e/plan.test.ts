@@ -10,6 +10,7 @@ import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
 import { aReviewedRequest } from '../support/publishing.ts'
 import { chooseText } from '../support/slide-fields.ts'
+import { slowClock } from '../support/slow-clock.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 import { mondayOf } from '../support/weeks.ts'
 
@@ -265,20 +266,6 @@ test('posting times that are still being saved reach no other brand that is open
   await open(/^(?!Seaside)/)
 })
 
-/** For the page, presses follow each other as quickly as a person's, however busy the machine is. Until it is reloaded. */
-function slowClock(): void {
-  const now = performance.now.bind(performance)
-  const timeStamp = Object.getOwnPropertyDescriptor(Event.prototype, 'timeStamp')!.get!
-  const begun = now()
-  const slowed = (time: number) => begun + (time - begun) / 50
-  performance.now = () => slowed(now())
-  Object.defineProperty(Event.prototype, 'timeStamp', {
-    get(this: Event) {
-      return slowed(timeStamp.call(this))
-    },
-  })
-}
-
 test('whoever presses twice sends one missed post, not the next in its place, too', async () => {
   const titles = ['What the ebb uncovers', 'What the flood covers']
   for (const title of titles) {
@@ -291,7 +278,7 @@ test('whoever presses twice sends one missed post, not the next in its place, to
   await expect.poll(() => rows.count()).toBe(2)
   const left = await rows.last().locator('.plan-title').innerText()
   const place = (await rows.first().getByRole('button', { name: 'Send now' }).boundingBox())!
-  await page.evaluate(slowClock)
+  await page.evaluate(slowClock, 50)
   const press = async (clickCount: number) => {
     await page.mouse.move(place.x + 9, place.y + 9)
     await page.mouse.down({ clickCount })

@@ -208,18 +208,16 @@ test('what another device corrects on the slides is corrected in the texts that 
   await expect.poll(() => description.inputValue()).toContain('four hundred twenty euros')
 
   // Just then, the panel is at work on a post that can't be prepared.
-  await page.route(
-    '**/api/publications',
-    async (route) => {
-      await save('eleven million', id)
-      await page.waitForTimeout(3000)
-      await route.fulfill({ status: 500, json: {} })
-    },
-    { times: 1 },
-  )
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() !== 'POST') return route.fallback()
+    await save('eleven million', id)
+    await page.waitForTimeout(3000)
+    await route.fulfill({ status: 500, json: {} })
+  })
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await button('Send now').click()
   await expect.poll(() => description.inputValue()).toContain('eleven million euros')
+  await page.unroute('**/api/publications')
   await page.keyboard.press('Escape')
   await button('Discard').click()
 })

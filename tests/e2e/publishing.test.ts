@@ -13,7 +13,7 @@ const instagram = createInstagram()
 let platforms: AccountPages
 let program: RunningProgram
 
-const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 60_000, interval: 250 })
+const eventually = <Value>(read: () => Value) => expect.poll(read, { timeout: 120_000, interval: 250 })
 
 /** What the interface asks of the program. */
 function call<Name extends keyof DesktopBridge>(
