@@ -107,19 +107,21 @@ async function automationToName(
   const withFewer = affected.find(({ schedule, slots }) =>
     schedule.times.some((time) => timesBefore.includes(time) && !slots.times.includes(time)),
   )
-  // It follows the times of all its channels together.
-  const withOthers = affected.find(
-    ({ channels, schedule, slots }) =>
-      schedule.source === 'rhythm' &&
-      saved.some(
-        ({ channel, times }) =>
-          channels.includes(channel) && slots.times.some((time) => !times.includes(time)),
-      ),
+  // It has times of its own, or follows those of all its channels together.
+  const withOthers = affected.find(({ channels, slots }) =>
+    saved.some(
+      ({ channel, times }) => channels.includes(channel) && slots.times.some((time) => !times.includes(time)),
+    ),
   )
   return (
     noticeOf(without, 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.') ??
     noticeOf(withFewer, 'Gespeichert. „{name}“ nutzt jetzt nur noch {times}: Wähle dort neue Zeiten.') ??
-    noticeOf(withOthers, 'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times}.')
+    noticeOf(
+      withOthers,
+      withOthers?.schedule.source === 'rhythm'
+        ? 'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times}.'
+        : 'Gespeichert. „{name}“ bleibt bei ihren eigenen Zeiten: {times}.',
+    )
   )
 }
 
