@@ -441,6 +441,17 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
 })
 
+test('an automation posts at the times that its owner agreed to, though the brand’s own ones change before the answer', async () => {
+  let times = ['09:00', '18:00']
+  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [{ channel: 'tiktok', times, weekdays: [] }] })
+  const wish = { autopilot: true, channels: ['tiktok'], times: ['18:00'] }
+  await run([['automation.create', wish]], () => {
+    times = ['12:00']
+    return true
+  })
+  expect(bodies).toMatchObject([{ autopilotConsent: true, schedule: { source: 'own', times: ['18:00'] } }])
+})
+
 test('nobody is asked to let Shorts alone go out by themselves, which they can’t', async () => {
   const consent = vi.fn(() => true)
   const [made] = await run([['automation.create', { autopilot: true, channels: ['youtube'] }]], consent)

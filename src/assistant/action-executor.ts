@@ -525,14 +525,20 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const workspace = named ?? context.workspaces.find(({ id }) => id === activeId)
   const brandId = workspace?.id ?? activeId
   const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
-  input.schedule = await scheduleFor(input, brandId)
+  const { schedule } = input
   const channels = namesOf(input.channels)
-  const own = input.schedule.times
-  const times = own.length > 0 ? own : (await postingTimes(input.channels, brandId)).times
+  const findTimes = async () => {
+    input.schedule = await scheduleFor({ ...input, schedule }, brandId)
+    const own = input.schedule.times
+    return own.length > 0 ? own : (await postingTimes(input.channels, brandId)).times
+  }
+  let times = await findTimes()
   if (args.autopilot === true && mayBegin(input.channels)) {
     const brand = { ...workspace, id: brandId }
     const accounts = await agreedAccounts({ ...input, times, brand }, { ui, context })
     if (accounts) {
+      // The question may wait for hours, in which the brand's own times may change.
+      times = await findTimes()
       input.delivery = 'autopilot'
       input.autopilotConsent = true
       input.autopilotAccounts = accounts

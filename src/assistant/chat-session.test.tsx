@@ -238,6 +238,32 @@ test('what was agreed to and didn’t work is not said to be done', async () => 
   expect(chat.getState().messages.find(asks)).toMatchObject({ answer: true, failed: true })
 })
 
+test('another try needs no second yes, unless something was said since that may have brought the same', async () => {
+  const again = { action: pausing.actions[0]!, slideshow: null, slideKeys: [], isAgreed: true }
+  const tried: unknown[] = []
+  const chat = createChatSession({
+    ask,
+    t,
+    async runActions(_, ui, meant) {
+      tried.push(meant?.isAgreed)
+      ui.step(0, { state: 'failed', again })
+      return []
+    },
+  })
+  const isOver = () => vi.waitUntil(() => chat.getState().busy === null)
+  const firstRun = () =>
+    chat.getState().messages.find((message): message is MessageOf<'run'> => message.role === 'run')!
+  chat.say('Automation bitte')
+  await isOver()
+  chat.repeatStep(firstRun(), 0)
+  await isOver()
+  chat.say('Nochmal bitte')
+  await isOver()
+  chat.repeatStep(firstRun(), 0)
+  await isOver()
+  expect(tried).toEqual([undefined, true, undefined, false])
+})
+
 test('a refusal shows in the chat, and the next message gets its answer', async () => {
   ask = () => Promise.reject(new Error('Der Assistent ist gerade nicht erreichbar.'))
   const chat = openChat()

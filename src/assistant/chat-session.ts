@@ -296,7 +296,10 @@ export function createChatSession({ ask, runActions, t }: ChatParts) {
     },
     repeatStep({ id, steps }: MessageOf<'run'>, index: number): void {
       const again = steps[index]?.again
-      if (again && !state.busy) void repeat(id, index, again)
+      if (!again || state.busy) return
+      // Whatever was said since may have brought the same.
+      const isLatest = state.messages.findLast(({ role }) => role === 'run' || role === 'user')?.id === id
+      void repeat(id, index, { ...again, isAgreed: again.isAgreed && isLatest })
     },
     submitForm({ id, ask: form }: MessageOf<'ask'>, values: Record<string, string>): void {
       if (state.busy) return

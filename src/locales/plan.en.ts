@@ -10,6 +10,8 @@ const texts: Readonly<Record<string, string>> = {
   'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.': 'Saved. “{name}” has no posting times left: choose new ones there.',
   'Shorts allein lassen sich nicht planen: Du sendest jeden selbst. Nimm TikTok oder Instagram dazu, damit sie von selbst rausgehen.': 'Shorts alone can’t be scheduled: you send each one yourself. Add TikTok or Instagram to have them go out by themselves.',
   'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times}.': 'Saved. “{name}” makes posts for all its channels at {times}.',
+  'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times} an diesen Tagen: {days}.': 'Saved. “{name}” makes posts for all its channels at {times} on these days: {days}.',
+  'Gespeichert. „{name}“ bleibt bei ihren eigenen Zeiten: {times}.': 'Saved. “{name}” keeps its own times: {times}.',
   'Gespeichert. „{name}“ nutzt jetzt nur noch {times}: Wähle dort neue Zeiten.': 'Saved. “{name}” now uses only {times}: choose new times there.',
   'Geplant. Der Short aus dem früheren Termin hat jetzt keinen Termin mehr.': 'Scheduled. The Short from the earlier slot has no time any more.',
   'Diese Automationen verwenden sie und nehmen ohne eine andere Sammlung danach die Fotos der Vorlage:': 'These automations use it. Without another collection, they will take the photos of their template:',

@@ -705,6 +705,22 @@ test('whoever changes the times of one channel hears when an automation for seve
   const all = [...new Set([...tiktok, ...youtube, '21:00'])].sort()
   expect(await notice.innerText()).toContain(all.map((time) => time.replace(/^0/, '')).join(', '))
   await button('Close').last().click()
+
+  // Nor does it leave out a channel on a day that the other one has.
+  await button(/^TikTok/).click()
+  await page.getByRole('checkbox', { name: 'Sun' }).uncheck()
+  await button('Save times').click()
+  await page.getByRole('status').getByText('on these days: Mon, Tue, Wed, Thu, Fri, Sat, Sun.').waitFor()
+  await button('Close').last().click()
+
+  // Also of one that doesn't follow them, as after a word to the assistant.
+  const schedule = { source: 'own', times: ['07:00'], weekdays: [1], timezone: 'UTC' }
+  await service.request(`/api/automations/${body.id}/update`, { body: { ...automation, schedule } })
+  await button(/^TikTok/).click()
+  await button('Remove 21:00').click()
+  await button('Save times').click()
+  await page.getByRole('status').getByText('Saved. “Everywhere” keeps its own times: 7:00.').waitFor()
+  await button('Close').last().click()
   await service.request(`/api/automations/${body.id}/delete`, { body: {} })
 })
 

@@ -244,8 +244,12 @@ export function createAutomationRecords({
     create(workspaceId: string, input: JsonRecord, known: KnownIds): Automation {
       const at = runs.time()
       const id = idFor(workspaceId, input.idempotencyKey)
-      // Whoever lost the answer asks again, perhaps with other wishes. Two of them would make and post all twice.
-      if (find(id)) return this.update(id, workspaceId, input, known)
+      const madeFrom = createHash('sha256').update(JSON.stringify(input)).digest('hex')
+      const made = find(id)
+      // Whoever lost the answer asks again, perhaps days later. What was changed by hand since stays.
+      if (made?.madeFrom === madeFrom) return made
+      // Perhaps with other wishes. Two of them would make and post all twice.
+      if (made) return save({ ...this.update(id, workspaceId, input, known), madeFrom })
       return save({
         id,
         workspaceId,
@@ -256,6 +260,7 @@ export function createAutomationRecords({
         history: { topics: [], hooks: [], photos: {}, seq: 0, looks: 0 },
         checkedAt: at,
         createdAt: at,
+        madeFrom,
         updatedAt: at,
       })
     },

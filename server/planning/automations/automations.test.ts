@@ -131,6 +131,10 @@ test('an automation whose answer got lost is made once, with the newest wishes',
   expect(first).toMatchObject({ body: { name: 'Tipps' } })
   const again = await ask('POST', '', { ...wish, name: 'Neu' })
   expect(again.body).toMatchObject({ id: first.body.id, name: 'Neu' })
+  // What was changed by hand meanwhile is newer than another try.
+  await ask('POST', `/${first.body.id}/update`, { ...wish, name: 'Von Hand' })
+  const late = await ask('POST', '', { ...wish, name: 'Neu' })
+  expect(late.body).toMatchObject({ name: 'Von Hand' })
   await ask('POST', '', { ...wish, idempotencyKey: 'another-one' })
   expect(store.list('automation')).toHaveLength(2)
 })

@@ -82,6 +82,8 @@ export type Automation = AutomationFields & {
   scheduleHistory?: { at: string; times: string[]; timezone: string }[]
   lastDraftAt?: string
   createdAt: string
+  /** A digest of the request that made it, to know that one again. */
+  madeFrom?: string
   updatedAt: string
   deletedAt?: string
   legacySchedule?: AutomationSchedule

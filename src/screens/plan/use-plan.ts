@@ -46,8 +46,8 @@ import type { ScheduleJob } from '../../models/planning/schedule-job.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
 import type { BestTimes } from '../../models/results/best-times.ts'
-import { timeLabel } from './automations/automation-flow.ts'
-import { weekdayAndTime } from './plan-dates.ts'
+import { timeLabel, WEEK } from './automations/automation-flow.ts'
+import { weekdayAndTime, weekdayLabel } from './plan-dates.ts'
 
 type ShowResult = PlanViewProps['onResult']
 
@@ -87,7 +87,7 @@ function plannedNotice({ job, hint, unplanned }: PlannedJob, onResult: ShowResul
 
 /** An automation that now posts at other times than whoever saved these may expect. */
 async function automationToName(
-  saved: readonly Pick<RhythmFields, 'channel' | 'times'>[],
+  saved: readonly Pick<RhythmFields, 'channel' | 'times' | 'weekdays'>[],
   timesBefore: readonly string[],
   workspaceId: string,
 ): Promise<Notice | null> {
@@ -96,10 +96,12 @@ async function automationToName(
     ({ channels, status, workspaceId: brand }) =>
       status === 'active' && brand === workspaceId && saved.some(({ channel }) => channels.includes(channel)),
   )
-  const noticeOf = (found: ListedAutomation | undefined, message: string): Notice | null =>
-    found
-      ? { message, values: { name: found.name, times: found.slots.times.map(timeLabel).join(', ') } }
-      : null
+  const noticeOf = (found: ListedAutomation | undefined, message: string): Notice | null => {
+    if (!found) return null
+    const { name, slots } = found
+    const days = WEEK.filter((day) => slots.weekdays.includes(day)).map(weekdayLabel)
+    return { message, values: { name, times: slots.times.map(timeLabel).join(', '), days: days.join(', ') } }
+  }
   const without = affected.find(
     ({ schedule, slots }) => schedule.times.length > 0 && slots.times.length === 0,
   )
@@ -107,19 +109,29 @@ async function automationToName(
   const withFewer = affected.find(({ schedule, slots }) =>
     schedule.times.some((time) => timesBefore.includes(time) && !slots.times.includes(time)),
   )
-  // It follows the times of all its channels together.
-  const withOthers = affected.find(
-    ({ channels, schedule, slots }) =>
-      schedule.source === 'rhythm' &&
-      saved.some(
-        ({ channel, times }) =>
-          channels.includes(channel) && slots.times.some((time) => !times.includes(time)),
-      ),
-  )
+  const savedFor = ({ channels }: ListedAutomation) =>
+    saved.filter(({ channel }) => channels.includes(channel))
+  const hasOtherTimes = (automation: ListedAutomation) =>
+    savedFor(automation).some(({ times }) => automation.slots.times.some((time) => !times.includes(time)))
+  const hasOtherDays = (automation: ListedAutomation) =>
+    savedFor(automation).some(({ weekdays }) =>
+      automation.slots.weekdays.some((day) => !weekdays.includes(day)),
+    )
+  // These follow the times and days of all their channels together.
+  const followers = affected.filter(({ schedule }) => schedule.source === 'rhythm')
+  const others = affected.filter((automation) => !followers.includes(automation))
   return (
     noticeOf(without, 'Gespeichert. „{name}“ hat jetzt keine Postingzeiten mehr: Wähle dort neue.') ??
     noticeOf(withFewer, 'Gespeichert. „{name}“ nutzt jetzt nur noch {times}: Wähle dort neue Zeiten.') ??
-    noticeOf(withOthers, 'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times}.')
+    noticeOf(
+      followers.find(hasOtherDays),
+      'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times} an diesen Tagen: {days}.',
+    ) ??
+    noticeOf(
+      followers.find(hasOtherTimes),
+      'Gespeichert. „{name}“ macht Beiträge für alle ihre Kanäle um {times}.',
+    ) ??
+    noticeOf(others.find(hasOtherTimes), 'Gespeichert. „{name}“ bleibt bei ihren eigenen Zeiten: {times}.')
   )
 }
 
