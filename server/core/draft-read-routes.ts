@@ -52,7 +52,8 @@ export function createDraftReadRoutes({ store, projection }: DraftReadOptions): 
       return true
     }
     if (!draft) throw new AppError('Entwurf nicht gefunden.', { status: 404 })
-    json(response, 200, draft)
+    // Earlier versions left some without them.
+    json(response, 200, { ...draft, slides: draft.slides ?? [] })
     return true
   }
 }

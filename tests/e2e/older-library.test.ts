@@ -17,6 +17,7 @@ function fillAsLongAgo(): void {
     const slides = [{ title: `Five ${theme} habits`, body: 'One a day' }, { title: 'And then' }]
     store.put('draft', { id: `old-${theme}`, title: `Five ${theme} habits`, slides, theme, language: 'en' })
   }
+  store.put('draft', { id: 'old-idea', title: 'Habits of early birds', language: 'en' })
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()
   const post = {
     draftId: 'old-blue',
@@ -47,6 +48,14 @@ test('a slideshow of the first versions is listed, opens, and takes edits', asyn
   await page.getByRole('textbox', { name: 'Heading' }).fill('Six blue habits')
   const stored = async () => (await service.request('/api/drafts/old-blue')).body.slides[0].title
   await expect.poll(stored).toBe('Six blue habits')
+  expect(complaints).toEqual([])
+})
+
+test('a slideshow that was stored without slides opens with its idea', async () => {
+  const { page, complaints } = await openPage(`${service.url}/#library`)
+  await page.getByRole('button', { name: 'Habits of early birds', exact: true }).click()
+  const idea = page.getByRole('textbox', { name: 'What is your slideshow about?' })
+  await expect.poll(() => idea.inputValue()).toBe('Habits of early birds')
   expect(complaints).toEqual([])
 })
 
