@@ -29,7 +29,7 @@ export function tellHindrance(error: unknown): boolean {
   told = hindrance
   const message = hindrance === UNREACHABLE ? MAY_HAVE_MOVED : hindrance
   showToast({ id, tone: 'warn', message, duration: Number.POSITIVE_INFINITY })
-  setTimeout(look, toastDuration(message))
+  setTimeout(look, toastDuration(hindrance))
   return true
 }
 
