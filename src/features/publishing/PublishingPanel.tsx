@@ -15,7 +15,7 @@ import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Modal } from '../../kit/Modal.tsx'
-import { showToast } from '../../kit/toast-stack.ts'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
@@ -301,7 +301,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const news = findNews(publications)
     followed.current = true
     if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) {
-      showToast({ tone: 'warn', message: TEXTS_MISSING, duration: Number.POSITIVE_INFINITY })
+      const name = news.tiktokTitle || news.title
+      const duration = Number.POSITIVE_INFINITY
+      showToast({ id: TEXTS_MISSING, name, tone: 'warn', message: TEXTS_MISSING, duration })
     }
     setShown((last) => {
       if (!last) return news
@@ -381,6 +383,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   })
   const close = () => {
     operations.stop()
+    closeToast(TEXTS_MISSING)
     setOpen(false)
     setPlanOpen(false)
     compose.confirm(false)
@@ -408,6 +411,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     )
   }
   const showOther = (publication: ListedPublication | null) => {
+    closeToast(TEXTS_MISSING)
     setShown(publication)
     setError('')
     setProgress(null)
