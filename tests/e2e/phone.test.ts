@@ -387,13 +387,20 @@ test('a phone whose first question got no answer knows that it is one; â€œBackâ€
   await channels.waitFor()
 })
 
-test('a phone whose pairing has ended is told how to pair, and may do so however often it was reloaded', async () => {
+test('a phone that its computer has left, or whose pairing has ended, is told how to pair, however often it was reloaded', async () => {
   const profile = await newProfile(PHONE_SCREEN)
   const { url } = await pairPhone(profile, service)
   // The English of what comes as data follows the page, and is on its way still.
   await profile.route('**/english-of-data*', () => {})
   const open = await openPage(`${url}/#workspace`, { ...PHONE_SCREEN.viewport, profile })
   await open.page.getByRole('navigation', { name: 'Navigation' }).waitFor()
+  // In another network, its computer has another address.
+  await profile.setOffline(true)
+  await open.page.evaluate(() => dispatchEvent(new Event('online')))
+  const notice = open.page.getByText('scan a new QR code')
+  await notice.first().waitFor()
+  await profile.setOffline(false)
+  await notice.first().waitFor({ state: 'detached' })
   await service.request('/api/mobile-access', { body: { action: 'disable' } })
   room.forgetPairing()
   const { body } = await service.request('/api/mobile-access', { body: { action: 'enable' } })

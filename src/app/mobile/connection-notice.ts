@@ -5,6 +5,9 @@ import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { UNPAIRED } from '../../models/mobile/unpaired.ts'
 
 const id = 'phone-connection'
+/** At home as in the café, a computer has an address of its own in each network. */
+const MAY_HAVE_MOVED =
+  'Radarez auf deinem Mac ist gerade nicht erreichbar. Ist er an und im selben WLAN, dann scanne dort unter Einstellungen → Handy-Zugang einen neuen QR-Code.'
 let told = ''
 let look = () => {}
 
@@ -21,11 +24,12 @@ function hindranceIn(error: unknown): string {
 
 /** Tells it in one place, whoever found it out first. False where the error is another one. */
 export function tellHindrance(error: unknown): boolean {
-  const message = runsOnPhone() ? hindranceIn(error) : ''
-  if (!message) return false
-  told = message
+  const hindrance = runsOnPhone() ? hindranceIn(error) : ''
+  if (!hindrance) return false
+  told = hindrance
+  const message = hindrance === UNREACHABLE ? MAY_HAVE_MOVED : hindrance
   showToast({ id, tone: 'warn', message, duration: Number.POSITIVE_INFINITY })
-  setTimeout(look, toastDuration(message))
+  setTimeout(look, toastDuration(hindrance))
   return true
 }
 

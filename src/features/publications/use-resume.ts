@@ -17,8 +17,8 @@ import { setupErrorMessage } from '../channels/account-setup.ts'
 
 const MAYBE_SENT =
   'Dein Fortschritt ist gespeichert, aber es ist unklar, ob der Mac schon gesendet hat. Prüfe den Kanal und sende nicht noch einmal.'
-const NOT_AVAILABLE =
-  'Dein Fortschritt ist gespeichert, aber das Konto auf dem Mac ist nicht verfügbar. Öffne den gespeicherten Auftrag und sende an diesen Kanal nicht noch einmal.'
+/** Said in a plain browser, which would only take the post from those who can send it. */
+export const NOT_HERE = 'Öffne Radarez auf deinem Mac, um den gespeicherten Versuch zu starten.'
 const BRAND_CHANGED =
   'Die Marke wurde gewechselt. Dein Fortschritt ist gespeichert: Öffne den Auftrag in der aktuellen Marke und sende an diesen Kanal nicht noch einmal.'
 
@@ -41,6 +41,8 @@ export function useResume({ show, fail }: ResumeOptions) {
       if (brandOf(publication) !== workspaceId) say('Dieser Auftrag gehört zu einem anderen Arbeitsbereich.')
       return
     }
+    const publish = desktopBridge()?.publishPublication
+    if (!publish) return say(NOT_HERE)
     const isCurrent = () => activeWorkspaceId() === workspaceId
     const tell = (change: () => void) => isCurrent() && change()
     setResuming(true)
@@ -65,8 +67,6 @@ export function useResume({ show, fail }: ResumeOptions) {
       const prepared = validateResumedPublication(answer, publication, channel, workspaceId)
       if (!isCurrent()) throw new AppError(BRAND_CHANGED)
       show(prepared)
-      const publish = desktopBridge()?.publishPublication
-      if (!publish) throw new AppError(NOT_AVAILABLE)
       const started = await startPublication(publish, sendRequest(prepared, workspaceId))
       if (started?.status !== 'publishing') throw new AppError(MAYBE_SENT)
       tell(() => show({ ...prepared, status: 'publishing' }))

@@ -15,6 +15,7 @@ import { Button } from '../../kit/Button.tsx'
 import { ErrorBanner } from '../../kit/ErrorBanner.tsx'
 import { usePhoneLayout } from '../../kit/floating/media-queries.ts'
 import { Modal } from '../../kit/Modal.tsx'
+import { closeToast, showToast } from '../../kit/toast-stack.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import type { DesignCheckItem } from '../../models/design-check/design-check.ts'
 import type { Draft, DraftTheme } from '../../models/drafts/draft-types.ts'
@@ -45,7 +46,7 @@ import {
   takeSettledPrepare,
 } from './publish-inflight.ts'
 import { ReviewView } from './ReviewView.tsx'
-import { editedPlans, panelAbilities, useCompose } from './use-compose.ts'
+import { type Compose, editedPlans, panelAbilities, useCompose } from './use-compose.ts'
 import { STILL_PREPARING, useOperations } from './use-operations.ts'
 import { usePlanning } from './use-planning.ts'
 import { useQuestion } from './use-question.ts'
@@ -95,6 +96,10 @@ const FURTHER_ALONE = 'Weitere Kanäle lassen sich nicht planen, nur gleich send
 const SELECTION_LOST = 'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.'
 const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
 
+const TEXTS_MISSING =
+  'Dieser Beitrag wurde auf einem anderen Gerät geplant oder gesendet, ohne deine letzte Textänderung.'
+const SOCIAL = ['tiktok', 'instagram'] as const
+
 const isSending = (publication: ListedPublication | null) =>
   publication !== null &&
   !publication.deletionReport &&
@@ -112,6 +117,18 @@ const hasEnded = (publication: ListedPublication) =>
 function needsNobody(publication: ListedPublication): boolean {
   const { state } = publicationStatus(publication).status
   return state === 'succeeded' || (state === 'waiting' && publication.status === 'scheduled')
+}
+
+/** Whether it goes out with what stands in the fields. */
+function hasTexts(
+  { channels, captions, tiktokTitle }: ListedPublication,
+  { copy, ...own }: Compose,
+): boolean {
+  const isTitled = !channels?.tiktok || tiktokTitle === copy.values.title.trim()
+  return (
+    isTitled &&
+    SOCIAL.every((channel) => !channels?.[channel] || captions?.[channel] === own.captions[channel])
+  )
 }
 
 /** One look before the post goes out; afterwards, what became of it. */
@@ -283,6 +300,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (shown && newest?.status === 'published' && shown.status !== 'published') setError('')
     const news = findNews(publications)
     followed.current = true
+    if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) {
+      const name = news.tiktokTitle || news.title
+      const duration = Number.POSITIVE_INFINITY
+      showToast({ id: TEXTS_MISSING, name, tone: 'warn', message: TEXTS_MISSING, duration })
+    }
     setShown((last) => {
       if (!last) return news
       const present = publications.find(({ id }) => id === last.id) ?? last
@@ -361,6 +383,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   })
   const close = () => {
     operations.stop()
+    closeToast(TEXTS_MISSING)
     setOpen(false)
     setPlanOpen(false)
     compose.confirm(false)
@@ -388,6 +411,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     )
   }
   const showOther = (publication: ListedPublication | null) => {
+    closeToast(TEXTS_MISSING)
     setShown(publication)
     setError('')
     setProgress(null)

@@ -38,7 +38,7 @@ import { publicationQueueMessage } from '../../models/publishing/publication-mes
 import { blocksPublicationQueue } from '../../models/publishing/publication-state.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { startedPublication } from '../publications/publication-events.ts'
-import { askPhone } from '../publications/use-resume.ts'
+import { askPhone, NOT_HERE } from '../publications/use-resume.ts'
 import { callOff, outcomeOf, standing, waitsForPress } from './handed-over.ts'
 import type { PublishingPanelProps } from './PublishingPanel.tsx'
 import { publicationRequest } from './panel-requests.ts'
@@ -423,6 +423,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
         }
         return
       }
+      if (!native) return operations.setError(NOT_HERE)
       operations.run(async (operation) => {
         const asked = onPhone
           ? askPhone({ resume: { publicationId: publication.id, input: request }, workspaceId })

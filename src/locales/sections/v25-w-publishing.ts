@@ -108,7 +108,6 @@ export default {
   'Ergebnisse werden geladen …': 'Loading results…',
   'Verbindung unterbrochen. Dein gespeicherter Status lädt gleich automatisch neu.': 'Connection lost. Your saved status will reload automatically in a moment.',
   'Die Veröffentlichung auf diesem Kanal konnte nicht sicher fortgesetzt werden.': 'Couldn’t safely resume publishing to this channel.',
-  'Dein Fortschritt ist gespeichert, aber das Konto auf dem Mac ist nicht verfügbar. Öffne den gespeicherten Auftrag und sende an diesen Kanal nicht noch einmal.': 'Your progress is saved, but the account on your Mac isn’t available. Open the saved job and don’t send to this channel again.',
   'Dein Fortschritt ist gespeichert, aber es ist unklar, ob der Mac schon gesendet hat. Prüfe den Kanal und sende nicht noch einmal.': 'Your progress is saved, but it’s unclear whether your Mac already sent it. Check the channel and don’t send again.',
   'Die gespeicherte Veröffentlichung konnte nicht fortgesetzt werden.': 'Couldn’t resume the saved post.',
   'Die Marke wurde gewechselt. Dein Fortschritt ist gespeichert: Öffne den Auftrag in der aktuellen Marke und sende an diesen Kanal nicht noch einmal.': 'You switched brands. Your progress is saved: open the job in the current brand and don’t send to this channel again.',
