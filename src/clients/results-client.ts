@@ -67,10 +67,10 @@ async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | n
   if (ends.length === 0 || ends.includes('ok')) return null
   if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
   if (ends.includes('other-account')) return { status: 'account-mismatch', code: 'account-mismatch' }
-  return ends.includes('error')
-    ? { status: 'error', code: 'sync-failed' }
-    : // It was too busy to look, or has found none.
-      { status: 'never-synced', code: ends.includes('empty') ? NO_NUMBERS : null }
+  if (ends.includes('error')) return { status: 'error', code: 'sync-failed' }
+  // A search or a post has TikTok's pages.
+  if (ends.includes('busy')) return { status: 'busy', code: 'busy' }
+  return { status: 'never-synced', code: ends.includes('empty') ? NO_NUMBERS : null }
 }
 
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
