@@ -12,6 +12,9 @@ for (const { ends, stored, status, code } of [
   { ends: ['login-required', 'ok'], stored: known, status: 'ok' },
   { ends: ['busy'], stored: known, status: 'busy' },
   { ends: ['error'], stored: known, status: 'error' },
+  // Its page has changed.
+  { ends: ['empty'], stored: known, status: 'error', code: 'sync-failed' },
+  { ends: ['removed'], stored: known, status: 'ok' },
   { ends: ['other-account'], stored: known, status: 'account-mismatch', code: 'account-mismatch' },
   { ends: ['login-required'], stored: unknown, status: 'reauth' },
   { ends: ['empty'], stored: unknown, status: 'never-synced', code: NO_NUMBERS },
