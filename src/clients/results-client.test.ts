@@ -10,13 +10,15 @@ const unknown = { channel: 'tiktok', status: 'not-connected', code: 'not-connect
 for (const { ends, stored, status, code } of [
   { ends: ['login-required'], stored: known, status: 'reauth' },
   { ends: ['login-required', 'ok'], stored: known, status: 'ok' },
-  { ends: ['busy'], stored: known, status: 'ok' },
+  { ends: ['busy'], stored: known, status: 'busy' },
   { ends: ['error'], stored: known, status: 'error' },
+  // Its page has changed.
+  { ends: ['empty'], stored: known, status: 'error', code: 'sync-failed' },
+  { ends: ['removed'], stored: known, status: 'ok' },
   { ends: ['other-account'], stored: known, status: 'account-mismatch', code: 'account-mismatch' },
   { ends: ['login-required'], stored: unknown, status: 'reauth' },
   { ends: ['empty'], stored: unknown, status: 'never-synced', code: NO_NUMBERS },
-  // Nobody has looked.
-  { ends: ['busy'], stored: unknown, status: 'never-synced', code: null },
+  { ends: ['busy'], stored: unknown, status: 'busy' },
   { ends: [], stored: unknown, status: 'not-connected' },
 ]) {
   test(`TikTok accounts that end “${ends.join(' and ')}” turn ${stored.status} into ${status}`, async () => {

@@ -67,10 +67,10 @@ async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | n
   if (ends.length === 0 || ends.includes('ok')) return null
   if (ends.includes('login-required')) return { status: 'reauth', code: 'reauth' }
   if (ends.includes('other-account')) return { status: 'account-mismatch', code: 'account-mismatch' }
-  return ends.includes('error')
-    ? { status: 'error', code: 'sync-failed' }
-    : // It was too busy to look, or has found none.
-      { status: 'never-synced', code: ends.includes('empty') ? NO_NUMBERS : null }
+  if (ends.includes('error')) return { status: 'error', code: 'sync-failed' }
+  // A search or a post has TikTok's pages.
+  if (ends.includes('busy')) return { status: 'busy', code: 'busy' }
+  return { status: 'never-synced', code: ends.includes('empty') ? NO_NUMBERS : null }
 }
 
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
@@ -84,12 +84,14 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
   )
   const results = recordsOf(answer?.results) as unknown as ResultsSync['results']
   const state = stateOf(answer)
-  // The service has the numbers of before, and nothing to complain of; or none, and knows of no account.
-  const isSaid = ({ channel, code }: ResultsSync['results'][number]) =>
-    code === 'tiktok-studio'
-      ? failure?.status !== 'never-synced'
-      : channel === 'tiktok' && code === 'not-connected'
-  return { results: results.map((result) => (isSaid(result) ? { ...result, ...failure } : result)), state }
+  function endOf({ channel, code }: ResultsSync['results'][number]): typeof failure {
+    // The service has none, and knows of no account.
+    if (code !== 'tiktok-studio') return channel === 'tiktok' && code === 'not-connected' ? failure : null
+    // An account that had numbers before has a page that can't be read.
+    if (failure?.code === NO_NUMBERS) return { status: 'error', code: 'sync-failed' }
+    return failure?.status === 'never-synced' ? null : failure
+  }
+  return { results: results.map((result) => ({ ...result, ...endOf(result) })), state }
 }
 
 // Read-only sign-ins that these numbers come through.

@@ -22,6 +22,7 @@ export default {
   '{platform} · Fehler': '{platform} · error',
   '{platform} · anderes Konto': '{platform} · different account',
   '{platform} · noch nicht synchronisiert': '{platform} · not synced yet',
+  '{platform} · nicht aktualisiert': '{platform} · not refreshed',
   // sync messages by sync code
   '{platform} ist nicht verbunden.': '{platform} is not connected.',
   '{platform}: Bitte unter Einstellungen › Kanäle neu verbinden.': '{platform}: Please reconnect under Settings › Channels.',
@@ -35,6 +36,7 @@ export default {
   '{platform} ist gerade nicht erreichbar.': '{platform} cannot be reached right now.',
   '{platform} hat einen Fehler gemeldet.': '{platform} reported an error.',
   'Keine Verbindung zur App.': 'No connection to the app.',
+  '{platform} wurde für eine Suche oder einen Beitrag gebraucht. Aktualisiere danach noch einmal.': '{platform} was in use for a search or a post. Refresh again afterwards.',
   '{platform} konnte nicht synchronisiert werden.': '{platform} could not be synced.',
   // period and source filter
   'Zeitraum': 'Period',

@@ -4,7 +4,7 @@ import { storedStatus } from './results-model.ts'
 
 // How fresh each platform's numbers are, and what to do when they aren't.
 
-export type ChannelSyncStatus = ConnectionStatus | 'running' | 'sandbox' | 'scope-missing'
+export type ChannelSyncStatus = ConnectionStatus | 'running' | 'busy' | 'sandbox' | 'scope-missing'
 
 interface StatusLook {
   chip: StatusState
@@ -31,6 +31,7 @@ export const CHANNEL_STATUS: Readonly<Record<ChannelSyncStatus, StatusLook>> = {
     tone: 'warn',
     action: 'settings',
   },
+  busy: { chip: 'waiting', label: '{platform} · nicht aktualisiert', tone: 'idle', action: 'retry' },
   'never-synced': { chip: 'waiting', label: '{platform} · noch nicht synchronisiert', tone: 'idle' },
   sandbox: { chip: 'needs-you', label: '{platform}-Zahlen: Testmodus', tone: 'warn', action: 'settings' },
   'scope-missing': {
@@ -56,6 +57,7 @@ export const SYNC_CODE_MESSAGES: Readonly<Record<string, string>> = {
   http: '{platform} ist gerade nicht erreichbar.',
   'provider-error': '{platform} hat einen Fehler gemeldet.',
   network: 'Keine Verbindung zur App.',
+  busy: '{platform} wurde für eine Suche oder einen Beitrag gebraucht. Aktualisiere danach noch einmal.',
   'sync-failed': SYNC_FAILED,
   sandbox:
     '{platform}: Die Kennzahlen-Verbindung läuft im Testmodus. Die Plattform liefert dort nur Zahlen freigeschalteter Testkonten – neu verbinden ändert daran nichts.',
