@@ -95,9 +95,12 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   // That it has written is heard late, and leaves what was typed since, here or there.
   const onPhone = (tiktok: string) => service.request(copy, { body: { edit: { tiktok } } })
   const onComputer = (text: string) => field('Description').fill(text)
-  for (const [typeOn, text] of [
-    [onPhone, 'Typed there since'],
-    [onComputer, 'Typed here since'],
+  const reopen = () => close().then(open)
+  for (const [ask, typeOn, text] of [
+    [onPhone, onPhone, 'Typed there since'],
+    [onPhone, onComputer, 'Typed here since'],
+    [reopen, onPhone, 'Typed there since this opened'],
+    [onComputer, onPhone, 'Typed there since this was saved'],
   ] as const) {
     const [isAsked, isLate, isTold] = Array.from({ length: 3 }, () => Promise.withResolvers<void>())
     const tellLate = async (route: Route) => {
@@ -107,12 +110,14 @@ test('texts that come late join, replace and lose nothing that somebody types', 
       await route.fulfill({ response })
       isTold!.resolve()
     }
-    await page.route('**/publish-copy?panel=1', tellLate, { times: 1 })
-    await onPhone('From my phone ag')
+    const asked = ask === onComputer ? '**/publish-copy' : '**/publish-copy?panel=1'
+    await page.route(asked, tellLate, { times: 1 })
+    await ask('Half a te')
     await isAsked!.promise
+    const news = page.waitForResponse('**/publish-copy?panel=1')
     await typeOn(text)
     await expect.poll(stored).toBe(text)
-    await expect.poll(() => field('Description').inputValue()).toBe(text)
+    await news
     isLate!.resolve()
     await isTold!.promise
     await page.waitForTimeout(300)

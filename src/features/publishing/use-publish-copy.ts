@@ -187,13 +187,24 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.isFilled = false
   }, [values, own])
 
-  /** What others have written since counts more than what the service already had from here. */
-  function hear(view: PublishCopyView): void {
+  /**
+   * What others have written since counts more than what the service already had from here. False when the answer to a
+   * later question was there first.
+   */
+  function hear(view: PublishCopyView, askedAt: number): boolean {
+    if (askedAt <= own.askedAt) return false
+    own.askedAt = askedAt
     for (const field of own.saved) {
       if ((view.writers?.[field] ?? writer) !== writer) own.edited.delete(field)
     }
     take(view)
+    return true
   }
+  const look = useEffectEvent(async (id = draftId, isWanted = (): boolean => true) => {
+    const askedAt = performance.now()
+    const view = id ? await loadCopy(id).catch(() => null) : null
+    if (view && isWanted()) hear(view, askedAt)
+  })
 
   /** One after the other: an older text must not arrive last. */
   function flush(): Promise<void> {
@@ -213,7 +224,6 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         sentAt = performance.now()
         return sendTexts({ workspaceId, draftId, texts: typed, typedAt, writer })
       })
-      own.askedAt = sentAt
       kept?.drop(typedAt)
       setProblem('')
       setSaved(Object.keys(own.unsaved).length === 0)
@@ -221,7 +231,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
         if (field in typed && !(field in own.unsaved)) own.saved.add(field)
       }
       setComesBack((last) => last && Object.keys(own.unsaved).length > 0)
-      hear(view)
+      if (!hear(view, sentAt)) void look()
     } catch (error) {
       // What could not be kept is still sent with the publication.
       if (isTurnedDown(error)) {
@@ -256,9 +266,7 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.late = null
     setLoading(true)
     saveKept()
-      .then(() => loadCopy(draftId))
-      .then((view) => current && take(view))
-      .catch(() => {})
+      .then(() => look(draftId, () => current))
       .finally(() => current && setLoading(false))
     return () => {
       current = false
@@ -271,10 +279,9 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     own.preparedFor = draftId
     let current = true
     saveDraft()
-      .then(async ({ id }) => {
+      .then(({ id }) => {
         own.preparedFor = id
-        const view = await loadCopy(id)
-        if (current) take(view)
+        return look(id, () => current)
       })
       .catch(() => {})
     return () => {
@@ -282,25 +289,13 @@ export function usePublishCopy(options: PublishCopyOptions): PublishCopy {
     }
   }, [open, mayPrepare, draftId, own])
 
-  const lookAgain = useEffectEvent(() => {
-    if (!draftId) return
-    const askedAt = performance.now()
-    loadCopy(draftId).then(
-      (view) => {
-        if (askedAt <= own.askedAt) return
-        own.askedAt = askedAt
-        hear(view)
-      },
-      () => {},
-    )
-  })
   useEffect(() => {
     if (!open || !draftId || !flags.pending) return
-    const clock = setInterval(() => lookAgain(), ASK_AGAIN_MS)
+    const clock = setInterval(() => look(), ASK_AGAIN_MS)
     return () => clearInterval(clock)
   }, [open, draftId, flags.pending])
   // Somebody else may change the texts, or the slides that they are written for.
-  useChangesOf(['draft', 'publish-copy-state'], () => lookAgain(), open)
+  useChangesOf(['draft', 'publish-copy-state'], () => void look(), open)
 
   const flushLatest = useEffectEvent(flush)
   const takeLate = useEffectEvent(() => own.late && take(own.late))
