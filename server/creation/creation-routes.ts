@@ -30,7 +30,7 @@ export interface CreationRoutesOptions {
   records: CreationRecords
   starts: ReturnType<typeof createStarts>
   continueCreation: ContinueCreation
-  /** Whether its person has ordered a picture for a slide in the editor, which isn't there yet. */
+  /** Whether its person has ordered a picture for a slide, in the editor or beside the original, which isn't there yet. */
   isDrawingFor: (draftId: string) => boolean
   /** Ends the work on a creation that is stopped. */
   cancel: (id: string) => void

@@ -283,17 +283,29 @@ test('a storyboard that is built again, with other words, pays only for pictures
   expect(patient.answered.filter((question) => question !== 'copy').toSorted()).toEqual([1, 2, 3, 4, 'words'])
 })
 
-test('a picture that its person has ordered in the editor is not paid for again with the missing ones', async () => {
-  const { world, id, progress } = await reach({ state: '', refuses: [3], how: noMoney, offers: [] })
-  world.behave = () => 'hang'
-  world.asked.length = 0
-  const order = { prompt: 'Scene number 3', draftId: progress.draft?.id, slide: 2 }
-  const ordered = world.service.request('/api/agent/slide-image', { body: order }).catch(() => null)
-  await expect.poll(() => world.asked).toEqual([3])
-  const headers = { Origin: world.service.url }
-  const again = await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
-  expect(again.status).toBe(409)
-  expect((await world.progressOf(id)).job.status).toBe('needsReview')
-  await world.restart()
-  await ordered
-})
+const orders = {
+  'in the editor': (draftId?: string) => ({
+    path: '/api/agent/slide-image',
+    body: { prompt: 'Scene number 3', draftId, slide: 2 },
+  }),
+  'beside the original': (_draftId?: string, jobId?: string) => ({
+    path: '/api/remix/image',
+    body: { jobId, index: 2 },
+  }),
+}
+for (const [where, order] of Object.entries(orders)) {
+  test(`a picture that its person has ordered ${where} is not paid for again with the missing ones`, async () => {
+    const { world, id, progress } = await reach({ state: '', refuses: [3], how: noMoney, offers: [] })
+    world.behave = () => 'hang'
+    world.asked.length = 0
+    const { path, body } = order(progress.draft?.id, id)
+    const ordered = world.service.request(path, { body }).catch(() => null)
+    await expect.poll(() => world.asked).toEqual([3])
+    const headers = { Origin: world.service.url }
+    const again = await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
+    expect(again.status).toBe(409)
+    expect((await world.progressOf(id)).job.status).toBe('needsReview')
+    await world.restart()
+    await ordered
+  })
+}

@@ -91,7 +91,7 @@ export function createCreation(options: CreationOptions) {
     records,
     starts,
     continueCreation,
-    isDrawingFor: options.isDrawingFor,
+    isDrawingFor: (draftId) => imageStep.isRegenerating(draftId) || options.isDrawingFor(draftId),
     brands,
     estimate,
     cancel(id) {

@@ -1,6 +1,7 @@
 import type { Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { closeBrowser, openPage } from '../support/open-page.ts'
+import { chooseText } from '../support/slide-fields.ts'
 import { type RunningService, startService } from '../support/start-service.ts'
 
 let service: RunningService
@@ -252,6 +253,34 @@ test.for([
     await page.close()
   },
 )
+
+test('new texts for a slideshow that was written on since arrive after a reload, and are asked for once', async () => {
+  const id = await saveDraft('Nebel')
+  const { page } = await openPage(service.url)
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const asked = new Set<string | undefined>()
+  await page.route('**/api/studio/generate', async (route) => {
+    asked.add(route.request().headers()['x-radarez-request'])
+    await written
+    const slides = ['Neu 1', 'Neu 2', 'Neu 3'].map((title) => ({ title, body: 'Neu' }))
+    await route.fulfill({ json: { slides } }).catch(() => {})
+  })
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.getByRole('button', { name: /Nebel/ }).first().click()
+  await page.getByRole('button', { name: 'Rewrite text with AI' }).click()
+  await page.getByRole('button', { name: 'Rewrite text', exact: true }).click()
+  await expect.poll(() => asked.size).toBe(1)
+  await page.getByRole('button', { name: 'Back to your slides' }).click()
+  await (await chooseText(page, 'Heading')).fill('Von mir')
+  await page.getByRole('button', { name: /^Undo: / }).waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: 'Stop' }).waitFor()
+  write()
+  const titles = async () => (await stored(id)).slides.map(({ title }: { title: string }) => title)
+  await expect.poll(titles).toEqual(['Von mir', 'Neu 2', 'Neu 3'])
+  expect(asked.size).toBe(1)
+  await page.close()
+})
 
 test('one idea in two languages becomes two slideshows, though the page is loaded anew while both are written', async () => {
   const { page } = await openPage(service.url, { locale: 'de' })

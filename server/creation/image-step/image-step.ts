@@ -15,19 +15,18 @@ import { createImportPicture } from './import-picture.ts'
 import { claimJob, nextPrepared } from './job-claim.ts'
 import { createLanes } from './lanes.ts'
 import { createLateImages } from './late-images.ts'
-import { createRegeneration, type RegenerateImage } from './regenerate-image.ts'
+import { createRegeneration, type Regeneration } from './regenerate-image.ts'
 
 /** So long the first pictures may take until the slideshow is saved without the others. */
 const EARLY_DRAFT_DEADLINE_MS = 90_000
 /** How soon another look is worth it when somebody else's creation is in the way. */
 const blockedRetryMs = 60_000
 
-export interface ImageStep extends EarlyStarts {
+export interface ImageStep extends EarlyStarts, Regeneration {
   /** Makes the pictures of the oldest prepared creation, unless one is being made; resolves when they are done. */
   pump(): Promise<void>
   /** Ends what is being drawn for a creation. */
   cancel(id: string): void
-  regenerateImage: RegenerateImage
 }
 
 interface ImageStepOptions {
@@ -129,7 +128,7 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
       controllers.get(id)?.abort()
       lanes.drop(id)
     },
-    regenerateImage: createRegeneration(shared),
+    ...createRegeneration(shared),
     ...createEarlyStarts({ ...shared, remix }),
   }
 }

@@ -26,17 +26,20 @@ interface RegenerationOptions {
 
 const atOnce = 2
 
+export interface Regeneration {
+  regenerateImage: RegenerateImage
+  /** Whether a picture of this slideshow is being made anew. */
+  isRegenerating: (draftId: string) => boolean
+}
+
 /** Makes the picture of one slide anew, once its creation has ended. */
-export function createRegeneration({
-  services,
-  records,
-  importPicture,
-}: RegenerationOptions): RegenerateImage {
+export function createRegeneration({ services, records, importPicture }: RegenerationOptions): Regeneration {
   const { store } = services.core
   const limiter = services.imagePool.createLimiter(atOnce)
-  const drawing = new Set<string>()
+  /** The slideshows of the pictures that are on their way. */
+  const drawing = new Map<string, string>()
 
-  return async ({ jobId, index, hint, signal }) => {
+  const regenerateImage: RegenerateImage = async ({ jobId, index, hint, signal }) => {
     const job = records.find(jobId)
     if (!job?.draftId || (job.status !== 'completed' && job.status !== 'needsReview')) {
       throw new AppError('Der Entwurf ist noch nicht fertig.', { status: 409 })
@@ -54,7 +57,7 @@ export function createRegeneration({
     if (!slide || !before) throw new AppError('Diese Slide gibt es nicht.', { status: 400 })
     const key = pendingImageKey(jobId, index)
     if (drawing.has(key)) throw new AppError('Dieses Bild wird schon neu erzeugt.', { status: 409 })
-    drawing.add(key)
+    drawing.set(key, draftId)
     try {
       const drawsAfter = job.preparation?.sourceReferenceImages === true
       const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
@@ -97,5 +100,10 @@ export function createRegeneration({
     } finally {
       drawing.delete(key)
     }
+  }
+
+  return {
+    regenerateImage,
+    isRegenerating: (draftId) => [...drawing.values()].includes(draftId),
   }
 }

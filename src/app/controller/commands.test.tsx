@@ -569,6 +569,19 @@ test('what is typed during a translation outlives a crash, though nobody has lef
   expect(kept()).toEqual([])
 })
 
+test('what is typed while new texts are written outlives a crash, though nobody has left the field', async () => {
+  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  const writing = app.commands.generate({ ai: false })
+  type('My', 1)
+  const kept = () => unsavedDrafts(scopedStorage(localStorage, 'main')).map(({ payload }) => payload.slides)
+  await vi.waitFor(() => expect(kept()).toMatchObject([[{ title: 'One' }, { title: 'My' }]]))
+  texts.resolve({ slides: ['New', 'Newer'].map((title) => ({ title, body: '' })) })
+  await writing
+  expect(titles()).toEqual(['New', 'My'])
+})
+
 test('what was typed during a translation is saved when its slideshow is left where the device keeps nothing', async () => {
   const { answer, translation, translated } = await beginTranslation()
   const stored = storeDrafts(aDraft('d1', ['One', 'Two']))

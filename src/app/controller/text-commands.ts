@@ -4,7 +4,7 @@ import { wishFor } from '../../clients/page-wishes.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { deepEqual } from '../../models/core/deep-values.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import { type JsonRecord, listOf } from '../../models/core/json.ts'
 import { UNREACHABLE } from '../../models/core/unreachable.ts'
 import { IDEA_MIN_LENGTH } from '../../models/creator/create-form.ts'
 import { draftDisplayTitle } from '../../models/drafts/draft-presentation.ts'
@@ -185,7 +185,13 @@ export function createTextCommands(app: AppController): TextCommands {
       for (const plan of plans) await commands.takeUpPlan(plan)
       if (isPlanShown) return
       const shown = slides.map(({ title, body }) => ({ title, body }))
-      const left = own ?? texts.find(({ currentSlides }) => deepEqual(currentSlides, shown))
+      // Its person may have written on some of its slides since.
+      const isOfOpen = ({ draftId, currentSlides }: JsonRecord) => {
+        const sent = listOf(currentSlides)
+        const isSameLength = draftId === editor.draftId && sent.length === shown.length
+        return isSameLength && sent.some((text, index) => deepEqual(text, shown[index]))
+      }
+      const left = own ?? texts.find(isOfOpen)
       if (!left) return
       // There it shows, and can be stopped.
       changeDraft(app, editor, { step: 'brief' })

@@ -3,7 +3,7 @@ import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
-import { isRecord, type JsonRecord } from '../../models/core/json.ts'
+import { isRecord, type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
 import { isUnreachable } from '../../models/core/unreachable.ts'
 import { TEMPLATE_SLIDE_LIMIT, wishedSlideCount } from '../../models/creator/create-form.ts'
@@ -99,8 +99,9 @@ export function textWriter(app: AppController, state: AppState) {
     }
     /** On the slide that it was written for, which may have moved. */
     const withEachText = (now: Slide[]) =>
-      before.reduce((slides, sent, index) => {
-        const place = editor.slideKeys.find(sent, now)
+      before.reduce((slides, asked, index) => {
+        const place = editor.slideKeys.find(asked, now)
+        const sent = { ...asked, ...recordOf(listOf(input.currentSlides)[index]) }
         const [slide] = now[place] ? mergeRewrittenSlides([sent], [now[place]], [written[index]]) : []
         return slide ? slides.with(place, slide) : slides
       }, now)
@@ -252,7 +253,7 @@ function wantedSlideCount({ slides, source, ideaSlideCount }: OpenDraft, wish: u
 }
 
 function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRecord {
-  const { topic, format, creatorOptions, slides, source, hookStyle } = draft
+  const { editor, topic, format, creatorOptions, slides, source, hookStyle } = draft
   const sourceIndices = source ? slides.map((slide) => slideMapping({ ...slide }).sourceIndex) : []
   const isMapped = sourceIndices.length > 0 && sourceIndices.every((index) => index !== undefined)
   return {
@@ -263,7 +264,11 @@ function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRec
     sourceId: source?.id,
     slideCount,
     ...(slides.length === 0 && !source && hookStyle && { hookStyle }),
-    ...(slides.length > 0 && { currentSlides: slides.map(({ title, body }) => ({ title, body })) }),
+    ...(slides.length > 0 && {
+      // By which a page that is loaded anew knows where they belong.
+      draftId: editor.draftId,
+      currentSlides: slides.map(({ title, body }) => ({ title, body })),
+    }),
     ...(isMapped && { sourceIndices }),
   }
 }
