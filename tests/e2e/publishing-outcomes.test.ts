@@ -2,6 +2,8 @@ import type { Page } from 'playwright'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
+import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
+import { commit } from '../../src/models/video/video-project.ts'
 import { makePost, planPost } from '../support/make-post.ts'
 import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser } from '../support/open-page.ts'
@@ -226,6 +228,7 @@ async function leaveWhilePreparing(
   draft: string,
   text: string,
   whileAsked?: (goOn: () => void) => Promise<void>,
+  isReel = false,
 ): Promise<() => void> {
   const asked = Promise.withResolvers<void>()
   const held = Promise.withResolvers<void>()
@@ -240,6 +243,7 @@ async function leaveWhilePreparing(
   await button(/^Publish(?!ed)/)
     .last()
     .click()
+  if (isReel) await page.getByText('Reel', { exact: true }).click()
   await compose(text)
   await button('Send now').click()
   await asked.promise
@@ -391,6 +395,37 @@ test('while a post is being prepared, another text or slide takes its place, and
   expect(posts.map(({ status, captions }) => [status, captions?.tiktok?.slice(0, 10)])).toEqual([
     ['published', 'The second'],
   ])
+})
+
+test('whoever gives the film another sound while its reel is being prepared sends that one', async () => {
+  Object.assign(outcomes, { tiktok: 'published', instagram: 'published' })
+  const title = 'What warm water does'
+  const made = { title, brand: 'Loma', slides: [{ title }, { title: 'Nothing at all' }] }
+  const { id, slides } = (await service.request('/api/drafts', { body: made })).body
+  const film = projectFromSlides(slides)
+  const saveFilm = async (musicDb: number) => {
+    const mix = { ...film.audio.mix, musicDb }
+    const path = `/api/video-studio/project/${id}`
+    const baseRevision = (await service.request(path)).body.project?.revision ?? 0
+    await service.request(path, {
+      body: { project: commit(film, { audio: { ...film.audio, mix } }), baseRevision },
+    })
+  }
+  await saveFilm(1)
+  const text = 'Warm water does nothing at all, and that is what its owner likes about it every day.'
+  const goOn = await leaveWhilePreparing(title, text, undefined, true)
+  await saveFilm(2)
+  await button(/^Publish(?!ed)/)
+    .last()
+    .click()
+  await page.getByText('Reel', { exact: true }).click()
+  await compose(text)
+  await button('Send now').click()
+  goOn()
+  await isHome()
+  const { body } = await service.request('/api/publications')
+  const sent = body.publications.find((post: ListedPublication) => post.draftId === id)
+  expect([sent.status, sent.videoProject.plan.audio.mix.musicDb]).toEqual(['published', 2])
 })
 
 test('a post waits for the picture that was ordered for a slide, not for one that fails or that nobody wants any more', async () => {

@@ -180,14 +180,14 @@ export function createPublishing(options: PublishingOptions): Publishing {
 
   /** What the dialog shows right now. */
   function wishNow(): string {
-    const { youtube, channel, instagramMediaType, music } = video
+    const { youtube, channel, instagramMediaType, music, film } = video
     return JSON.stringify([
       shownSlides(panel),
       channels,
       captions,
       copy.values.title,
       compose.accountTargets,
-      [youtube && channel.channelId, instagramMediaType, music],
+      [youtube && channel.channelId, instagramMediaType, music, film?.revision],
     ])
   }
 
