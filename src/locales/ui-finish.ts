@@ -37,7 +37,7 @@ export default {
   'Ein Handy verbunden': 'One phone connected',
   '{count} Geräte verbunden': '{count} devices connected',
   'Noch kein Handy verbunden': 'No phone connected yet',
-  'Erreicht ein Handy deinen Mac nicht mehr, scanne damit einen neuen QR-Code.': 'If a phone can’t reach your Mac any more, scan a new QR code with it.',
+  'Gerade aktiv': 'Active now',
   'Nach dem Scannen erscheint es hier.': 'It appears here after you scan the code.',
   // Settings › Setup and tour
   'Noch kein Name': 'No name yet',

@@ -158,13 +158,7 @@ function PhoneAccessControls(): JSX.Element {
                     ? t('Ein Handy verbunden')
                     : t('{count} Geräte verbunden', { count: devices })}
               </strong>
-              <p>
-                {t(
-                  devices > 0
-                    ? 'Erreicht ein Handy deinen Mac nicht mehr, scanne damit einen neuen QR-Code.'
-                    : 'Nach dem Scannen erscheint es hier.',
-                )}
-              </p>
+              <p>{t(devices > 0 ? 'Gerade aktiv' : 'Nach dem Scannen erscheint es hier.')}</p>
             </div>
             {devices > 0 && <StatusChip size="sm" status={makeStatus('succeeded', { label: 'Verbunden' })} />}
           </div>
