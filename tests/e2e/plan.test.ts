@@ -621,7 +621,9 @@ test('whoever chose a time that was refused finds it again, also after a reload,
   for (const isReloaded of [false, true]) {
     if (isReloaded) await page.reload()
     await button('Publish…').click()
-    await page.getByRole('checkbox', { name: /^Content, rights/ }).waitFor()
+    // Texts that come later take back what was ticked for others.
+    const description = page.getByRole('textbox', { name: 'Description', exact: true })
+    await expect.poll(() => description.inputValue()).toBe(texts.Description)
     // What was switched after the refusal counts, until only the post tells where it was to go.
     await expect.poll(() => instagram.isChecked()).toBe(isReloaded)
     await expect.poll(tick, { timeout: 30_000 }).toBe(true)
