@@ -193,7 +193,8 @@ export function createTextCommands(app: AppController): TextCommands {
       }
       const left = own ?? texts.find(isOfOpen)
       // After a later reload, they would replace what their slideshow says by then.
-      for (const other of texts) if (other.currentSlides && other !== left) leaveWish('studio/generate', other)
+      for (const other of texts)
+        if (other.currentSlides && other !== left) leaveWish('studio/generate', other)
       if (!left) return
       // There it shows, and can be stopped.
       changeDraft(app, editor, { step: 'brief' })
