@@ -441,16 +441,29 @@ test('automatic posting is agreed to for the accounts of that moment, not for an
   expect(bodies).toMatchObject([{ autopilotConsent: true, autopilotAccounts: accounts }])
 })
 
-test('an automation posts at the times that its owner agreed to, though the brand’s own ones change before the answer', async () => {
-  let times = ['09:00', '18:00']
-  answers['/api/schedule'] = () => ({ jobs: [], rhythms: [{ channel: 'tiktok', times, weekdays: [] }] })
-  const wish = { autopilot: true, channels: ['tiktok'], times: ['18:00'] }
-  await run([['automation.create', wish]], () => {
-    times = ['12:00']
-    return true
+for (const { named, before, after, source, posts } of [
+  { named: ['18:00'], before: ['09:00', '18:00'], after: ['12:00'], source: 'own', posts: ['18:00'] },
+  { named: [], before: ['09:00', '18:00'], after: ['12:00'], source: 'own', posts: ['09:00', '18:00'] },
+  // None so far: these are proposed.
+  { named: [], before: [], after: ['06:00', '12:00'], source: 'own', posts: ['09:00', '18:00'] },
+  { named: [], before: ['09:00'], after: ['09:00', '12:00'], source: 'rhythm', posts: ['09:00'] },
+  // It follows the brand's.
+  { named: [], before: ['09:00'], after: ['09:00'], source: 'rhythm', posts: [] },
+]) {
+  test(`after a yes for ${named.join() || 'the usual times'}, of ${before.join() || 'none'}, an automation posts at ${posts.join() || 'them'}, though the brand has ${after} by then`, async () => {
+    let times = before
+    answers['/api/schedule'] = () => ({
+      jobs: [],
+      rhythms: times.length > 0 ? [{ channel: 'tiktok', times, weekdays: [0, 1, 2, 3, 4, 5, 6] }] : [],
+    })
+    const wish = { autopilot: true, channels: ['tiktok'], ...(named.length > 0 && { times: named }) }
+    await run([['automation.create', wish]], () => {
+      times = after
+      return true
+    })
+    expect(bodies).toMatchObject([{ autopilotConsent: true, schedule: { source, times: posts } }])
   })
-  expect(bodies).toMatchObject([{ autopilotConsent: true, schedule: { source: 'own', times: ['18:00'] } }])
-})
+}
 
 test('nobody is asked to let Shorts alone go out by themselves, which they can’t', async () => {
   const consent = vi.fn(() => true)

@@ -525,20 +525,19 @@ async function addAutomation({ args, ui, context }: Run): Promise<ActionDone> {
   const workspace = named ?? context.workspaces.find(({ id }) => id === activeId)
   const brandId = workspace?.id ?? activeId
   const input = assistantAutomationInput(args, { ...context, workspace: workspace ?? {} })
-  const { schedule } = input
+  input.schedule = await scheduleFor(input, brandId)
   const channels = namesOf(input.channels)
-  const findTimes = async () => {
-    input.schedule = await scheduleFor({ ...input, schedule }, brandId)
-    const own = input.schedule.times
-    return own.length > 0 ? own : (await postingTimes(input.channels, brandId)).times
-  }
-  let times = await findTimes()
+  const own = input.schedule.times
+  const usualTimes = async () => (await postingTimes(input.channels, brandId)).times
+  const times = own.length > 0 ? own : await usualTimes()
   if (args.autopilot === true && mayBegin(input.channels)) {
     const brand = { ...workspace, id: brandId }
     const accounts = await agreedAccounts({ ...input, times, brand }, { ui, context })
     if (accounts) {
-      // The question may wait for hours, in which the brand's own times may change.
-      times = await findTimes()
+      // A yes is for the times that its question named. It may wait for hours, in which the brand's own may change.
+      if (own.length > 0 || !deepEqual(await usualTimes(), times)) {
+        input.schedule = await scheduleFor({ ...input, schedule: { ...input.schedule, times } }, brandId)
+      }
       input.delivery = 'autopilot'
       input.autopilotConsent = true
       input.autopilotAccounts = accounts

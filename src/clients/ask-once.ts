@@ -69,6 +69,12 @@ export function wishesLeftAlone<Body = JsonRecord>(path: string): Body[] {
     .map(([, , body]) => body as Body)
 }
 
+/** Nobody waits for it any more. Whoever wishes for the same again still gets what was made. */
+export function leaveWish(path: string, body: JsonRecord): void {
+  leftAlone.delete(sortedJson([activeWorkspaceId(), path, body]))
+  keepWishes()
+}
+
 /**
  * As `apiRequest`, for whatever costs money or makes something new. It names itself, so the service does it once: a lost
  * answer is asked for again, by itself and with the next try of its person.

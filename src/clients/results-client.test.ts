@@ -10,15 +10,15 @@ const unknown = { channel: 'tiktok', status: 'not-connected', code: 'not-connect
 for (const { ends, stored, status, code } of [
   { ends: ['login-required'], stored: known, status: 'reauth' },
   { ends: ['login-required', 'ok'], stored: known, status: 'ok' },
-  { ends: ['busy'], stored: known, status: 'busy' },
+  { ends: ['busy'], stored: known, status: 'not-refreshed' },
   { ends: ['error'], stored: known, status: 'error' },
-  // Its page has changed.
-  { ends: ['empty'], stored: known, status: 'error', code: 'sync-failed' },
+  // Its posts were deleted, or its page has changed.
+  { ends: ['empty'], stored: known, status: 'not-refreshed', code: 'none-found' },
   { ends: ['removed'], stored: known, status: 'ok' },
   { ends: ['other-account'], stored: known, status: 'account-mismatch', code: 'account-mismatch' },
   { ends: ['login-required'], stored: unknown, status: 'reauth' },
   { ends: ['empty'], stored: unknown, status: 'never-synced', code: NO_NUMBERS },
-  { ends: ['busy'], stored: unknown, status: 'busy' },
+  { ends: ['busy'], stored: unknown, status: 'not-refreshed' },
   { ends: [], stored: unknown, status: 'not-connected' },
 ]) {
   test(`TikTok accounts that end “${ends.join(' and ')}” turn ${stored.status} into ${status}`, async () => {

@@ -69,7 +69,7 @@ async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | n
   if (ends.includes('other-account')) return { status: 'account-mismatch', code: 'account-mismatch' }
   if (ends.includes('error')) return { status: 'error', code: 'sync-failed' }
   // A search or a post has TikTok's pages.
-  if (ends.includes('busy')) return { status: 'busy', code: 'busy' }
+  if (ends.includes('busy')) return { status: 'not-refreshed', code: 'busy' }
   return { status: 'never-synced', code: ends.includes('empty') ? NO_NUMBERS : null }
 }
 
@@ -87,8 +87,8 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
   function endOf({ channel, code }: ResultsSync['results'][number]): typeof failure {
     // The service has none, and knows of no account.
     if (code !== 'tiktok-studio') return channel === 'tiktok' && code === 'not-connected' ? failure : null
-    // An account that had numbers before has a page that can't be read.
-    if (failure?.code === NO_NUMBERS) return { status: 'error', code: 'sync-failed' }
+    // There were some before: its posts were deleted, or its page can't be read any more.
+    if (failure?.code === NO_NUMBERS) return { status: 'not-refreshed', code: 'none-found' }
     return failure?.status === 'never-synced' ? null : failure
   }
   return { results: results.map((result) => ({ ...result, ...endOf(result) })), state }

@@ -282,6 +282,44 @@ test('new texts for a slideshow that was written on since arrive after a reload,
   await page.close()
 })
 
+test('new texts for a slideshow that was left before a reload come when they are asked for again, not by themselves', async () => {
+  const id = await saveDraft('Regen')
+  const { page } = await openPage(service.url)
+  const { promise: written, resolve: write } = Promise.withResolvers<void>()
+  const asked = new Set<string | undefined>()
+  await page.route('**/api/studio/generate', async (route) => {
+    asked.add(route.request().headers()['x-radarez-request'])
+    await written
+    const slides = ['Neu 1', 'Neu 2', 'Neu 3'].map((title) => ({ title, body: 'Neu' }))
+    await route.fulfill({ json: { slides } }).catch(() => {})
+  })
+  const open = async () => {
+    await page.getByRole('button', { name: 'Posts', exact: true }).click()
+    await page.getByRole('button', { name: /Regen/ }).first().click()
+  }
+  const rewrite = async () => {
+    await page.getByRole('button', { name: 'Rewrite text with AI' }).click()
+    await page.getByRole('button', { name: 'Rewrite text', exact: true }).click()
+  }
+  const titles = async () => (await stored(id)).slides.map(({ title }: { title: string }) => title)
+  const before = await titles()
+  await open()
+  await rewrite()
+  await expect.poll(() => asked.size).toBe(1)
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.reload()
+  write()
+  await open()
+  await page.getByRole('button', { name: 'Rewrite text with AI' }).waitFor()
+  await page.reload()
+  await page.getByRole('button', { name: 'Rewrite text with AI' }).waitFor()
+  expect(await titles()).toEqual(before)
+  await rewrite()
+  await expect.poll(titles).toEqual(['Neu 1', 'Neu 2', 'Neu 3'])
+  expect(asked.size).toBe(1)
+  await page.close()
+})
+
 test('one idea in two languages becomes two slideshows, though the page is loaded anew while both are written', async () => {
   const { page } = await openPage(service.url, { locale: 'de' })
   const idea = 'Weshalb Brot am zweiten Tag besser schmeckt'

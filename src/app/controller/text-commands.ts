@@ -1,4 +1,4 @@
-import { wishesLeftAlone } from '../../clients/ask-once.ts'
+import { leaveWish, wishesLeftAlone } from '../../clients/ask-once.ts'
 import type { PlanWish } from '../../clients/lasting-plans.ts'
 import { wishFor } from '../../clients/page-wishes.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -192,6 +192,9 @@ export function createTextCommands(app: AppController): TextCommands {
         return isSameLength && sent.some((text, index) => deepEqual(text, shown[index]))
       }
       const left = own ?? texts.find(isOfOpen)
+      // After a later reload, they would replace what their slideshow says by then.
+      for (const other of texts)
+        if (other.currentSlides && other !== left) leaveWish('studio/generate', other)
       if (!left) return
       // There it shows, and can be stopped.
       changeDraft(app, editor, { step: 'brief' })

@@ -4,7 +4,7 @@ import { storedStatus } from './results-model.ts'
 
 // How fresh each platform's numbers are, and what to do when they aren't.
 
-export type ChannelSyncStatus = ConnectionStatus | 'running' | 'busy' | 'sandbox' | 'scope-missing'
+export type ChannelSyncStatus = ConnectionStatus | 'running' | 'not-refreshed' | 'sandbox' | 'scope-missing'
 
 interface StatusLook {
   chip: StatusState
@@ -31,7 +31,12 @@ export const CHANNEL_STATUS: Readonly<Record<ChannelSyncStatus, StatusLook>> = {
     tone: 'warn',
     action: 'settings',
   },
-  busy: { chip: 'waiting', label: '{platform} · nicht aktualisiert', tone: 'idle', action: 'retry' },
+  'not-refreshed': {
+    chip: 'waiting',
+    label: '{platform} · nicht aktualisiert',
+    tone: 'idle',
+    action: 'retry',
+  },
   'never-synced': { chip: 'waiting', label: '{platform} · noch nicht synchronisiert', tone: 'idle' },
   sandbox: { chip: 'needs-you', label: '{platform}-Zahlen: Testmodus', tone: 'warn', action: 'settings' },
   'scope-missing': {
@@ -58,6 +63,7 @@ export const SYNC_CODE_MESSAGES: Readonly<Record<string, string>> = {
   'provider-error': '{platform} hat einen Fehler gemeldet.',
   network: 'Keine Verbindung zur App.',
   busy: '{platform} wurde für eine Suche oder einen Beitrag gebraucht. Aktualisiere danach noch einmal.',
+  'none-found': 'Radarez findet auf {platform} gerade keine Beiträge. Die bisherigen Zahlen bleiben.',
   'sync-failed': SYNC_FAILED,
   sandbox:
     '{platform}: Die Kennzahlen-Verbindung läuft im Testmodus. Die Plattform liefert dort nur Zahlen freigeschalteter Testkonten – neu verbinden ändert daran nichts.',
