@@ -1,8 +1,9 @@
 import { useEffect, useState } from 'react'
 import { expect, test, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { refreshAiSetup } from '../../clients/ai-setup.ts'
+import { keepFocusInPlace } from '../../kit/floating/lost-focus.ts'
 import { ChatGPTConnectionCard } from './ChatGPTConnectionCard.tsx'
 
 test('after a sign-out that failed, another try signs out', async () => {
@@ -67,4 +68,28 @@ test('whoever presses at once, before the connection is looked at, signs in with
   }).observe(document.body, { childList: true, subtree: true })
   await render(<NextStep />)
   await expect.poll(() => actions).toEqual(['login'])
+})
+
+test('whoever asks for the code by keyboard goes on with it, and not with what stands below', async () => {
+  keepFocusInPlace()
+  const code = { mode: 'device', code: 'QX7B-9KD2M', url: 'https://auth.example/device' }
+  let login: object = { status: 'idle' }
+  vi.stubGlobal('fetch', async (url: string, { body }: RequestInit = {}) => {
+    if (!String(url).includes('/api/ai/chatgpt')) return Response.json({})
+    if (body) login = { status: 'starting', mode: 'device' }
+    return Response.json({ available: true, signedIn: false, login })
+  })
+  await render(
+    <main>
+      <ChatGPTConnectionCard />
+      <button type="button">Own key</button>
+    </main>,
+  )
+  const signIn = page.getByRole('button', { name: 'Mit ChatGPT anmelden' })
+  await expect.element(signIn).toBeVisible()
+  signIn.element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Abbrechen' })).toBeVisible()
+  login = { status: 'waiting', ...code }
+  await expect.element(page.getByRole('button', { name: 'Code kopieren und Seite öffnen' })).toHaveFocus()
 })

@@ -8,6 +8,8 @@ import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { subscribeChanges } from '../../clients/live-events.ts'
 import { Button } from '../../kit/Button.tsx'
 import { Chip } from '../../kit/Chip.tsx'
+import { focusQuietly } from '../../kit/floating/focus.ts'
+import { isFocusFree } from '../../kit/floating/lost-focus.ts'
 import { Icon } from '../../kit/Icon.tsx'
 import { InfoTip } from '../../kit/InfoTip.tsx'
 import { Spinner } from '../../kit/Spinner.tsx'
@@ -249,6 +251,11 @@ function WaitingLogin({
   const { t } = useLocale()
   const [copied, setCopied] = useState(false)
   const hasCode = mode === 'device' && Boolean(code)
+  const next = useRef<HTMLButtonElement>(null)
+  useEffect(() => {
+    // The button that asked for the code is gone, and this is what its person goes on with.
+    if (hasCode && isFocusFree()) focusQuietly(next.current)
+  }, [hasCode])
   const copy = useEffectEvent(() =>
     navigator.clipboard.writeText(code ?? '').then(
       () => setCopied(true),
@@ -293,6 +300,7 @@ function WaitingLogin({
       <div className="chatgpt-actions">
         {url && hasCode && (
           <Button
+            ref={next}
             look="primary"
             onClick={() => {
               void copyCode()
