@@ -307,5 +307,5 @@ export default {
   'Kein automatisches Posten im Hintergrund. Zum Termin nochmals Konto prüfen und veröffentlichen.': 'No automatic posting in the background. When the time comes, check the account again and publish.',
   'Zurück zur Bearbeitung': 'Back to editing',
   'Jetzt posten': 'Post now',
-  'Dieser Beitrag wurde auf einem anderen Gerät geplant oder gesendet, ohne deine letzte Textänderung.': 'This post was scheduled or sent on another device, without your last text change.',
+  'Diesem Beitrag fehlt deine letzte Textänderung.': 'This post doesn’t include your last text change.',
 }

@@ -1,12 +1,13 @@
 import type { Page } from 'playwright'
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest'
+import { resumePublicationRequest, sendRequest } from '../../src/clients/publication-recovery.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { commit } from '../../src/models/video/video-project.ts'
 import { makePost, planPost } from '../support/make-post.ts'
 import { openDraft } from '../support/open-draft.ts'
-import { closeBrowser } from '../support/open-page.ts'
+import { closeBrowser, openPage } from '../support/open-page.ts'
 import { openPublishing } from '../support/publishing-page.ts'
 import { chooseText } from '../support/slide-fields.ts'
 import type { RunningService } from '../support/start-service.ts'
@@ -503,4 +504,24 @@ test('a post waits for the picture that was ordered for a slide, not for one tha
   await (await chooseText(page, 'Heading')).fill('Snow')
   await expect.poll(firstSlide).toMatchObject({ title: 'Snow', image })
   await page.unroute('**/api/agent/slide-image')
+})
+
+test('a plain browser says that a stopped channel goes on in the program, until it does', async () => {
+  const name = 'How to keep a salad crisp'
+  const { post } = await makePost(service, name, { sent: { tiktok: 'published', instagram: 'refused' } })
+  const { page: plain } = await openPage(`${service.url}/#library`)
+  await openDraft(plain, name)
+  await plain.getByRole('button', { name: /^Publish(?!ed)/ }).click()
+  await plain.getByRole('button', { name: 'Continue on Instagram' }).click()
+  const advice = plain.getByText('to start the job.')
+  await advice.waitFor()
+
+  const { body } = await service.request('/api/publications')
+  const stopped = (body.publications as ListedPublication[]).find(({ id }) => id === post.id)
+  const path = `/api/publications/${post.id}/desktop`
+  const resume = resumePublicationRequest(stopped ?? null, 'instagram', 'main')
+  const resumed = (await service.request(`${path}-resume`, { body: resume })).body
+  await service.request(`${path}-start`, { body: sendRequest(resumed, 'main') })
+  await plain.getByRole('heading', { name: 'Publishing', exact: true }).waitFor()
+  await advice.waitFor({ state: 'detached' })
 })

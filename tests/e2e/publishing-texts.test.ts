@@ -577,7 +577,7 @@ test('whoever still has the texts of a post open that another device plans sees 
   const { post } = await makePost(service, title, { draftId: id, channels: ['tiktok'] })
   await planPost(service, post, 2)
   await button('Unschedule').waitFor()
-  await page.getByText('without your last text change').first().waitFor()
+  await page.getByText('include your last text change').first().waitFor()
   await button('Close').first().click()
 })
 

@@ -96,8 +96,7 @@ const FURTHER_ALONE = 'Weitere Kanäle lassen sich nicht planen, nur gleich send
 const SELECTION_LOST = 'Deine Auswahl und deine Häkchen gehen verloren. Deine Texte bleiben gespeichert.'
 const REST_UNSENT = 'Was noch nicht unterwegs ist, wird dann nicht gesendet. Deine Texte bleiben gespeichert.'
 
-const TEXTS_MISSING =
-  'Dieser Beitrag wurde auf einem anderen Gerät geplant oder gesendet, ohne deine letzte Textänderung.'
+const TEXTS_MISSING = 'Diesem Beitrag fehlt deine letzte Textänderung.'
 const SOCIAL = ['tiktok', 'instagram'] as const
 
 const isSending = (publication: ListedPublication | null) =>
@@ -296,8 +295,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const newest = publications.find(({ id }) => id === shown?.id)
     // What was said about the last step is over, too.
     if (shown && newest && hasEnded(newest) && !hasEnded(shown)) setProgress(null)
-    // Another device has sent it after all.
-    if (shown && newest?.status === 'published' && shown.status !== 'published') setError('')
+    // Another device sends it after all.
+    const isSent = newest?.status === 'publishing' || newest?.status === 'published'
+    if (isSent && newest.status !== shown?.status) setError('')
     const news = findNews(publications)
     followed.current = true
     if (!shown && news && !busy && compose.copy.editedNow && !hasTexts(news, compose)) {
