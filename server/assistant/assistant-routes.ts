@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Locale } from '../../src/locales/translate.ts'
 import { imageLimitResponse, isImageLimitError } from '../../src/models/ai/image-limit.ts'
@@ -84,12 +85,13 @@ export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHan
       if (!prompt) throw new AppError('Beschreib das Bild.')
       const id = newIdFor({ requestId: request.headers['x-radarez-request'] })
       try {
-        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, signal })
         const { draftId, slide } = input
         if (isMadeElsewhere(textForm(draftId), Number(slide))) {
           throw new AppError('Das Bild dieser Slide entsteht gerade.', { status: 409 })
         }
         const wish = JSON.stringify([workspace.id, draftId, slide, prompt])
+        const orderId = draftId ? createHash('sha256').update(wish).digest('hex') : undefined
+        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, orderId, signal })
         json(response, 200, await (draftId ? makeOnce(wish, make) : make()))
       } catch (error) {
         const limit = isImageLimitError(error)
