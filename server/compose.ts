@@ -219,6 +219,7 @@ export function compose(core: ServiceCore) {
     media: media.store,
     generate: ai.generateSelected,
     generateImage: ai.generateCommercialImage,
+    isMadeElsewhere: (draftId, slide) => creation.isMakingFor(draftId, slide),
   })
   const creation = createCreation({
     core,

@@ -34,6 +34,7 @@ beforeEach(async () => {
         contentLanguageFor: () => 'de',
         requestUiLocale: () => 'de',
       },
+      isMadeElsewhere: () => false,
       async generate(request) {
         asked.push(request)
         return { ...model(), provider: 'test' }

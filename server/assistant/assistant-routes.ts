@@ -1,9 +1,10 @@
+import { createHash } from 'node:crypto'
 import type { IncomingMessage } from 'node:http'
 import type { Locale } from '../../src/locales/translate.ts'
 import { imageLimitResponse, isImageLimitError } from '../../src/models/ai/image-limit.ts'
 import type { GenerateSelected } from '../../src/models/ai/structured-task.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
-import { oneLine } from '../../src/models/core/text.ts'
+import { oneLine, textForm } from '../../src/models/core/text.ts'
 import type { ContentLanguage } from '../../src/models/language/content-language.ts'
 import { type Workspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import { whenClientLeaves } from '../core/client-gone.ts'
@@ -25,12 +26,14 @@ export interface SlidePhoto {
   assetId: string
 }
 
-interface AssistantRoutesOptions {
+export interface AssistantRoutesOptions {
   brands: AssistantBrands
   generate: GenerateSelected
   makePhoto: (request: SlidePhotoRequest) => Promise<SlidePhoto>
   /** Photos that are being made for slides, by what was wished for. */
   underWay?: Map<string, Promise<SlidePhoto>>
+  /** Whether a slide is about to get its picture from its creation. */
+  isMadeElsewhere: (draftId: string, slide: number) => boolean
 }
 
 /** The most that each request may carry, in bytes. */
@@ -41,7 +44,8 @@ const LIMITS: Readonly<Record<string, number>> = {
 }
 
 export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHandler {
-  const { brands, generate, makePhoto, underWay = new Map<string, Promise<SlidePhoto>>() } = options
+  const { brands, generate, makePhoto, isMadeElsewhere } = options
+  const { underWay = new Map<string, Promise<SlidePhoto>>() } = options
 
   /** Two devices may order the same picture for one slide at once: both get it, and it is paid for once. */
   async function makeOnce(wish: string, make: () => Promise<SlidePhoto>): Promise<SlidePhoto> {
@@ -81,9 +85,13 @@ export function createAssistantRoutes(options: AssistantRoutesOptions): RouteHan
       if (!prompt) throw new AppError('Beschreib das Bild.')
       const id = newIdFor({ requestId: request.headers['x-radarez-request'] })
       try {
-        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, signal })
         const { draftId, slide } = input
+        if (isMadeElsewhere(textForm(draftId), Number(slide))) {
+          throw new AppError('Das Bild dieser Slide entsteht gerade.', { status: 409 })
+        }
         const wish = JSON.stringify([workspace.id, draftId, slide, prompt])
+        const orderId = draftId ? createHash('sha256').update(wish).digest('hex') : undefined
+        const make = () => makePhoto({ prompt, workspaceId: workspace.id, id, orderId, signal })
         json(response, 200, await (draftId ? makeOnce(wish, make) : make()))
       } catch (error) {
         const limit = isImageLimitError(error)

@@ -49,7 +49,7 @@ beforeEach(async () => {
     requestUiLocale: () => 'de' as const,
   }
   service = await serveRoutes(
-    createAssistantRoutes({ brands, generate, makePhoto: details }),
+    createAssistantRoutes({ brands, generate, makePhoto: details, isMadeElsewhere: () => false }),
     createWriting({ brands, generate }).routes,
   )
 })

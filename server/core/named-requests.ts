@@ -32,6 +32,8 @@ const MAKING: ReadonlySet<string> = new Set([
   '/api/agent/slide-image',
   '/api/ai/voice',
   '/api/drafts/translate',
+  '/api/remix/image',
+  '/api/remix/rewrite',
   '/api/storyboards',
   '/api/studio/generate',
   '/api/templates/apply',

@@ -28,6 +28,7 @@ async function startStopped() {
   const continueCreation = createContinueCreation({
     ...begins,
     awaitRunAgain: (...run) => automations.awaitRunAgain(...run),
+    isDrawingFor: () => false,
   })
   const starts = createStarts({ ...begins, continueCreation, remix: {} as never })
   const automations = createAutomations({

@@ -33,6 +33,7 @@ test.each([
       readWithDraft: (stored) => ({ job: stored, draft: null, gaps: null }),
       enqueue: () => {},
       awaitRunAgain: () => {},
+      isDrawingFor: () => false,
     })
     continueCreation(store.put<CreationJob>('adaptation-job', { ...job, status: 'cancelled', ...partial }))
     expect(store.get('draft', 'interim-draft')?.trashedAt).toBe(isKept ? undefined : later)

@@ -1,3 +1,4 @@
+import { AppError } from '../../src/models/core/app-error.ts'
 import { listOf } from '../../src/models/core/json.ts'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import { creationSteps } from '../../src/models/creation/creation-steps.ts'
@@ -18,6 +19,8 @@ export interface ContinueOptions {
   enqueue: (job: CreationJob) => void
   /** Tells the automation's run that had given up on a creation. */
   awaitRunAgain: (runId: string, jobId: string) => void
+  /** Whether its person has ordered a picture for a slide, in the editor or beside the original, which isn't there yet. */
+  isDrawingFor: (draftId: string) => boolean
 }
 
 /** Lets a creation that has stopped wait for its turn again. */
@@ -28,7 +31,7 @@ export type ContinueCreation = (job: CreationJob) => CreationJob
  * So nothing is asked for or compared, and nothing is paid for twice.
  */
 export function createContinueCreation(options: ContinueOptions): ContinueCreation {
-  const { store, records, storyboards, readWithDraft, enqueue, awaitRunAgain } = options
+  const { store, records, storyboards, readWithDraft, enqueue, awaitRunAgain, isDrawingFor } = options
 
   /** It was free for another try since the creation has stopped. */
   function holdStoryboard({ id, storyboardId, approvedPlan }: CreationJob): void {
@@ -43,6 +46,11 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
   return (job) => {
     const { job: current, gaps } = readWithDraft(job)
     if (!creationSteps(current, gaps?.length ?? null).includes('continue')) return job
+    if (job.draftId && isDrawingFor(job.draftId)) {
+      // It would be made, and paid for, a second time. An automation tries again by itself.
+      const text = 'Ein Bild für diese Slideshow entsteht gerade. Versuche es danach noch einmal.'
+      throw new AppError(text, { status: 409, code: 'creation-busy' })
+    }
     const now = records.now()
     const isPrepared = job.preparation?.status === 'pending-native-images'
     const continued = store.transaction(() => {

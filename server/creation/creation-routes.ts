@@ -30,8 +30,6 @@ export interface CreationRoutesOptions {
   records: CreationRecords
   starts: ReturnType<typeof createStarts>
   continueCreation: ContinueCreation
-  /** Whether its person has ordered a picture for a slide, in the editor or beside the original, which isn't there yet. */
-  isDrawingFor: (draftId: string) => boolean
   /** Ends the work on a creation that is stopped. */
   cancel: (id: string) => void
   brands: {
@@ -101,11 +99,6 @@ export function createCreationRoutes(options: CreationRoutesOptions): RouteHandl
 
   function start(input: JsonRecord, request: IncomingMessage, workspace: Workspace) {
     const known = findJob(input.jobId, workspace.id)
-    if (known?.draftId && !isOpenCreation(known) && options.isDrawingFor(known.draftId)) {
-      // It would be made, and paid for, a second time.
-      const text = 'Ein Bild für diese Slideshow entsteht gerade. Versuche es danach noch einmal.'
-      throw new AppError(text, { status: 409 })
-    }
     if (known) return { job: continueCreation(known), isNew: !isOpenCreation(known) }
     const isRemix = input.intent === 'remix'
     if (isRemix && !/^\d{8,30}$/.test(textForm(input.sourceId))) {

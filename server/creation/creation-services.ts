@@ -70,6 +70,8 @@ export interface CreationServices {
   }
   generate: GenerateSelected
   generateImage: (request: PictureRequest) => Promise<MadePicture>
+  /** Whether its person has ordered a picture in the editor, for this slide or any, that isn't there yet. */
+  isDrawingFor: (draftId: string, slide?: number) => boolean
   imagePool: ImagePool
   saveDraft: (draft: JsonRecord) => Draft
   /** Title, description and hashtags of a post. */

@@ -283,29 +283,41 @@ test('a storyboard that is built again, with other words, pays only for pictures
   expect(patient.answered.filter((question) => question !== 'copy').toSorted()).toEqual([1, 2, 3, 4, 'words'])
 })
 
+interface Gap {
+  draftId?: string
+  jobId: string
+}
+/** Each has the third picture made. */
 const orders = {
-  'in the editor': (draftId?: string) => ({
+  'in the editor': ({ draftId }: Gap) => ({
     path: '/api/agent/slide-image',
     body: { prompt: 'Scene number 3', draftId, slide: 2 },
   }),
-  'beside the original': (_draftId?: string, jobId?: string) => ({
-    path: '/api/remix/image',
-    body: { jobId, index: 2 },
-  }),
+  'beside the original': ({ jobId }: Gap) => ({ path: '/api/remix/image', body: { jobId, index: 2 } }),
+  'with the missing ones': ({ jobId }: Gap) => ({ path: '/api/public-adapt', body: { jobId } }),
 }
-for (const [where, order] of Object.entries(orders)) {
-  test(`a picture that its person has ordered ${where} is not paid for again with the missing ones`, async () => {
+test.each(Object.keys(orders) as (keyof typeof orders)[])(
+  'a picture that is ordered %s is ordered nowhere else meanwhile',
+  async (first) => {
     const { world, id, progress } = await reach({ state: '', refuses: [3], how: noMoney, offers: [] })
-    world.behave = () => 'hang'
+    const order = (where: keyof typeof orders) => {
+      const { path, body } = orders[where]({ draftId: progress.draft?.id, jobId: id })
+      return world.service.request(path, { body, headers: { Origin: world.service.url } })
+    }
+    world.behave = (question) => (question === 'words' ? 'good' : 'hang')
+    // Behind another slideshow, the missing ones wait for their turn.
+    const other = first === 'with the missing ones' ? await world.start({ idea: 'Eine andere' }) : null
+    if (other) await world.reaches(other, ({ job }) => job.status === 'running')
     world.asked.length = 0
-    const { path, body } = order(progress.draft?.id, id)
-    const ordered = world.service.request(path, { body }).catch(() => null)
-    await expect.poll(() => world.asked).toEqual([3])
-    const headers = { Origin: world.service.url }
-    const again = await world.service.request('/api/public-adapt', { body: { jobId: id }, headers })
-    expect(again.status).toBe(409)
-    expect((await world.progressOf(id)).job.status).toBe('needsReview')
+    const ordered = order(first).catch(() => null)
+    if (other) await ordered
+    else await expect.poll(() => world.asked).toEqual([3])
+    for (const where of Object.keys(orders) as (keyof typeof orders)[]) {
+      if (where !== first) expect((await order(where)).status, where).toBe(409)
+    }
+    if (other) await Promise.all([other, id].map(world.stop))
+    else expect(world.asked).toEqual([3])
     await world.restart()
     await ordered
-  })
-}
+  },
+)

@@ -37,7 +37,6 @@ interface CreationOptions extends Omit<CreationServices, 'workspaceFor' | 'await
   savePartialDrafts: (partialDraft: (job: JsonRecord) => JsonRecord | null) => void
   savePostImages: OriginalsOptions['download']
   awaitRunAgain: ContinueOptions['awaitRunAgain']
-  isDrawingFor: CreationRoutesOptions['isDrawingFor']
   wakeResearch: OriginalsOptions['wakeResearch']
 }
 
@@ -83,7 +82,11 @@ export function createCreation(options: CreationOptions) {
       if (status === 'pendingNative') setImmediate(() => void imageStep.pump())
     },
   }
-  const continueCreation = createContinueCreation({ ...begins, awaitRunAgain })
+  const continueCreation = createContinueCreation({
+    ...begins,
+    awaitRunAgain,
+    isDrawingFor: (draftId) => imageStep.isRegenerating(draftId) || services.isDrawingFor(draftId),
+  })
   const starts = createStarts({ ...begins, remix, continueCreation })
   const ideas = createIdeaJobs({ store, generate: others.generate, now })
   const creationRoutes = createCreationRoutes({
@@ -91,7 +94,6 @@ export function createCreation(options: CreationOptions) {
     records,
     starts,
     continueCreation,
-    isDrawingFor: (draftId) => imageStep.isRegenerating(draftId) || options.isDrawingFor(draftId),
     brands,
     estimate,
     cancel(id) {
@@ -127,6 +129,7 @@ export function createCreation(options: CreationOptions) {
       return record && { ...record }
     },
     regenerateImage: imageStep.regenerateImage,
+    isMakingFor: imageStep.isMakingFor,
     startIdeaCreation: starts.forAutomation,
     /** Compares a creation's pictures with its template's and keeps the report. No creation waits for it. */
     async review(creation: ReviewedCreation, signal?: AbortSignal) {

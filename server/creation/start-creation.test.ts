@@ -23,7 +23,11 @@ function aVersion(remix: object, since: Partial<CreationJob> = finished) {
     readWithDraft: (job: CreationJob) => withItsDraft(job, (id) => store.get<Draft>('draft', id)),
     enqueue: () => {},
   }
-  const continueCreation = createContinueCreation({ ...begins, awaitRunAgain: () => {} })
+  const continueCreation = createContinueCreation({
+    ...begins,
+    awaitRunAgain: () => {},
+    isDrawingFor: () => false,
+  })
   const starts = createStarts({
     ...begins,
     continueCreation,

@@ -3,7 +3,7 @@ import { messageOf } from '../../../src/models/core/app-error.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
-import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
+import { type CreationJob, isOpenCreation } from '../../../src/models/creation/creation-job.ts'
 import { untilStored } from '../../core/until-stored.ts'
 import type { CreationFields, CreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
@@ -27,6 +27,8 @@ export interface ImageStep extends EarlyStarts, Regeneration {
   pump(): Promise<void>
   /** Ends what is being drawn for a creation. */
   cancel(id: string): void
+  /** Whether a slide is about to get a picture from here that its editor doesn't show as on its way. */
+  isMakingFor(draftId: string, slide: number): boolean
 }
 
 interface ImageStepOptions {
@@ -122,13 +124,20 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
     }
   }
 
+  const regeneration = createRegeneration(shared)
   return {
     pump,
     cancel(id) {
       controllers.get(id)?.abort()
       lanes.drop(id)
     },
-    ...createRegeneration(shared),
+    isMakingFor(draftId, slide) {
+      const isWaiting = (job: CreationJob) =>
+        job.draftId === draftId && isOpenCreation(job) && job.status !== 'running'
+      const waiting = records.list().filter(isWaiting)
+      return regeneration.isRegenerating(draftId, slide) || waiting.some((job) => lateImages.owes(job, slide))
+    },
+    ...regeneration,
     ...createEarlyStarts({ ...shared, remix }),
   }
 }

@@ -20,6 +20,8 @@ export interface LateImages {
   markOwed(draft: Draft, job: CreationJob): number[]
   /** Whether a slide is still there for that picture, and has no other. */
   isAwaited(draftId: string, job: CreationJob, place: number): boolean
+  /** Whether the slide at this position of the slideshow waits for a picture of this creation. */
+  owes(job: CreationJob, position: number): boolean
   fill(request: LatePicture): Promise<void>
   /** Nothing is owed any more. */
   clear(draftId: string, jobId: string): void
@@ -53,11 +55,14 @@ export function createLateImages({ core, legible }: Pick<CreationServices, 'core
     if (!deepEqual(slides, draft.slides)) save(draft, { slides })
   }
 
+  function draftOf({ draftId }: Pick<CreationJob, 'draftId'>): Draft | null {
+    const draft = draftId ? find(draftId) : null
+    return draft && !draft.trashedAt ? draft : null
+  }
+
   return {
-    draftOf({ draftId }) {
-      const draft = draftId ? find(draftId) : null
-      return draft && !draft.trashedAt ? draft : null
-    },
+    draftOf,
+    owes: (job, position) => owedPlaces(draftOf(job)?.slides ?? [], job).has(position),
 
     markOwed(draft, job) {
       const owed = owedPlaces(draft.slides, job)

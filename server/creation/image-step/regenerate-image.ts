@@ -28,16 +28,16 @@ const atOnce = 2
 
 export interface Regeneration {
   regenerateImage: RegenerateImage
-  /** Whether a picture of this slideshow is being made anew. */
-  isRegenerating: (draftId: string) => boolean
+  /** Whether the picture of this slide of a slideshow is being made anew, or any. */
+  isRegenerating: (draftId: string, slide?: number) => boolean
 }
 
 /** Makes the picture of one slide anew, once its creation has ended. */
 export function createRegeneration({ services, records, importPicture }: RegenerationOptions): Regeneration {
   const { store } = services.core
   const limiter = services.imagePool.createLimiter(atOnce)
-  /** The slideshows of the pictures that are on their way. */
-  const drawing = new Map<string, string>()
+  /** The slides whose pictures are on their way. */
+  const drawing = new Map<string, { draftId: string; place: number }>()
 
   const regenerateImage: RegenerateImage = async ({ jobId, index, hint, signal }) => {
     const job = records.find(jobId)
@@ -56,8 +56,11 @@ export function createRegeneration({ services, records, importPicture }: Regener
     const before = findShown()
     if (!slide || !before) throw new AppError('Diese Slide gibt es nicht.', { status: 400 })
     const key = pendingImageKey(jobId, index)
-    if (drawing.has(key)) throw new AppError('Dieses Bild wird schon neu erzeugt.', { status: 409 })
-    drawing.set(key, draftId)
+    const { place } = before
+    if (drawing.has(key) || services.isDrawingFor(draftId, place)) {
+      throw new AppError('Dieses Bild wird schon neu erzeugt.', { status: 409 })
+    }
+    drawing.set(key, { draftId, place })
     try {
       const drawsAfter = job.preparation?.sourceReferenceImages === true
       const referencePath = drawsAfter ? await templateReference(services, job, slide) : undefined
@@ -104,6 +107,9 @@ export function createRegeneration({ services, records, importPicture }: Regener
 
   return {
     regenerateImage,
-    isRegenerating: (draftId) => [...drawing.values()].includes(draftId),
+    isRegenerating: (draftId, slide) =>
+      [...drawing.values()].some(
+        (made) => made.draftId === draftId && (slide === undefined || made.place === slide),
+      ),
   }
 }

@@ -116,6 +116,21 @@ test('what a person typed stays, unless they ask for that very field anew', asyn
   expect(stored()).toMatchObject({ title: 'Meine Brote', tiktok: expect.stringContaining('Sieben') })
 })
 
+test('new texts that are asked for twice, as after closing and opening the panel, are paid for once', async () => {
+  save()
+  await pass(2000)
+  const answer = Promise.withResolvers<JsonRecord>()
+  write = () => answer.promise
+  const first = copy.regenerate('d')
+  await pass(10)
+  const second = copy.regenerate('d')
+  answer.resolve(written('Sieben Suppen für jeden Tag'))
+  expect(await first).toEqual(await second)
+  expect(asked).toHaveLength(2)
+  await copy.regenerate('d')
+  expect(asked).toHaveLength(3)
+})
+
 test('words that were held up never replace what somebody else has written since', async () => {
   save()
   await pass(2000)

@@ -105,6 +105,8 @@ export function createPublishCopyService({
   const queue = new Set<string>()
   const running = new Map<string, Promise<PublishCopy | null>>()
   const runningBasis = new Map<string, CopyBasis>()
+  /** New texts that somebody has asked for, by what they are to replace. */
+  const rewrites = new Map<string, Promise<PublishCopy | null>>()
   /** Changed while their copy was written. */
   const again = new Set<string>()
   let backgroundJobs = 0
@@ -579,8 +581,15 @@ export function createPublishCopyService({
       return copy
     },
 
+    /** Whoever asks again before there are others, as after closing the panel, waits for the same ones. */
     regenerate(id: string, fields: readonly unknown[] = []): Promise<PublishCopy | null> {
-      return start(id, { force: true, fields: fields as CopyField[] })
+      const draft = draftOf(id)
+      const wish = JSON.stringify([id, fields, draft && [hashOf(draft), copyOf(draft)]])
+      const asked =
+        rewrites.get(wish) ??
+        start(id, { force: true, fields: fields as CopyField[] }).finally(() => rewrites.delete(wish))
+      rewrites.set(wish, asked)
+      return asked
     },
 
     /** Keeps the draft as it is while its publishing panel is open. */
