@@ -252,7 +252,8 @@ let isReadSoon = false
 /** Whether a post still shows its slideshow and film is part of the list, and changes without the post. */
 function noteEdits(workspaceId: string, kinds: readonly unknown[]): void {
   const isEdited = kinds.includes('draft') || kinds.includes('video-project')
-  const isOpen = ({ status = '' }: PublicationRecord) => OPEN_STATUSES.includes(status)
+  const isOpen = ({ status = '', youtube }: PublicationRecord) =>
+    OPEN_STATUSES.includes(status) || youtube?.status === 'waiting-social'
   if (!isEdited || isReadSoon || !peekPublicationHistory(workspaceId)?.some(isOpen)) return
   isReadSoon = true
   // Whoever edits is saved every second.

@@ -322,8 +322,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (isPrepareBusy(entry.error)) return setProgress(STILL_PREPARING)
     setProgress(null)
     if (entry.error) setError(setupErrorMessage(entry.error, 'Anfrage fehlgeschlagen.'))
-    // Whoever writes other texts meanwhile goes on writing.
-    else if (entry.value?.id && !compose.copy.editedNow && !lacksItsTime(entry.value)) setShown(entry.value)
+    // Whoever writes other texts meanwhile goes on writing. Only the list tells whether its slides were edited since.
+    const post = publications.find(({ id }) => id === entry.value?.id) ?? entry.value
+    if (post?.id && !compose.copy.editedNow && !lacksItsTime(post) && !isOutdated(post)) setShown(post)
   })
   useEffect(() => {
     if (!open || !draftId) return

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { ListedPublication } from './listed-publication.ts'
 import {
   channelSteps,
+  isOutdated,
   isSeenTo,
   isSettledSince,
   postState,
@@ -194,6 +195,17 @@ test('a Short that failed after its owner had released it again says so, and one
   const made = { status: 'rendered-waiting-social' }
   expect(postSteps({ ...post, youtube: made })).not.toContain('send')
   expect(postSteps({ ...post, youtube: { ...made, cancelled: true } })).toContain('send')
+})
+
+test.each([
+  ['prepared and never sent', {}, true],
+  ['that shows the present slides', { isEarlierFilm: false }, false],
+  ['in line', { youtube: { status: 'queued' } }, false],
+  ['that is to be sent again', { youtubeOnlyRepublish: true }, false],
+  ['that missed the time of its post', { scheduleMode: 'auto-at-slot' }, false],
+])('whether a Short alone, %s, gives way to the changed film', (_name, more, givesWay) => {
+  const prepared = { ...alone, ...aShort, youtubeOnlyPreparation: true, isEarlierFilm: true }
+  expect(isOutdated(aPost({ ...prepared, ...more }))).toBe(givesWay)
 })
 
 test('a Short that was stopped with the others goes out by itself', () => {

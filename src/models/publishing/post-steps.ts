@@ -231,7 +231,11 @@ export function postState(post: ListedPost, channel: string): PostState {
 /** A new one is to take its place: it shows an earlier version of its slideshow, would double what is out, or can't
  * reach the channel of its Short any more. */
 export function isOutdated(post: ListedPost): boolean {
-  if (postState(post, 'youtube') === 'exchanged') return true
+  const short = postState(post, 'youtube')
+  // A Short alone waits for its owner. One that is to be sent again may well be the earlier one.
+  const isNew = post.youtubeOnlyPreparation === true && !post.youtubeOnlyRepublish
+  const isPrepared = isNew && short === 'waiting' && mayStartShort(post)
+  if (short === 'exchanged' || (isPrepared && (post.isEarlierVersion || post.isEarlierFilm))) return true
   return Object.keys(post.channels ?? {}).some((channel) =>
     ['changed', 'posted', 'replaced'].includes(postState(post, channel)),
   )
