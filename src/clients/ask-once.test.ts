@@ -82,17 +82,19 @@ test('who reloads the page while something is made, and asks for it again, gets 
     names.push(new Headers(headers).get('X-Radarez-Request'))
     return new Promise((answer) => answers.push(answer))
   })
+  // New texts for a long slideshow.
+  const currentSlides = Array(35).fill({ title: 'A lake'.repeat(25), body: 'Cold water '.repeat(45) })
   const ask = async () => {
     const { askOnce } = await import('./ask-once.ts')
-    return askOnce('agent/slide-image', { prompt: 'A lake' }, { fetchImpl: fetch })
+    return askOnce('studio/generate', { currentSlides }, { fetchImpl: fetch })
   }
   void ask()
   await vi.waitFor(() => expect(names).toHaveLength(1))
   vi.resetModules()
   const again = ask()
   await vi.waitFor(() => expect(names).toHaveLength(2))
-  answers[1]?.(Response.json({ url: '/media/lake.png' }))
-  expect(await again).toEqual({ url: '/media/lake.png' })
+  answers[1]?.(Response.json({ text: 'words' }))
+  expect(await again).toEqual({ text: 'words' })
   void ask()
   await vi.waitFor(() => expect(names).toHaveLength(3))
   expect(names[1]).toBe(names[0])

@@ -14,8 +14,8 @@ interface AskOnceOptions extends Omit<JsonRequestOptions, 'headers'> {
 }
 
 const KEY = 'radarez:unanswered-wishes'
-/** Photos and the like are wished for anew after a reload: they would fill the storage. */
-const LONGEST_KEPT = 4000
+/** The texts of 35 slides. Photos and the like are wished for anew after a reload: they would fill the storage. */
+const LONGEST_KEPT = 30_000
 const MOST_KEPT = 20
 /**
  * A browser opens six connections to the service for all its windows. Were each to be held until an AI is done, five
