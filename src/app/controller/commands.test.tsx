@@ -1312,6 +1312,23 @@ test('another try names the slideshow and nothing else, and a refusal is said', 
   expect(app.get().error).toBe('Gerade nicht.')
 })
 
+test('whoever may not go on with a slideshow yet tries that one again, not what they had begun before', async () => {
+  const begun = { job: { id: 'c1', status: 'completed' } }
+  service['public-adapt'] = ({ jobId }) =>
+    jobId ? Response.json({ error: 'Gerade nicht.' }, { status: 409 }) : begun
+  service['public-adapt?jobId=c1'] = () => begun
+  service['public-adapt?jobId=c2'] = () => ({ job: { id: 'c2', status: 'cancelled', missingPhotos: 1 } })
+  await app.commands.createPost('Bird calls')
+  await app.commands.startCreation({ variants: 2 })
+  await app.commands.createPost()
+  app.commands.loadDraft(aDraft('d2', ['Two']))
+  sent = []
+  await app.commands.retryCreation('c2')
+  expect(app.get().error).toBe('Gerade nicht.')
+  await app.commands.retryCreation()
+  expect(bodiesOf('public-adapt')).toEqual([{ jobId: 'c2' }, { jobId: 'c2' }])
+})
+
 const arrivals = [
   { name: 'opens where it was started', opens: '', shows: ['Made'] },
   { name: 'leaves a draft alone that was opened since', opens: 'other', shows: ['Other'] },

@@ -270,7 +270,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
       })
       // The service knows the rest.
       if (!(await creationJob.start({ jobId: id }))) {
-        commands.fail(new AppError(creationJob.getState().error))
+        const { error } = creationJob.getState()
+        // The next try is for this one, too, not for what was begun or followed before.
+        if (isOther && error) await commands.openCreation(id)
+        commands.fail(new AppError(error))
       }
     },
 
