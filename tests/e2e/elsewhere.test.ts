@@ -254,9 +254,8 @@ test.for([
   },
 )
 
-test('new texts for a slideshow that was written on since arrive after a reload, and are asked for once', async () => {
-  const id = await saveDraft('Nebel')
-  const { page } = await openPage(service.url)
+/** New texts for three slides, which come once `write` is called. */
+async function holdNewTexts(page: Page) {
   const { promise: written, resolve: write } = Promise.withResolvers<void>()
   const asked = new Set<string | undefined>()
   await page.route('**/api/studio/generate', async (route) => {
@@ -265,6 +264,13 @@ test('new texts for a slideshow that was written on since arrive after a reload,
     const slides = ['Neu 1', 'Neu 2', 'Neu 3'].map((title) => ({ title, body: 'Neu' }))
     await route.fulfill({ json: { slides } }).catch(() => {})
   })
+  return { asked, write }
+}
+
+test('new texts for a slideshow that was written on since arrive after a reload, and are asked for once', async () => {
+  const id = await saveDraft('Nebel')
+  const { page } = await openPage(service.url)
+  const { asked, write } = await holdNewTexts(page)
   await page.getByRole('button', { name: 'Posts', exact: true }).click()
   await page.getByRole('button', { name: /Nebel/ }).first().click()
   await page.getByRole('button', { name: 'Rewrite text with AI' }).click()
@@ -285,14 +291,7 @@ test('new texts for a slideshow that was written on since arrive after a reload,
 test('new texts for a slideshow that was left before a reload come when they are asked for again, not by themselves', async () => {
   const id = await saveDraft('Regen')
   const { page } = await openPage(service.url)
-  const { promise: written, resolve: write } = Promise.withResolvers<void>()
-  const asked = new Set<string | undefined>()
-  await page.route('**/api/studio/generate', async (route) => {
-    asked.add(route.request().headers()['x-radarez-request'])
-    await written
-    const slides = ['Neu 1', 'Neu 2', 'Neu 3'].map((title) => ({ title, body: 'Neu' }))
-    await route.fulfill({ json: { slides } }).catch(() => {})
-  })
+  const { asked, write } = await holdNewTexts(page)
   const open = async () => {
     await page.getByRole('button', { name: 'Posts', exact: true }).click()
     await page.getByRole('button', { name: /Regen/ }).first().click()
