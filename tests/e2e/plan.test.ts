@@ -493,7 +493,16 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   await button('Close').click()
   await button('Discard').click()
   await button('Publish…').click()
+  await page.getByRole('textbox', { name: 'Hashtags', exact: true }).fill('#tides')
   await expect.poll(tick, { timeout: 30_000 }).toBe(true)
+  // The list that knows of this other post comes later than its owner's next press.
+  const list = Promise.withResolvers<void>()
+  let isPrepared = false
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST') isPrepared = true
+    else if (isPrepared) await list.promise
+    await route.fallback()
+  })
   await atItsTime.click()
   await page.getByText('Goes out automatically').waitFor({ timeout: 60_000 })
   const ownJobs = async () =>
@@ -507,10 +516,14 @@ test('the new version of a planned post keeps its time, whatever is ticked first
   const prepareNew = button('Prepare a new post with the current draft')
   const instagram = page.getByRole('switch', { name: 'Publish to Instagram' })
   await prepareNew.click()
+  const listed = page.waitForResponse('**/api/publications')
+  list.resolve()
+  await listed
   await instagram.uncheck()
   await page.getByText('Stays scheduled:').waitFor()
   // The next one begins with the channels of the post that it replaces again.
   await page.keyboard.press('Escape')
+  await button('Discard').click()
   await button('Publish…').click()
   await prepareNew.click()
   await expect.poll(() => instagram.isChecked()).toBe(true)
@@ -711,9 +724,17 @@ test('whoever changes the times of one channel hears when an automation for seve
   // Nor does it leave out a channel on a day that the other one has.
   await button(/^TikTok/).click()
   await page.getByRole('checkbox', { name: 'Sun' }).uncheck()
+  // What is saved isn't asked about again, though the plan is read anew only later.
+  const plan = Promise.withResolvers<void>()
+  await page.route('**/api/schedule?*', async (route) => {
+    await plan.promise
+    await route.fallback()
+  })
   await button('Save times').click()
   await page.getByRole('status').getByText('on these days: Mon, Tue, Wed, Thu, Fri, Sat, Sun.').waitFor()
   await button('Close').last().click()
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
+  plan.resolve()
 
   // Also of one that doesn't follow them, as after a word to the assistant.
   const schedule = { source: 'own', times: ['07:00'], weekdays: [1], timezone: 'UTC' }

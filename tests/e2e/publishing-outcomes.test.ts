@@ -267,8 +267,9 @@ test('whoever loads the page anew right after “Send now” hears that nothing 
   )
   await button('Send now').click()
   await asked.promise
-  await page.unroute('**/api/publications')
+  // Let go before, it would still reach the service.
   await page.reload()
+  await page.unroute('**/api/publications')
   const notice = page.getByText('Not sent, because you closed the window before: TikTok, Instagram')
   await notice.waitFor()
   // Another brand could do nothing about it.

@@ -390,10 +390,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
     setShown((last) => (last?.draftId === draftId && !findEdited(publications) ? last : null))
-    // Whoever comes back sees what is planned.
-    setAside((last) =>
-      last.filter((id) => publications.find((post) => post.id === id)?.status !== 'scheduled'),
-    )
+    // Whoever comes back sees what is planned, also if the list doesn't know of it yet.
+    const withoutTime = publications.filter(({ status }) => status !== 'scheduled').map(({ id }) => id)
+    setAside((last) => last.filter((id) => withoutTime.includes(id)))
     void desktopBridge()
       ?.closeBrowser?.()
       .catch(() => {})
@@ -424,10 +423,9 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     // It takes the place of this one, wherever the last slideshow went, but not where this one is out.
     const { channels = [] } = shown ? renewal(shown) : {}
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
-    setAside((last) => [
-      ...last,
-      ...publications.filter((one) => one.draftId === draftId).map(({ id }) => id),
-    ])
+    // One that was just prepared or planned may not stand in the list yet, and would come back with it.
+    const left = shown ? [shown, ...publications] : publications
+    setAside((last) => [...last, ...left.filter((one) => one.draftId === draftId).map(({ id }) => id)])
     // What takes its place goes to the same accounts, as far as they are still there.
     for (const { channel, profiles } of compose.accounts) {
       const target = shown?.accountTargets?.[channel]

@@ -301,7 +301,14 @@ export function usePlan(onResult: ShowResult) {
         async () => {
           // Another brand may be opened between two of these steps.
           const workspaceId = activeWorkspaceId()
-          for (const rhythm of rhythms) await saveRhythm(rhythm, { workspaceId })
+          for (const rhythm of rhythms) {
+            const saved = await saveRhythm(rhythm, { workspaceId })
+            // Whoever reads that they are saved can close their dialog at once, and isn't asked whether to lose them.
+            setSchedule((known) => {
+              const others = known?.rhythms.filter(({ id }) => id !== saved.id) ?? []
+              return known && { ...known, rhythms: [...others, saved] }
+            })
+          }
           const timesBefore = schedule?.rhythms.flatMap(({ times }) => times) ?? []
           return automationToName(rhythms, timesBefore, workspaceId)
         },
