@@ -1312,19 +1312,28 @@ test('another try names the slideshow and nothing else, and a refusal is said', 
   expect(app.get().error).toBe('Gerade nicht.')
 })
 
-test('whoever may not go on with a slideshow yet tries that one again, not what they had begun before', async () => {
+test.each([
+  { why: 'may not go on with a slideshow yet', says: 'Gerade nicht.' },
+  { why: 'lost the service while going on with a slideshow', says: 'Dein Mac ist gerade nicht erreichbar.' },
+])('whoever $why tries that one again, not what they had begun before', async ({ says }) => {
   const begun = { job: { id: 'c1', status: 'completed' } }
-  service['public-adapt'] = ({ jobId }) =>
-    jobId ? Response.json({ error: 'Gerade nicht.' }, { status: 409 }) : begun
+  const isAway = says !== 'Gerade nicht.'
+  service['public-adapt'] = ({ jobId }) => {
+    if (jobId && isAway) throw new TypeError('Failed to fetch')
+    return jobId ? Response.json({ error: 'Gerade nicht.' }, { status: 409 }) : begun
+  }
   service['public-adapt?jobId=c1'] = () => begun
-  service['public-adapt?jobId=c2'] = () => ({ job: { id: 'c2', status: 'cancelled', missingPhotos: 1 } })
+  service['public-adapt?jobId=c2'] = () => {
+    if (isAway) throw new TypeError('Failed to fetch')
+    return { job: { id: 'c2', status: 'cancelled', missingPhotos: 1 } }
+  }
   await app.commands.createPost('Bird calls')
   await app.commands.startCreation({ variants: 2 })
   await app.commands.createPost()
   app.commands.loadDraft(aDraft('d2', ['Two']))
   sent = []
   await app.commands.retryCreation('c2')
-  expect(app.get().error).toBe('Gerade nicht.')
+  expect(app.get().error).toContain(says)
   await app.commands.retryCreation()
   expect(bodiesOf('public-adapt')).toEqual([{ jobId: 'c2' }, { jobId: 'c2' }])
 })

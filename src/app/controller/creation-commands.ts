@@ -1,5 +1,5 @@
 import { dropKeptIdea, type KeptIdea, keepIdea, takeKeptIdea } from '../../clients/kept-idea.ts'
-import { beginCreation, localRequest } from '../../clients/local-jobs.ts'
+import { beginCreation, type JobAnswer, localRequest } from '../../clients/local-jobs.ts'
 import { activeWorkspaceId } from '../../clients/workspace-scope.ts'
 import type { MakeMoreOrigin, ReferencePost, RemixChoice } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
@@ -75,13 +75,6 @@ export function createCreationCommands(app: AppController): CreationCommands {
     commands.resetEditor()
     changeDraft(app, app.get().draft.editor, { step: 'design' })
     return true
-  }
-
-  /** Of one that isn't followed. It matters only while a slideshow is open. */
-  async function partialOf(jobId: string): Promise<unknown> {
-    if (!app.get().draft.draftId) return null
-    const answer = await localRequest('public-adapt', null, jobId).catch(() => null)
-    return answer?.job?.partialDraftId
   }
 
   async function openBrief(findIdea: () => KeptIdea | null): Promise<void> {
@@ -262,7 +255,11 @@ export function createCreationCommands(app: AppController): CreationCommands {
       }
       if (!aiIsReady({ images: true })) return
       const isOther = id !== job?.id
-      if (!(await leavePartial(isOther ? await partialOf(id) : job.partialDraftId))) return
+      const stopped: JobAnswer = { job: { id, status: 'cancelled' } }
+      const progress = isOther ? await localRequest('public-adapt', null, id).catch(() => stopped) : { job }
+      if (!(await leavePartial(progress.job?.partialDraftId))) return
+      // Whatever becomes of this try, the next one is for the same, not for what was begun or followed before.
+      if (isOther) creationJob.adopt(progress)
       showStudio(app, {
         studioView: 'progress',
         creating: true,
@@ -270,10 +267,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       })
       // The service knows the rest.
       if (!(await creationJob.start({ jobId: id }))) {
-        const { error } = creationJob.getState()
-        // The next try is for this one, too, not for what was begun or followed before.
-        if (isOther && error) await commands.openCreation(id)
-        commands.fail(new AppError(error))
+        commands.fail(new AppError(creationJob.getState().error))
       }
     },
 
