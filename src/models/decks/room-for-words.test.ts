@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
 import { inspectSlideReadability } from '../slide/readability.ts'
 import { sizingContext } from '../slide/sizing-context.ts'
+import type { SlideDesign } from '../slide/slide-types.ts'
+import { placeGeneratedText } from '../slide/text-placement.ts'
 import { drawnTextSizing } from '../slide/text-sizing.ts'
 import { starterSlides } from '../starter/starter-slides.ts'
 import { STARTER_TEMPLATES } from '../starter/starter-templates.ts'
 import { SMALLEST_NEW_TEXT } from './room-for-words.ts'
-import { lookOfSlides, templateSlides } from './template-slides.ts'
+import { formatFromSlides } from './slide-format.ts'
+import { lookOfFormat, lookOfSlides, templateSlides } from './template-slides.ts'
 
 test('every template keeps the titles of a new idea, whole, readable and in line with their sentences', () => {
   const titles = [
@@ -40,4 +43,20 @@ test('a template made of slides without frames of their own keeps titles and sen
   const { fillsCover: _, ...look } = lookOfSlides([slide, slide])
   const slides = templateSlides({ look, texts: [text, text], photos: [], language: 'de' })
   for (const { design } of slides) expect(design?.bodyX).toBe(design?.titleX)
+})
+
+test('a template made of an idea’s slideshow keeps headings above the middle of their sentences', () => {
+  const text = { title: 'Ton abwiegen', body: 'Handgriff 3 von 35' }
+  const design = { titleAlign: 'center', bodyAlign: 'center' } as const
+  const slide = placeGeneratedText({ ...text, image: '', imagePrompt: '', design, layers: [] })
+  const stored = { id: 'sf-1', workspaceId: 'main', createdAt: '1', updatedAt: '1' }
+  const look = lookOfFormat({
+    ...stored,
+    ...formatFromSlides([slide, slide], { source: { kind: 'draft', id: 'd' } }),
+  })
+  const middlesOf = ({ titleX = 0, titleWidth = 0, bodyX = 0, bodyWidth = 0 }: SlideDesign) =>
+    [titleX + titleWidth / 2, bodyX + bodyWidth / 2].map((middle) => middle.toFixed(2))
+  for (const made of templateSlides({ look, texts: [text, text], photos: [], language: 'de' })) {
+    expect(middlesOf(made.design ?? {})).toEqual(middlesOf(slide.design))
+  }
 })

@@ -32,14 +32,18 @@ export function withRoomForWords(slide: Slide): Slide {
   const align = textAlign(design, hasBody && !leads ? 'body' : 'title')
   const sharesEdge = hasBody && align === 'left' && textAlign(design, 'body') === 'left'
   const edge = sharesEdge ? clamp(boxes.body.x, left, LARGEST_MARGIN) : left
-  const x = align === 'center' ? 1 - right : edge
+  // Slides of an idea have their texts left of the middle, between what the platforms cover.
+  const isBodyCentred = textAlign(design, 'body') === 'center'
+  const middle = isBodyCentred ? clamp(boxes.body.x + boxes.body.width / 2, left + right - 0.5, 0.5) : 0.5
+  const half = Math.min(middle - left, right - middle)
+  const x = align === 'center' ? middle - half : edge
   const roomy: SlideDesign = {
     ...design,
     titleVisible: true,
     titleAlign: align,
     titleX: x,
     titleY: Math.min(leads ? boxes.title.y : boxes.body.y, bottom - TITLE_HEIGHT),
-    titleWidth: right - x,
+    titleWidth: align === 'center' ? 2 * half : right - x,
     titleHeight: TITLE_HEIGHT,
   }
 
