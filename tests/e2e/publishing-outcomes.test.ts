@@ -124,6 +124,24 @@ test('after an attempt, the edited draft goes out as a new post, and the panel d
   }
 })
 
+test('whoever corrects a post that was refused is led to the new version, not to the refused one', async () => {
+  const title = 'Where to keep good bread'
+  await makePost(service, title, { sent: { tiktok: 'refused', instagram: 'refused' } })
+  await openDraft(page, title)
+  const mainButton = page.getByRole('dialog').locator('.button-primary')
+  const publish = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  await publish()
+  await expect.poll(() => mainButton.allInnerTexts()).toEqual(['Continue on TikTok'])
+  await button('Close').first().click()
+  await (await chooseText(page, 'Heading')).fill('Where to keep good rolls')
+  await publish()
+  await expect.poll(() => mainButton.allInnerTexts()).toEqual(['Prepare a new post with the current draft'])
+  await button('Close').first().click()
+})
+
 test('while the program still looks for a post, its owner can send the slideshow as they have corrected it since', async () => {
   Object.assign(outcomes, { tiktok: 'published', instagram: 'sought' })
   const title = 'Old Gouda tastes of caramel'

@@ -12,7 +12,7 @@ import { StatusChip } from '../../kit/status/StatusChip.tsx'
 import { StatusProgress } from '../../kit/status/StatusProgress.tsx'
 import type { TextValues } from '../../locales/translate.ts'
 import { ownPostsPage } from '../../models/publishing/channel-pages.ts'
-import { channelSteps, isServed } from '../../models/publishing/post-steps.ts'
+import { channelSteps, isServed, showsEarlier } from '../../models/publishing/post-steps.ts'
 import { makeStatus } from '../../models/status/status.ts'
 import { setupErrorMessage } from '../channels/account-setup.ts'
 import { ACCOUNT_IS_OPEN, OPENING_ACCOUNT, openPostAccount } from '../channels/open-account-page.ts'
@@ -96,8 +96,7 @@ export function ChannelResultRow({
     !isStarting
 
   const startsShort = !isSocial && offered.includes('send')
-  const isVideo = !isSocial || (channel === 'instagram' && job.instagramMediaType === 'reel')
-  const isEarlier = job.isEarlierVersion || (isVideo && job.isEarlierFilm)
+  const isEarlier = showsEarlier(job, channel)
 
   const steps: Step[] = []
   // Whoever has left the platform's window finds back to it.
@@ -137,7 +136,8 @@ export function ChannelResultRow({
   if (offered.includes('continue') && onResumeChannel) {
     const resume: Step = {
       label: t('Auf {v0} fortsetzen', { v0: name }),
-      look: 'primary',
+      // Whoever has corrected it since wants the new version.
+      look: isEarlier ? 'neutral' : 'primary',
       run: () => onResumeChannel(channel),
     }
     // Without its sign-in, the channel would only stop again.

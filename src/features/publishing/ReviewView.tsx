@@ -12,7 +12,13 @@ import { TextField } from '../../kit/TextField.tsx'
 import { recordOf } from '../../models/core/json.ts'
 import { slotTime } from '../../models/planning/slot-time.ts'
 import type { ListedChannel, ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { channelSteps, postState, postSteps, renewal } from '../../models/publishing/post-steps.ts'
+import {
+  channelSteps,
+  postState,
+  postSteps,
+  renewal,
+  showsEarlier,
+} from '../../models/publishing/post-steps.ts'
 import {
   isCanonicalPlatformPostUrl,
   publicationEvidenceGuidance,
@@ -91,6 +97,11 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
     mayBeLiveUnseen(shown, channel, publications),
   )
+  const isCorrected =
+    !mayBeLive &&
+    channels.some(
+      (channel) => channelSteps(shown, channel).includes('continue') && showsEarlier(shown, channel),
+    )
   const canRetry =
     !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true
 
@@ -151,7 +162,7 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
               </>
             )}
             <div>
-              <Button disabled={busy} onClick={startAnew}>
+              <Button look={isCorrected ? 'primary' : 'neutral'} disabled={busy} onClick={startAnew}>
                 {t('Neuen Beitrag mit aktuellem Entwurf vorbereiten')}
               </Button>
             </div>

@@ -241,6 +241,12 @@ export function isOutdated(post: ListedPost): boolean {
   )
 }
 
+/** Whether a channel would get what its owner has edited since: the slides, or the film of its video. */
+export const showsEarlier = (post: ListedPost, channel: string): boolean => {
+  const isVideo = channel === 'youtube' || (channel === 'instagram' && post.instagramMediaType === 'reel')
+  return Boolean(post.isEarlierVersion || (isVideo && post.isEarlierFilm))
+}
+
 const HOLD_WORDS: Readonly<Record<NonNullable<ListedPost['slideshow']>, string>> = {
   edited: 'Entwurf geändert',
   away: 'Entwurf gelöscht',
