@@ -46,6 +46,11 @@ test('a brand hears of its own TikTok account, though the program was reading an
   expect(passes).toEqual([])
 })
 
+test('whoever refreshes on a phone hears where new numbers of TikTok come from', async () => {
+  vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
+  expect((await syncResults(['tiktok'])).results).toMatchObject([{ status: 'ok', code: 'on-computer' }])
+})
+
 test('numbers without their posts are none: a page that draws them would break', async () => {
   vi.stubGlobal('fetch', async () => Response.json({ results: null, state: {} }))
   await expect(readResults()).rejects.toThrow('Anfrage fehlgeschlagen.')

@@ -87,6 +87,8 @@ export async function syncResults(channels: readonly ResultPlatform[] = []): Pro
   function endOf({ channel, code }: ResultsSync['results'][number]): typeof failure {
     // The service has none, and knows of no account.
     if (code !== 'tiktok-studio') return channel === 'tiktok' && code === 'not-connected' ? failure : null
+    // A phone gets what the computer has read.
+    if (!readsTikTokStudio()) return { status: 'ok', code: 'on-computer' }
     // There were some before: its posts were deleted, or its page can't be read any more.
     if (failure?.code === NO_NUMBERS) return { status: 'not-refreshed', code: 'none-found' }
     return failure?.status === 'never-synced' ? null : failure

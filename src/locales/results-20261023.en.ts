@@ -37,6 +37,7 @@ export default {
   '{platform} hat einen Fehler gemeldet.': '{platform} reported an error.',
   'Keine Verbindung zur App.': 'No connection to the app.',
   '{platform} wurde für eine Suche oder einen Beitrag gebraucht. Aktualisiere danach noch einmal.': '{platform} was in use for a search or a post. Refresh again afterwards.',
+  'Neue Zahlen von {platform} holt Radarez auf deinem Mac: einmal am Tag, und wenn du dort aktualisierst.': 'Radarez fetches new {platform} numbers on your Mac: once a day, and whenever you refresh there.',
   'Radarez findet auf {platform} gerade keine Beiträge. Die bisherigen Zahlen bleiben.': 'Radarez finds no posts on {platform} right now. The earlier numbers stay.',
   '{platform} konnte nicht synchronisiert werden.': '{platform} could not be synced.',
   // period and source filter

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Breakout } from '../../models/results/results-state.ts'
-import { breakoutNotices } from './breakout-notices.ts'
+import { breakoutNotices, recentBreakouts } from './breakout-notices.ts'
 
 const HOUR = 3_600_000
 const now = Date.parse('2026-10-27T12:00:00Z')
@@ -25,4 +25,9 @@ test('each account speaks up once a day, with its strongest post first and nothi
     breakoutNotices([found('good', 2), later], first.last, now + hours * HOUR).notify
   expect(at(6)).toEqual([])
   expect(at(24)).toEqual([{ account: 'tiktok:a', items: [later] }])
+})
+
+test('the results name the strongest of the posts that one sync has found', () => {
+  const all = [found('better', 1, 5), found('good', 1), found('older', 30, 9), found('gone', 49, 9)]
+  expect(recentBreakouts(all, now).map(({ title }) => title)).toEqual(['better', 'good', 'older'])
 })

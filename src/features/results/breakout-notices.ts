@@ -47,12 +47,12 @@ export function setBreakoutNotify(on: boolean): void {
 const isBreakout = (value: unknown): value is Breakout =>
   isRecord(value) && !Number.isNaN(Date.parse(String(value.at)))
 
-/** Newest first. */
+/** Newest first, and of those found together the strongest. */
 export function recentBreakouts(breakouts: unknown, nowMs: number): Breakout[] {
   return listOf(breakouts)
     .filter(isBreakout)
     .filter(({ at }) => nowMs - Date.parse(at) <= RECENT_MS)
-    .sort((a, b) => (a.at < b.at ? 1 : -1))
+    .sort((a, b) => Date.parse(b.at) - Date.parse(a.at) || b.score - a.score)
 }
 
 const accountKey = ({ channel, accountId }: Breakout): string => `${channel}:${accountId || channel}`

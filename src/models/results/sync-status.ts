@@ -63,6 +63,8 @@ export const SYNC_CODE_MESSAGES: Readonly<Record<string, string>> = {
   'provider-error': '{platform} hat einen Fehler gemeldet.',
   network: 'Keine Verbindung zur App.',
   busy: '{platform} wurde für eine Suche oder einen Beitrag gebraucht. Aktualisiere danach noch einmal.',
+  'on-computer':
+    'Neue Zahlen von {platform} holt Radarez auf deinem Mac: einmal am Tag, und wenn du dort aktualisierst.',
   'none-found': 'Radarez findet auf {platform} gerade keine Beiträge. Die bisherigen Zahlen bleiben.',
   'sync-failed': SYNC_FAILED,
   sandbox:
