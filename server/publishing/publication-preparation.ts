@@ -29,6 +29,7 @@ import type {
 } from '../../src/models/publishing/publication-record.ts'
 import { plainText } from '../../src/models/slide/text-spans.ts'
 import { normalizeVideoMusicSelection } from '../../src/models/video/music-selection.ts'
+import { isSamePostedFilm } from '../../src/models/video/posted-film.ts'
 import { belongsToWorkspace, normalizeWorkspaceId } from '../../src/models/workspace/workspaces.ts'
 import { makeFolder } from '../core/library-place.ts'
 import { normalizeAccountTargets } from './account-binding.ts'
@@ -146,6 +147,8 @@ export function createPreparation(parts: PublisherParts) {
     const { draft: stored, workspaceId } = readDraft(input)
     const draft = withChosenMusic(stored, input)
     const drawn = reviewedState(draft)
+    const filmName = textForm(input.filmName)
+    if (filmName && !isSamePostedFilm(filmName, drawn.filmName ?? filmName)) throw editedSince()
     const instagramMediaType = mediaTypeOf(input.instagramMediaType ?? 'carousel')
     const isDesktop = input.transport === 'desktop'
     if (instagramMediaType === 'reel' && !isDesktop) {

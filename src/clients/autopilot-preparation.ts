@@ -234,7 +234,7 @@ export async function prepareAutopilotPublication({
     youtubeStartPolicy: 'after-social-attempts',
     ...(short && { youtubeChannelId: short.channelId }),
     ...(music && { youtubeMusicTrackId: music.trackId, youtubeMusicExcerptStart: music.excerptStart }),
-    ...(video && { videoExportId: video.exportId }),
+    ...(video && { videoExportId: video.exportId, filmName: video.filmName }),
   }
 }
 

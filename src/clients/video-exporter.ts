@@ -4,6 +4,7 @@ import { outdatedCaptionSlides } from '../models/video/captions/followed-caption
 import { resolveCaptions } from '../models/video/captions/resolved-captions.ts'
 import { toSrt } from '../models/video/captions/srt.ts'
 import { exportPlan, type OverlayRun, preflight, publicationProject } from '../models/video/export-plan.ts'
+import { postedFilm } from '../models/video/posted-film.ts'
 import { normalizeProject } from '../models/video/project-normalizer.ts'
 import { slideRuns } from '../models/video/text-animation.ts'
 import { animatedLayers, createFrameReader, overlayRuns } from '../models/video/video-frame.ts'
@@ -218,6 +219,8 @@ const musicOf = ({ audio: { music } }: VideoProject): PublicationVideo['music'] 
 /** What a post needs of a video: the pictures wait with the service under this id. */
 export interface PublicationVideo {
   exportId: string
+  /** Names the film that they show. */
+  filmName: string
   music: { trackId: string; excerptStart: number } | null
 }
 
@@ -239,7 +242,10 @@ export async function preparePublicationVideo(
   }
   const { id } = await uploadExportFrames({ ...look, ...run, project })
   const present = await projectForPublication(draftId, look.slides, load)
-  if (present?.revision === project.revision) return { exportId: id, music: musicOf(project) }
+  if (present?.revision === project.revision) {
+    const filmName = postedFilm(project, { slides: [...look.slides] })
+    return { exportId: id, filmName, music: musicOf(project) }
+  }
   // Another window has changed it while it was drawn.
   void cancelExport(id).catch(() => {})
   return preparePublicationVideo(request)

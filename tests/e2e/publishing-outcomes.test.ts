@@ -440,12 +440,24 @@ test('whoever gives the film another sound while its reel is being prepared send
     .click()
   await page.getByText('Reel', { exact: true }).click()
   await compose(text)
+  // Its pictures are on their way by the time another window changes it once more.
+  let isOnItsWay = false
+  await page.route('**/api/publications', async (route) => {
+    if (route.request().method() === 'POST' && !isOnItsWay) {
+      isOnItsWay = true
+      await saveFilm(3)
+    }
+    await route.fallback()
+  })
   await button('Send now').click()
   goOn()
+  await page.getByText('The draft was changed after its text was approved.').waitFor()
+  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
+  await button('Send now').click()
   await isHome()
   const { body } = await service.request('/api/publications')
   const sent = body.publications.find((post: ListedPublication) => post.draftId === id)
-  expect([sent.status, sent.videoProject.plan.audio.mix.musicDb]).toEqual(['published', 2])
+  expect([sent.status, sent.videoProject.plan.audio.mix.musicDb]).toEqual(['published', 3])
 })
 
 test('a post waits for the picture that was ordered for a slide, not for one that fails or that nobody wants any more', async () => {

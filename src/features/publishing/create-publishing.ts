@@ -279,9 +279,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
         isCancelled: () => !isCurrent(),
       }),
     )
-    return own
-      ? { youtubeChannelId, music: own.music, exportId: own.exportId }
-      : { youtubeChannelId, music: video.music }
+    return { youtubeChannelId, ...(own ?? { music: video.music }) }
   }
 
   /** The result of a preparation that nobody waits for any more stays where the panel finds it again. */

@@ -134,6 +134,7 @@ export interface VideoChoice {
   music: { trackId: string; excerptStart: number } | null
   /** The pictures of the draft's own video project, which wait with the service. */
   exportId?: string
+  filmName?: string
 }
 
 /** What the service turns into a publication. It refuses texts that were reviewed for another state of the draft. */
@@ -175,11 +176,11 @@ export async function prepareRequest(
   }
 }
 
-function videoFields({ youtubeChannelId, music, exportId }: VideoChoice): JsonRecord {
+function videoFields({ youtubeChannelId, music, exportId, filmName }: VideoChoice): JsonRecord {
   return {
     ...(youtubeChannelId && { youtubeChannelId }),
     ...(music && { youtubeMusicTrackId: music.trackId, youtubeMusicExcerptStart: music.excerptStart }),
-    ...(exportId && { videoExportId: exportId }),
+    ...(exportId && { videoExportId: exportId, filmName }),
   }
 }
 
