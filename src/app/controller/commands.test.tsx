@@ -1205,6 +1205,15 @@ test('more of a slideshow is in its language, not in that of the brand', async (
   expect(app.get().draft.runLanguage).toBe('es')
 })
 
+test('more of a slideshow from a starter template begins with that template', async () => {
+  service['drafts/d1'] = () => ({
+    ...aDraft('d1', ['Loud mornings']),
+    starterTemplate: { id: 'slow-mornings' },
+  })
+  await app.commands.makeMore({ draftId: 'd1', title: '', look: null, hookKind: null, format: null })
+  expect(app.get().draft.template).toEqual({ kind: 'starter', id: 'slow-mornings' })
+})
+
 test('a slideshow with images is planned first; three variants are made at once', async () => {
   await app.commands.createPost('Bird calls')
   await app.commands.startCreation()

@@ -223,7 +223,10 @@ export function createCreationCommands(app: AppController): CreationCommands {
       // Without words of its own, it begins empty, not with an idea that was left.
       await openBrief(() => ({ topic: idea }))
       const defaults = makeMoreDefaults({ draft, ...origin })
-      const template = normalizeTemplateReference(draft?.template)
+      // One that was opened from the start page and edited names its template elsewhere.
+      const template =
+        normalizeTemplateReference(draft?.template) ??
+        normalizeTemplateReference({ kind: 'starter', ...recordOf(draft?.starterTemplate) })
       changeDraft(app, app.get().draft.editor, {
         ...(template && { template }),
         // Its viewers read that one, whatever the brand writes in otherwise.

@@ -18,6 +18,7 @@ export const singular: Readonly<Record<string, { de: string; en: string }>> = {
   '{count} Hinweise': { de: '1 Hinweis', en: '1 issue' },
   'Design-Check: {count} Hinweise': { de: 'Design-Check: 1 Hinweis', en: 'Design check: 1 issue' },
   '{v0} Hinweise zur Lesbarkeit': { de: '1 Hinweis zur Lesbarkeit', en: '1 readability issue' },
+  '{n} Beiträge als CSV exportieren': { de: '1 Beitrag als CSV exportieren', en: 'Export 1 post as CSV' },
   '{n} Bilder': { de: '1 Bild', en: '1 image' },
   ', {n} Bilder': { de: ', 1 Bild', en: ', 1 image' },
   '{n} Bilder hinzugefügt.': { de: '1 Bild hinzugefügt.', en: '1 image added.' },
