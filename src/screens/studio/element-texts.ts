@@ -27,7 +27,9 @@ export function fitElementFrame(slide: Slide, id: string, frame = elementBox(sli
   const wanted = isBaseId(id)
     ? fittedBaseFrameHeight(ctx, slide, id)
     : fittedLayerHeight(ctx, layerOf(slide, id))
-  if (wanted === null || Math.abs(wanted - frame.height) < SMALLEST_CHANGE) return slide
+  // Writing the text may have fitted it by another rule: left at that, it would change with every letter.
+  const heights = [frame.height, elementBox(slide, id)?.height ?? frame.height]
+  if (wanted === null || heights.every((height) => Math.abs(wanted - height) < SMALLEST_CHANGE)) return slide
   const { top, bottom } = elementBounds(id)
   const { y, height } = keepFrameInside(frame, wanted, { yMin: top, yMax: bottom })
   if (!isBaseId(id)) return withLayer(slide, id, { y, height })
