@@ -24,6 +24,8 @@ const SHORTS_UNDER_WAY: readonly unknown[] = ['published', 'uploading', 'process
 export interface UsageRow {
   channel: AutomationChannel
   accountKey: string
+  /** Its name on TikTok or Instagram: one that was connected again has a new key. */
+  handle: string
   day: string
   /** Posts that were made. */
   attempted: number
@@ -77,15 +79,18 @@ export function accountKey(publication: StoredPublication, channel: AutomationCh
   return `${channel}:${publication.accountTargets?.[channel]?.profileId || 'legacy'}`
 }
 
+const handleOf = ({ accountTargets }: StoredPublication, channel: AutomationChannel) =>
+  channel === 'youtube' ? '' : accountHandle(accountTargets?.[channel]?.expectedHandle)
+
 /** Brands may share an account, and one that is connected again gets a new key. */
 export function isSameAccount(
   one: StoredPublication,
   other: StoredPublication,
   channel: AutomationChannel,
 ): boolean {
-  const accountOf = ({ accountTargets, youtubeChannelId }: StoredPublication) =>
-    channel === 'youtube' ? youtubeChannelId : accountHandle(accountTargets?.[channel]?.expectedHandle)
-  const [account, otherAccount] = [accountOf(one), accountOf(other)]
+  const [account, otherAccount] = [one, other].map((post) =>
+    channel === 'youtube' ? post.youtubeChannelId : handleOf(post, channel),
+  )
   if (account && account === otherAccount) return true
   const isOwn = belongsToWorkspace(one, other.workspaceId)
   return isOwn && accountKey(one, channel) === accountKey(other, channel)
@@ -145,7 +150,8 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
       .filter(({ slotAt }) => isToday(slotAt)).length
     const cap = capFor(workspaceId, channel)
     const used = attempted + planned
-    return { channel, accountKey: accountKey(publication, channel), day, attempted, planned, used, cap }
+    const account = { accountKey: accountKey(publication, channel), handle: handleOf(publication, channel) }
+    return { channel, ...account, day, attempted, planned, used, cap }
   }
 
   return {

@@ -113,7 +113,7 @@ export interface MetricConnection {
   } | null
   scopes?: { publish?: string[]; results?: string[]; optional?: string[] }
   /** The brand's posts today, by account. */
-  today?: { used?: number; cap?: number }[]
+  today?: { handle?: string; used?: number; cap?: number }[]
 }
 
 export interface MetricsFlow {

@@ -47,6 +47,32 @@ test('whoever skips a channel can close the guide, and take it up again later', 
   await expect.element(guide.getByRole('button', { name: 'Überspringen' })).toBeVisible()
 })
 
+test('of two accounts, the posts of today are those of the one that the brand posts with', async () => {
+  const profiles = ['Loma', 'loma.shop'].map((expectedHandle) => ({
+    id: expectedHandle,
+    workspaceId: 'main',
+    platform: 'tiktok',
+    expectedHandle,
+  }))
+  vi.stubGlobal('vazuvedDesktop', {
+    listAccountProfiles: async () => ({ profiles }),
+    inspectAccountProfile: async () => undefined,
+    preflightAccounts: async () => ({ workspaceId: 'main', profiles: [] }),
+    onAccountPreflight: () => () => {},
+    onBrowserStateChanged: () => () => {},
+  })
+  const today = [
+    { handle: 'loma.shop', used: 1, cap: 6 },
+    { handle: 'loma', used: 3, cap: 6 },
+  ]
+  vi.stubGlobal('fetch', async (address: string) =>
+    Response.json(address.includes('/channels') ? { tiktok: { today } } : { accounts: [] }),
+  )
+  await render(<ChannelsHub />)
+  const row = page.getByRole('region', { name: 'TikTok' })
+  await expect.element(row.getByText('3 / 6')).toBeVisible()
+})
+
 test('a YouTube sign-in that ended while another page was open is offered again at once', async () => {
   const account = { channelId: 'UC1', title: 'Loma', selected: true, credentialConfigured: true }
   let connectionState = 'connected'

@@ -48,7 +48,10 @@ export function resultsExtras({
   onStop,
 }: ResultsExtrasOptions): RowExtras {
   const { metrics, configured, sandbox } = connection
-  const { used = 0, cap = POSTS_A_DAY[platform] } = connection.today?.[0] ?? {}
+  const { today = [] } = connection
+  const cap = today[0]?.cap ?? POSTS_A_DAY[platform]
+  const isOwn = ({ handle }: { handle?: string }) => !publishesAs || handle === accountHandle(publishesAs)
+  const used = today.find(isOwn)?.used ?? 0
   const isOwnSignIn = platform !== 'youtube'
   const mayConnect = configured && mayAsk('channels/metrics/connect')
   const fromStudio = metrics?.source === 'tiktok-studio'
