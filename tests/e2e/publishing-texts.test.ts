@@ -196,6 +196,34 @@ test('texts that come late join, replace and lose nothing that somebody types', 
   await expect.poll(stored).toBe('Written on a full disk')
 })
 
+test('whoever asks for new texts gets new ones, though the page was loaded anew while it waited for the last', async () => {
+  const title = 'How to store good cheese'
+  const slides = [{ title }, { title: 'Wrap it in paper' }]
+  await service.request('/api/drafts', { body: { title, brand: 'Loma', slides } })
+  const asked = new Set<string | undefined>()
+  await page.route('**/publish-copy', async (route) => {
+    if (route.request().postDataJSON()?.force !== true) return route.fallback()
+    asked.add(route.request().headers()['x-radarez-request'])
+    if (asked.size > 1) return route.fallback()
+    // Its answer never arrives.
+    await route.fetch()
+  })
+  const rewrite = async () => {
+    await button(/^Publish(?!ed)/)
+      .last()
+      .click()
+    await page.getByRole('button', { name: 'Rewrite', exact: true }).click()
+  }
+  await openDraft(page, title)
+  await rewrite()
+  await expect.poll(() => asked.size).toBe(1)
+  await page.reload()
+  await rewrite()
+  await expect.poll(() => asked.size).toBe(2)
+  await button('AI is writing').waitFor({ state: 'detached' })
+  await page.unroute('**/publish-copy')
+})
+
 test('what another device corrects on the slides is corrected in the texts that are about to go out', async () => {
   const save = async (price: string, id?: string) => {
     const title = `Fresh rolls for ${price} euros`

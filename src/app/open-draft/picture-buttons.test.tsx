@@ -90,3 +90,16 @@ test.each([...rows, ...undone])(
     expect(pictures.join(', ')).toBe(gives)
   },
 )
+
+test('what the assistant has ordered for a slide is not paid for beside another one, and its person may order again after it', async () => {
+  const app = createApp({ id: 'main', name: 'Loma' })
+  app.commands.loadDraft(aDraft('open', ['A', 'B']))
+  const { deck, editor } = openEditor(app)
+  const order = (prompt: string) => orderPicture(deck, deck.slides()[0]!, { editor, prompt })
+  const first = order('Tea')
+  const second = order('Coffee').catch((error) => error.message)
+  made.resolve()
+  await first
+  expect(await second).toBe('Das Bild dieser Slide entsteht gerade.')
+  expect(await order('Coffee')).toMatchObject({ index: 0 })
+})

@@ -49,9 +49,13 @@ async function loadCopy(draftId: string): Promise<PublishCopyView> {
   }
 }
 
+/** Each press is a wish of its own: what a page that is gone had asked for, the service has kept with the draft. */
+const askAnew: typeof askOnce = (path, body, options) =>
+  askOnce(path, body, { ...options, wish: randomUuid() })
+
 async function writeCopy(draftId: string): Promise<PublishCopyView> {
   try {
-    return await panelRequest<PublishCopyView>(copyPath(draftId), { force: true }, askOnce)
+    return await panelRequest<PublishCopyView>(copyPath(draftId), { force: true }, askAnew)
   } catch (error) {
     if (!isRefusedRoute(error)) throw error
     return legacyPublishCopyView(

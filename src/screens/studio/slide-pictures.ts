@@ -72,16 +72,18 @@ export async function orderPicture(
   asked: Slide,
   { editor, prompt, takesUp }: PictureOrder,
 ): Promise<{ index: number; image: string }> {
-  // A second one would be paid for, and only the first would show.
-  if (!takesUp && hasPendingImages([asked])) throw new AppError('Das Bild dieser Slide entsteht gerade.')
-  const orders = ordersOf(activeWorkspaceId())
   const { draftId, slideKeys } = editor
   const slides = deck.slides()
   const place = slideKeys.find(asked, slides)
+  const key = slideKeys.follow(slides)[place]
+  const earlier = key === undefined ? null : orderedPictures.get(slideKeys, key)
+  const isMade = hasPendingImages([asked]) || (earlier !== null && isStillWanted(earlier, asked))
+  // A second one would be paid for, and only the first would show.
+  if (!takesUp && isMade) throw new AppError('Das Bild dieser Slide entsteht gerade.')
+  const orders = ordersOf(activeWorkspaceId())
   const held = slides.map(({ title, body, image }) => ({ title, body, image }))
   const order = draftId ? { id: randomUuid(), draftId, slides: held, place, prompt, page: THIS_PAGE } : null
   if (order) orders.keep(order)
-  const key = slideKeys.follow(slides)[place]
   if (key !== undefined) orderedPictures.set(slideKeys, key, { image: asked.image })
   try {
     const image = await makePicture(prompt, { takesUp, place: { draftId, slide: place } })
