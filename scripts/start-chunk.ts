@@ -12,6 +12,7 @@ const early = withTheirImports(
 /** What every page asks for as soon as it shows. */
 const AFTER_START = [
   'app/controller/assistant-tools.ts',
+  'app/runners/NeedyBrands.tsx',
   'app/runners/Runners.tsx',
   'assistant/AssistantPanel.tsx',
   'clients/unsaved-films.ts',

@@ -48,7 +48,7 @@ function touch(workspaceId: string): CacheEntry {
   entries.set(workspaceId, entry)
   for (const oldest of entries.keys()) {
     if (entries.size <= MAX_WORKSPACES) break
-    entries.delete(oldest)
+    if (!schedulers.has(oldest)) entries.delete(oldest)
   }
   return entry
 }

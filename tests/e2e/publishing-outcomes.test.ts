@@ -441,10 +441,10 @@ test('whoever gives the film another sound while its reel is being prepared send
   await page.getByText('Reel', { exact: true }).click()
   await compose(text)
   // Its pictures are on their way by the time another window changes it once more.
-  let isOnItsWay = false
+  let shown: Promise<unknown> | undefined
   await page.route('**/api/publications', async (route) => {
-    if (route.request().method() === 'POST' && !isOnItsWay) {
-      isOnItsWay = true
+    if (route.request().method() === 'POST' && !shown) {
+      shown = page.waitForResponse(`**/api/video-studio/project/${id}`)
       await saveFilm(3)
     }
     await route.fallback()
@@ -452,6 +452,7 @@ test('whoever gives the film another sound while its reel is being prepared send
   await button('Send now').click()
   goOn()
   await page.getByText('The draft was changed after its text was approved.').waitFor()
+  await shown
   await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
   await button('Send now').click()
   await isHome()

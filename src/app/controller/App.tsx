@@ -18,6 +18,7 @@ import { type RegisterBrandGuard, useBrandGuard } from './use-brand-guard.ts'
 import { useDesktopEditorState } from './use-desktop-editor-state.ts'
 import { usePageHistory, useScrollMemory } from './use-page-history.ts'
 
+const { Screen: NeedyBrands } = lazyScreen(() => import('../runners/NeedyBrands.tsx'))
 const { Screen: Runners } = lazyScreen(() => import('../runners/Runners.tsx'))
 
 const MAIN_BRAND: ActiveWorkspace = { id: LEGACY_WORKSPACE_ID, name: '' }
@@ -37,6 +38,7 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands, onShown }: 
   const loaded = useAppState(app, ({ brandState }) => brandState !== null)
 
   const [shown, setShown] = useState(false)
+  const [needy, setNeedy] = useState<readonly string[]>([])
   const pageShown = useEffectEvent(() => {
     setShown(true)
     onShown?.()
@@ -61,10 +63,11 @@ export function App({ workspace = MAIN_BRAND, registerGuard, brands, onShown }: 
 
   return (
     <>
-      <AppScreens app={app} workspace={workspace} brands={brands} />
+      <AppScreens app={app} workspace={workspace} brands={brands && { ...brands, needy }} />
       {shown && (
         <Suspense>
           <Runners app={app} />
+          {brands && <NeedyBrands {...brands} onChange={setNeedy} />}
         </Suspense>
       )}
     </>

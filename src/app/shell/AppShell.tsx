@@ -137,6 +137,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
         {!editor && (
           <PhoneTopBar
             brand={brand}
+            needsYou={Boolean(brands?.needy?.length)}
             sheetOpen={sheetOpen}
             onSheet={() => setSheet(!sheetOpen)}
             onHome={() => navigate('workspace')}

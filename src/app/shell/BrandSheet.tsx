@@ -48,6 +48,7 @@ export default function BrandSheet({ brand, brands, onClose, onNavigate, onSetti
                   mark={<BrandAvatar name={name} logo={workspace.logo} />}
                   label={name}
                   current={workspace.id === brands.activeId}
+                  needsYou={brands.needy?.includes(workspace.id)}
                   onClick={closeThen(() => brands.onSelect(workspace.id))}
                 />
               )
@@ -81,14 +82,17 @@ interface SheetRowProps {
   mark?: ReactNode
   label: string
   current?: boolean
+  needsYou?: boolean
   onClick: () => void
 }
 
-function SheetRow({ icon, mark, label, current = false, onClick }: SheetRowProps) {
+function SheetRow({ icon, mark, label, current = false, needsYou = false, onClick }: SheetRowProps) {
+  const { t } = useLocale()
   return (
     <button type="button" className="brand-sheet-row" aria-current={current || undefined} onClick={onClick}>
       <span className="brand-sheet-mark">{mark ?? (icon && <Icon icon={icon} size={18} />)}</span>
       <span className="brand-sheet-label">{label}</span>
+      {needsYou && <span className="brand-needs-you">{t('Braucht dich')}</span>}
       {current && <Icon icon={Check} />}
     </button>
   )

@@ -1,5 +1,5 @@
 import './BrandSwitcher.css'
-import { ChevronsUpDown, Plus, Settings, Share2 } from 'lucide'
+import { ChevronsUpDown, Hand, Plus, Settings, Share2 } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import type { ActiveWorkspace } from '../../clients/workspace-scope.ts'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
@@ -11,6 +11,8 @@ import { brandDisplayName } from '../brand-registry.ts'
 export interface BrandNavigation {
   workspaces: readonly ActiveWorkspace[]
   activeId: string
+  /** Other brands with a post that needs its owner. */
+  needy?: readonly string[]
   onSelect: (id: string) => unknown
   onCreate: () => void
   /** Opens the setup of the active brand, which knows its name only so far. */
@@ -26,6 +28,7 @@ interface BrandSwitcherProps extends BrandNavigation {
 export function BrandSwitcher({
   workspaces,
   activeId,
+  needy = [],
   onSelect,
   onCreate,
   onManage,
@@ -35,12 +38,15 @@ export function BrandSwitcher({
   const { t } = useLocale()
   const active = workspaces.find(({ id }) => id === activeId)
   const name = brandDisplayName(active, t)
+  const waiting = workspaces.filter(({ id }) => needy.includes(id)).map((brand) => brandDisplayName(brand, t))
+  const note = waiting.length > 0 ? `${t('Braucht dich')}: ${waiting.join(', ')}` : undefined
   return (
     <nav aria-label={t('Marken')}>
       <MenuButton
         className="brand-card"
         label={t('Marke auswählen')}
-        buttonProps={{ 'aria-label': name, title: name }}
+        title={note}
+        buttonProps={{ 'aria-label': name, 'aria-description': note }}
         side="top"
         align="start"
         width={232}
@@ -49,6 +55,7 @@ export function BrandSwitcher({
           ...workspaces.map((workspace) => ({
             id: workspace.id,
             label: brandDisplayName(workspace, t),
+            hint: needy.includes(workspace.id) ? t('Braucht dich') : undefined,
             mark: <BrandAvatar name={brandDisplayName(workspace, t)} logo={workspace.logo} />,
             radio: true,
             checked: workspace.id === activeId,
@@ -61,6 +68,7 @@ export function BrandSwitcher({
         ]}
       >
         <BrandCardContent name={name} logo={active?.logo} sub={sub} />
+        {note && <Icon icon={Hand} size={14} className="brand-needs-you" />}
         <Icon icon={ChevronsUpDown} size={14} />
       </MenuButton>
     </nav>

@@ -1,5 +1,5 @@
 import './PhoneBars.css'
-import { ChevronDown, type IconNode, Plus, Search } from 'lucide'
+import { ChevronDown, Hand, type IconNode, Plus, Search } from 'lucide'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { AssistantSlot } from '../../features/frame/AssistantSlot.tsx'
 import { BrandAvatar } from '../../kit/brand-marks.tsx'
@@ -10,13 +10,15 @@ import { PAGE_ICONS } from './rail-icons.ts'
 
 interface PhoneTopBarProps {
   brand: { name: string; logo: string | null | undefined }
+  /** Another brand has a post that needs its owner. */
+  needsYou: boolean
   sheetOpen: boolean
   onSheet: () => void
   onHome: () => void
   onSearch: () => void
 }
 
-export function PhoneTopBar({ brand, sheetOpen, onSheet, onHome, onSearch }: PhoneTopBarProps) {
+export function PhoneTopBar({ brand, needsYou, sheetOpen, onSheet, onHome, onSearch }: PhoneTopBarProps) {
   const { t } = useLocale()
   return (
     <header className="phone-top-bar">
@@ -27,12 +29,14 @@ export function PhoneTopBar({ brand, sheetOpen, onSheet, onHome, onSearch }: Pho
         type="button"
         className="phone-brand"
         aria-label={`${t('Marke wechseln')}: ${brand.name}`}
+        aria-description={needsYou ? t('Braucht dich') : undefined}
         aria-haspopup="dialog"
         aria-expanded={sheetOpen}
         onClick={onSheet}
       >
         <BrandAvatar {...brand} />
         <span>{brand.name}</span>
+        {needsYou && <Icon icon={Hand} size={14} className="brand-needs-you" />}
         <Icon icon={ChevronDown} size={14} />
       </button>
       <div className="top-bar-gap" />
