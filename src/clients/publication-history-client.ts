@@ -253,7 +253,7 @@ let isReadSoon = false
 function noteEdits(workspaceId: string, kinds: readonly unknown[]): void {
   const isEdited = kinds.includes('draft') || kinds.includes('video-project')
   const isOpen = ({ status = '', youtube }: PublicationRecord) =>
-    OPEN_STATUSES.includes(status) || youtube?.status === 'waiting-social'
+    OPEN_STATUSES.includes(status) || youtube?.status?.endsWith('waiting-social') === true
   if (!isEdited || isReadSoon || !peekPublicationHistory(workspaceId)?.some(isOpen)) return
   isReadSoon = true
   // Whoever edits is saved every second.

@@ -136,7 +136,6 @@ export function ChannelResultRow({
   if (offered.includes('continue') && onResumeChannel) {
     const resume: Step = {
       label: t('Auf {v0} fortsetzen', { v0: name }),
-      // Whoever has corrected it since wants the new version.
       look: isEarlier ? 'neutral' : 'primary',
       run: () => onResumeChannel(channel),
     }
@@ -206,9 +205,15 @@ export function ChannelResultRow({
         </p>
       )}
       {isShortUnsent && (
-        <ShortAgainAction job={job} look={isNext ? 'primary' : 'neutral'} onResult={onRepublishResult} />
+        <ShortAgainAction
+          job={job}
+          look={isNext && !isEarlier ? 'primary' : 'neutral'}
+          onResult={onRepublishResult}
+        />
       )}
-      {startsShort && <YoutubeOnlyStartAction key={job.id} job={job} />}
+      {startsShort && (
+        <YoutubeOnlyStartAction key={job.id} job={job} look={isEarlier ? 'neutral' : 'primary'} />
+      )}
     </li>
   )
 }

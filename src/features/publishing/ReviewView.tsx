@@ -97,10 +97,12 @@ export function ReviewView(props: ReviewViewProps): JSX.Element {
   const mayBeLive = [...Object.keys(shown.channels ?? {}), 'youtube'].some((channel) =>
     mayBeLiveUnseen(shown, channel, publications),
   )
+  /** Whoever has edited it since it stopped wants the new version. */
   const isCorrected =
     !mayBeLive &&
     channels.some(
-      (channel) => channelSteps(shown, channel).includes('continue') && showsEarlier(shown, channel),
+      (channel) =>
+        ['blocked', 'cancelled'].includes(postState(shown, channel)) && showsEarlier(shown, channel),
     )
   const canRetry =
     !props.abilities.native && isOwn && shown.status === 'blocked' && shown.retryablePreUpload === true

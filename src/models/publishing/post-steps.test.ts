@@ -200,6 +200,7 @@ test('a Short that failed after its owner had released it again says so, and one
 test.each([
   ['prepared and never sent', {}, true],
   ['that shows the present slides', { isEarlierFilm: false }, false],
+  ['stopped', { youtube: { status: 'rendered-waiting-social', cancelled: true } }, true],
   ['in line', { youtube: { status: 'queued' } }, false],
   ['that is to be sent again', { youtubeOnlyRepublish: true }, false],
   ['that missed the time of its post', { scheduleMode: 'auto-at-slot' }, false],

@@ -234,7 +234,7 @@ export function isOutdated(post: ListedPost): boolean {
   const short = postState(post, 'youtube')
   // A Short alone waits for its owner. One that is to be sent again may well be the earlier one.
   const isNew = post.youtubeOnlyPreparation === true && !post.youtubeOnlyRepublish
-  const isPrepared = isNew && short === 'waiting' && mayStartShort(post)
+  const isPrepared = isNew && (short === 'waiting' || short === 'cancelled') && mayStartShort(post)
   if (short === 'exchanged' || (isPrepared && (post.isEarlierVersion || post.isEarlierFilm))) return true
   return Object.keys(post.channels ?? {}).some((channel) =>
     ['changed', 'posted', 'replaced'].includes(postState(post, channel)),

@@ -2,13 +2,19 @@ import { type JSX, useState } from 'react'
 import { apiRequest } from '../../../clients/json-request.ts'
 import { useLocale } from '../../../clients/LocaleProvider.tsx'
 import { invalidatePublicationHistory } from '../../../clients/publication-history-client.ts'
-import { Button } from '../../../kit/Button.tsx'
+import { Button, type ButtonLook } from '../../../kit/Button.tsx'
 import { CONFIRMATIONS } from '../../../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../../../models/publishing/listed-publication.ts'
 import { gotNoAnswer } from '../unclear-outcome.ts'
 
 /** Starts a Short that waits for the other channels, by itself. */
-export function YoutubeOnlyStartAction({ job }: { job: ListedPublication }): JSX.Element {
+export function YoutubeOnlyStartAction({
+  job,
+  look,
+}: {
+  job: ListedPublication
+  look: ButtonLook
+}): JSX.Element {
   const { t } = useLocale()
   const [phase, setPhase] = useState<'idle' | 'sending' | 'started'>('idle')
   const [error, setError] = useState('')
@@ -61,7 +67,7 @@ export function YoutubeOnlyStartAction({ job }: { job: ListedPublication }): JSX
       </p>
       <div>
         <Button
-          look="primary"
+          look={look}
           busy={phase === 'sending'}
           disabled={phase === 'started'}
           onClick={() => void start()}
