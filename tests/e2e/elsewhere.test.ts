@@ -288,6 +288,38 @@ test('new texts for a slideshow that was written on since arrive after a reload,
   await page.close()
 })
 
+test('while new texts are on their way, no others are paid for', async () => {
+  const id = await saveDraft('Sonne')
+  const { page } = await openPage(service.url)
+  const { asked, write } = await holdNewTexts(page)
+  const others: string[] = []
+  await page.route(/text-assist|agent\/rewrite/, (route) => {
+    others.push(route.request().url())
+    return route.fulfill({ json: { options: ['Kurz'], slides: [{ slide: 1, title: 'Kurz' }] } })
+  })
+  const actions = [{ type: 'editor.rewrite', label: 'Rewrite', args: { instruction: 'funnier' } }]
+  await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Sure.', actions } }))
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.getByRole('button', { name: /Sonne/ }).first().click()
+  await page.getByRole('button', { name: 'Rewrite text with AI' }).click()
+  await page.getByRole('button', { name: 'Rewrite text', exact: true }).click()
+  await expect.poll(() => asked.size).toBe(1)
+  await page.getByRole('button', { name: 'Back to your slides' }).click()
+  await chooseText(page, 'Heading')
+  await page.getByRole('button', { name: 'Shorter' }).click()
+  await page.getByText('Already rewriting these slides.').waitFor()
+  await page.getByRole('button', { name: 'Open assistant' }).click()
+  const chat = page.getByRole('dialog', { name: 'Assistant' })
+  await chat.getByRole('textbox').fill('Make it funnier')
+  await page.keyboard.press('Enter')
+  await chat.getByText('Already rewriting these slides.').waitFor()
+  write()
+  const titles = async () => (await stored(id)).slides.map(({ title }: { title: string }) => title)
+  await expect.poll(titles).toEqual(['Neu 1', 'Neu 2', 'Neu 3'])
+  expect(others).toEqual([])
+  await page.close()
+})
+
 test('new texts for a slideshow that was left before a reload come when they are asked for again, not by themselves', async () => {
   const id = await saveDraft('Regen')
   const { page } = await openPage(service.url)

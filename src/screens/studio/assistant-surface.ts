@@ -138,6 +138,7 @@ export function createEditorSurface(
       slide: deck.index() + 1,
       count: deck.slides().length,
       maxSlides: EDITOR_MAX_SLIDES,
+      ...(host.props().editor.rewrite && { isRewritten: true }),
     }),
     async apply(command, args, report = () => {}) {
       const run = Object.hasOwn(commands, command) ? commands[command] : undefined
