@@ -45,7 +45,7 @@ export function BrandSwitcher({
       <MenuButton
         className="brand-card"
         label={t('Marke auswählen')}
-        title={note}
+        title={note ? `${name} · ${note}` : name}
         buttonProps={{ 'aria-label': name, 'aria-description': note }}
         side="top"
         align="start"
