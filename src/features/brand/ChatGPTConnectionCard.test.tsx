@@ -40,6 +40,25 @@ test('whoever signs out after a sign-in whose end was missed is not told that it
   await expect.element(page.getByRole('button', { name: 'Mit ChatGPT anmelden' })).toBeVisible()
 })
 
+test('whoever signs out reads that a stored key takes over and bills each use', async () => {
+  let signedIn = true
+  vi.stubGlobal('fetch', async (url: string, { body }: RequestInit = {}) => {
+    const textProvider = signedIn ? 'chatgpt' : 'openai'
+    if (String(url).includes('/api/ai/providers')) return Response.json({ preferences: { textProvider } })
+    if (String(url).includes('/api/ai/credentials')) return Response.json({ configured: { openai: true } })
+    if (body) signedIn = false
+    return Response.json({ available: true, signedIn, login: { status: 'idle' } })
+  })
+  await refreshAiSetup()
+  await render(<ChatGPTConnectionCard />)
+  const bill = page.getByText(/wird pro Nutzung berechnet/)
+  const signOut = page.getByRole('button', { name: 'Abmelden' })
+  await expect.element(signOut).toBeVisible()
+  await expect.element(bill).not.toBeInTheDocument()
+  await signOut.click()
+  await expect.element(bill).toBeVisible()
+})
+
 /** Appears as in the setup: by itself, some time after the press that led there. */
 function NextStep() {
   const [isShown, setShown] = useState(false)

@@ -29,6 +29,8 @@ interface Failure {
   action?: Action
 }
 
+const BILLED = 'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.'
+
 const LOGIN_NOTES: Partial<Record<ChatGPTLogin['status'], string>> = {
   failed: 'Die Anmeldung hat nicht geklappt.',
   timeout: 'Die Anmeldung ist abgelaufen. Starte sie neu.',
@@ -155,7 +157,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
             {status?.email && `${status.email} · `}
             {t(
               usesKey
-                ? 'Ein Teil deiner Aufgaben läuft über deinen eigenen API-Key und wird pro Nutzung berechnet.'
+                ? BILLED
                 : planDraws(status?.plan)
                   ? 'Texte, Bilder und Analyse laufen über dein Abo.'
                   : 'Texte und Analyse laufen über dein Konto. Bilder erstellt der kostenlose Plan nicht: Nimm Fotos oder einen API-Key von OpenAI.',
@@ -197,6 +199,7 @@ export function ChatGPTConnectionCard(): JSX.Element {
         <p>
           {t('Texte und Bilder ohne API-Key.')} {t('Funktioniert mit ChatGPT Plus, Pro oder Business.')}
         </p>
+        {usesKey && <p>{t(BILLED)}</p>}
       </div>
       {state === 'unavailable' ? (
         <p>
