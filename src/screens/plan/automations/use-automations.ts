@@ -17,7 +17,7 @@ import { useChangesOf } from '../../../clients/use-changes.ts'
 import { useKeptState } from '../../../clients/use-kept-state.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
-import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
+import type { Automation, AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import { hasPlannedPosts } from '../../../models/planning/planned-posts.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
@@ -116,6 +116,17 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     isWorking: isWorking || state?.working === true,
     read,
     hasPlannedPosts: keepsPosts,
+    /** Whoever opens it again at once goes on from what they saved, and doesn't save the earlier topics over it. */
+    takeSaved({ history: _own, ...saved }: Automation): void {
+      setState(
+        (known) =>
+          known && {
+            ...known,
+            automations: known.automations.map((one) => (one.id === saved.id ? { ...one, ...saved } : one)),
+          },
+      )
+      void read()
+    },
     runNow: ({ id }: ListedAutomation) =>
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
     toggle: (automation: ListedAutomation) => {
