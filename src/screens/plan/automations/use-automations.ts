@@ -44,21 +44,22 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   const [cardProblems, setCardProblems] = useState<Record<string, string>>({})
   const [busy, setBusy] = useState('')
   const turn = useRef(0)
+  const newest = useRef<Promise<AutomationsState | null>>(undefined)
   const isWorking = state?.automations.some(({ runs }) => runs.some(isActiveRun)) ?? false
 
-  async function read(): Promise<AutomationsState | null> {
+  function read(): Promise<AutomationsState | null> {
+    newest.current = readOnce()
+    return newest.current
+  }
+  async function readOnce(): Promise<AutomationsState | null> {
     const own = ++turn.current
-    try {
-      const answer = await readAutomations()
-      if (own === turn.current) {
-        setState(answer)
-        setProblem('')
-      }
-      return answer
-    } catch (error) {
-      if (own === turn.current) setProblem(messageOf(error))
-      return null
-    }
+    const answer = await readAutomations().catch(messageOf)
+    // Whoever waits to see what they changed waits for the one that overtook this.
+    if (own !== turn.current) return newest.current ?? null
+    const hasFailed = typeof answer === 'string'
+    if (!hasFailed) setState(answer)
+    setProblem(hasFailed ? answer : '')
+    return hasFailed ? null : answer
   }
   const readAnew = useEffectEvent(() => void read())
   const calendar = JSON.stringify([
@@ -84,6 +85,7 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   useEffect(
     () => () => {
       turn.current = -1
+      newest.current = undefined
     },
     [],
   )
