@@ -682,13 +682,22 @@ test('whose chosen posting times are gone says so on every page, and leads to th
   await notice.getByText('The chosen posting times no longer exist.').waitFor()
   await notice.getByRole('button', { name: /Late suppers/ }).click()
   const card = page.locator('.automation-card', { hasText: 'Late suppers' })
-  await card.getByRole('button', { name: 'Edit', exact: true }).click()
-  await page.getByRole('checkbox', { name: '20:00' }).check()
+  const edit = card.getByRole('button', { name: 'Edit', exact: true })
+  await edit.click()
+  const evening = page.getByRole('checkbox', { name: '20:00' })
+  await evening.check()
+  // Whoever opens it again at once goes on from what they saved, however late the list comes.
+  const list = Promise.withResolvers<void>()
+  await page.route('**/api/automations', async (route) => {
+    await list.promise
+    await route.fallback()
+  })
   await button('Save').click()
-  await card.getByText('At your posting times: 20:00', { exact: true }).waitFor()
+  await edit.click()
+  expect(await evening.isChecked()).toBe(true)
+  list.resolve()
 
   // Nor does it fall silent at one of its times unsaid.
-  await card.getByRole('button', { name: 'Edit', exact: true }).click()
   await page.getByRole('checkbox', { name: '22:00' }).check()
   await button('Save').click()
   await card.getByText('At your posting times: 20:00, 22:00', { exact: true }).waitFor()

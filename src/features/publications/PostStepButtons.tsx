@@ -1,6 +1,8 @@
 import { type JSX, useState } from 'react'
 import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
+import { refreshPublicationHistory } from '../../clients/publication-history-client.ts'
+import { brandOf } from '../../clients/publication-recovery.ts'
 import { Button, type ButtonLook } from '../../kit/Button.tsx'
 import { isUnseen } from '../../kit/second-press.ts'
 import { closeToast, showToast } from '../../kit/toast-stack.ts'
@@ -52,9 +54,10 @@ export function PostStepButtons({
           await actOnPost(post, step)
         } catch (error) {
           showToast({ id: TOAST, ...unplannedNotice(error, Object.keys(post.channels ?? {})) })
-        } finally {
-          setRunning(null)
         }
+        // Until the list knows what became of it, the post would offer the same step again.
+        await refreshPublicationHistory(brandOf(post)).catch(() => {})
+        setRunning(null)
       }
     }
     const { id, draftId, scheduledAt } = post

@@ -77,6 +77,23 @@ test('a Short whose slideshow was edited since is sent by no press elsewhere tha
   expect(onOpen).toHaveBeenCalledWith('p5')
 })
 
+test('until the list knows what became of the last step, a post offers no other', async () => {
+  const list = Promise.withResolvers<void>()
+  const answer = vi.spyOn(window, 'fetch').mockImplementation(async (_path, init) => {
+    if (init?.method !== 'POST') await list.promise
+    return Response.json({ publications: [] })
+  })
+  const post = { id: 'p6', status: 'ready', channels: { tiktok: { status: 'ready' } }, transport: 'desktop' }
+  const screen = await render(<PostStepButtons post={post as unknown as ListedPublication} />)
+  await screen.getByRole('button', { name: 'In den Papierkorb' }).click()
+  await expect.poll(() => answer.mock.calls.length).toBe(2)
+  const plan = screen.getByRole('button', { name: 'Nächster freier Termin' })
+  await expect.element(plan).toBeDisabled()
+  list.resolve()
+  await expect.element(plan).toBeEnabled()
+  answer.mockRestore()
+})
+
 test('why a channel could not go on is said until another device has sent it', async () => {
   const why = 'Der gespeicherte Auftrag hat sich geändert. Bitte den aktuellen Status prüfen.'
   const card = (tiktok: object) => (

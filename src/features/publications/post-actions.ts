@@ -1,7 +1,6 @@
 import { desktopBridge } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import { currentVisit } from '../../clients/page-history.ts'
-import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { brandOf, sendRequest } from '../../clients/publication-recovery.ts'
 import { cancelJob, planNextFree } from '../../clients/schedule-client.ts'
 import { startPublication } from '../../clients/start-publication.ts'
@@ -84,10 +83,4 @@ export type PostAction = keyof typeof actions
 
 export const isPostAction = (step: PostStep): step is PostAction => Object.hasOwn(actions, step)
 
-export async function actOnPost(post: ListedPublication, action: PostAction): Promise<void> {
-  try {
-    await actions[action](post)
-  } finally {
-    invalidatePublicationHistory(brandOf(post))
-  }
-}
+export const actOnPost = (post: ListedPublication, action: PostAction): Promise<void> => actions[action](post)

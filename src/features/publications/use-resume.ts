@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { desktopBridge, runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { apiRequest } from '../../clients/json-request.ts'
-import { begunElsewhere, invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
+import { begunElsewhere, refreshPublicationHistory } from '../../clients/publication-history-client.ts'
 import {
   brandOf,
   resumePublicationRequest,
@@ -81,8 +81,9 @@ export function useResume({ show, fail }: ResumeOptions) {
         : 'Die gespeicherte Veröffentlichung konnte nicht fortgesetzt werden.'
       tell(() => say(setupErrorMessage(error, otherwise)))
     } finally {
+      // Until the list knows what became of it, the post would offer the same step again.
+      await refreshPublicationHistory(workspaceId).catch(() => {})
       setResuming(false)
-      invalidatePublicationHistory(workspaceId)
     }
   }
   return { resuming, resume }

@@ -138,10 +138,11 @@ export function FormatManager({
           key={edited.id}
           format={edited}
           onClose={() => setEdited(null)}
-          onChanged={() => {
+          onChanged={async () => {
+            // Opened again at once, it would show what it said before.
+            await reload()
             // Another one may be open by then.
             setEdited((open) => (open?.id === edited.id ? null : open))
-            void reload()
           }}
         />
       )}

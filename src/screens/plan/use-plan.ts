@@ -150,8 +150,13 @@ export function usePlan(onResult: ShowResult) {
   const [busy, setBusy] = useState('')
   /** Answers that were overtaken by a newer question are dropped; so are all once the page is left. */
   const turn = useRef(0)
+  const newest = useRef<Promise<void>>(undefined)
 
-  async function read(): Promise<void> {
+  function read(): Promise<void> {
+    newest.current = readOnce()
+    return newest.current
+  }
+  async function readOnce(): Promise<void> {
     const own = ++turn.current
     const isNewest = () => own === turn.current
     const quietly = <Answer>(question: Promise<Answer>, take: (answer: Answer) => void) =>
@@ -168,7 +173,8 @@ export function usePlan(onResult: ShowResult) {
       const calendar = await readSchedule()
       const list = await history
       await approvalsRead
-      if (!isNewest()) return
+      // Whoever waits to see what they changed waits for the one that overtook this.
+      if (!isNewest()) return newest.current
       // A full calendar takes more than one frame.
       startTransition(() => {
         setSchedule(calendar)
@@ -177,7 +183,8 @@ export function usePlan(onResult: ShowResult) {
         setIsFresh(true)
       })
     } catch (error) {
-      if (isNewest()) setProblem(messageOf(error))
+      if (!isNewest()) return newest.current
+      setProblem(messageOf(error))
     }
   }
 
@@ -195,6 +202,7 @@ export function usePlan(onResult: ShowResult) {
       clearInterval(timer)
       window.removeEventListener(AUTOPILOT_EVENT, readAnew)
       turn.current = -1
+      newest.current = undefined
     }
   }, [])
 

@@ -63,7 +63,7 @@ export function OtherChannelPosts({
   titleOf: (draftId: string) => string
   /** Opens the slideshow, to send it there again; none when it is gone, or was sent there since. */
   toDraft: (post: ChannelPostRecord) => (() => void) | undefined
-  onChanged: () => void
+  onChanged: () => Promise<void>
 }): JSX.Element {
   const { t } = useLocale()
   const [running, setRunning] = useState<{ id: string; isThere: boolean } | null>(null)
@@ -76,8 +76,9 @@ export function OtherChannelPosts({
     } catch (error) {
       showToast({ tone: 'error', message: messageOf(error) })
     }
+    // Until the list knows, the post would ask the same again.
+    await onChanged()
     setRunning(null)
-    onChanged()
   }
   return (
     <section className="sent-section">

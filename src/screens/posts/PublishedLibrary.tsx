@@ -261,7 +261,7 @@ export function PublishedLibrary({ drafts, onDraft, onResult }: PublishedLibrary
               const opening = { publish: mayAsk('channel-posts'), channels: [post.channel] }
               return draft && (() => void onDraft(draft, opening))
             }}
-            onChanged={() => void others.read()}
+            onChanged={others.read}
           />
         )}
       </div>

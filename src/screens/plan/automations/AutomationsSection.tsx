@@ -188,7 +188,7 @@ export function AutomationsSection({
                 message: [t(message), note].filter(Boolean).join(' '),
               })
             }
-            void automations.read()
+            automations.takeSaved(saved)
           }}
           onOpenDraft={(draftId) => {
             setEditing(null)

@@ -17,7 +17,7 @@ import { useChangesOf } from '../../../clients/use-changes.ts'
 import { useKeptState } from '../../../clients/use-kept-state.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
-import type { AutopilotAccounts } from '../../../models/planning/automation.ts'
+import type { Automation, AutopilotAccounts } from '../../../models/planning/automation.ts'
 import type { AutomationsState, ListedAutomation } from '../../../models/planning/automation-views.ts'
 import { hasPlannedPosts } from '../../../models/planning/planned-posts.ts'
 import type { PostingRhythm } from '../../../models/planning/posting-rhythm.ts'
@@ -44,21 +44,22 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   const [cardProblems, setCardProblems] = useState<Record<string, string>>({})
   const [busy, setBusy] = useState('')
   const turn = useRef(0)
+  const newest = useRef<Promise<AutomationsState | null>>(undefined)
   const isWorking = state?.automations.some(({ runs }) => runs.some(isActiveRun)) ?? false
 
-  async function read(): Promise<AutomationsState | null> {
+  function read(): Promise<AutomationsState | null> {
+    newest.current = readOnce()
+    return newest.current
+  }
+  async function readOnce(): Promise<AutomationsState | null> {
     const own = ++turn.current
-    try {
-      const answer = await readAutomations()
-      if (own === turn.current) {
-        setState(answer)
-        setProblem('')
-      }
-      return answer
-    } catch (error) {
-      if (own === turn.current) setProblem(messageOf(error))
-      return null
-    }
+    const answer = await readAutomations().catch(messageOf)
+    // Whoever waits to see what they changed waits for the one that overtook this.
+    if (own !== turn.current) return newest.current ?? null
+    const hasFailed = typeof answer === 'string'
+    if (!hasFailed) setState(answer)
+    setProblem(hasFailed ? answer : '')
+    return hasFailed ? null : answer
   }
   const readAnew = useEffectEvent(() => void read())
   const calendar = JSON.stringify([
@@ -84,6 +85,7 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   useEffect(
     () => () => {
       turn.current = -1
+      newest.current = undefined
     },
     [],
   )
@@ -116,6 +118,17 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
     isWorking: isWorking || state?.working === true,
     read,
     hasPlannedPosts: keepsPosts,
+    /** Whoever opens it again at once goes on from what they saved, and doesn't save the earlier topics over it. */
+    takeSaved({ history: _own, ...saved }: Automation): void {
+      setState(
+        (known) =>
+          known && {
+            ...known,
+            automations: known.automations.map((one) => (one.id === saved.id ? { ...one, ...saved } : one)),
+          },
+      )
+      void read()
+    },
     runNow: ({ id }: ListedAutomation) =>
       run(id, () => runAutomation(id), 'Läuft. Der Entwurf erscheint gleich oben unter „Braucht dich“.'),
     toggle: (automation: ListedAutomation) => {
