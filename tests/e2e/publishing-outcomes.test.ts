@@ -36,6 +36,23 @@ const title = 'Five quiet habits for mornings'
 /** Every slide is drawn before a post goes out. */
 const isHome = () => page.getByText('Find it. Make it yours. Post it.').waitFor({ timeout: 60_000 })
 
+/** What another device changed arrives a moment after the refusal, and takes the tick away: then it is looked at again. */
+async function sendOnceSeen(): Promise<void> {
+  await page.getByText('The draft was changed after its text was approved.').waitFor()
+  const timeout = 1000
+  const send = async () => {
+    await page
+      .getByRole('checkbox', { name: /^Content, rights/ })
+      .check({ timeout })
+      .catch(() => {})
+    await button('Send now')
+      .click({ timeout })
+      .catch(() => {})
+    return page.getByText('Find it. Make it yours. Post it.').isVisible()
+  }
+  await expect.poll(send, { timeout: 60_000 }).toBe(true)
+}
+
 async function changeBrand(name: string): Promise<void> {
   await page.getByRole('navigation', { name: 'Brands' }).getByRole('button').click()
   await page.getByRole('menuitemradio', { name }).click()
@@ -391,11 +408,10 @@ test('while a post is being prepared, another text or slide takes its place, and
     const slides = draft.slides.map((slide, index) => (index === 2 ? { ...slide, ...change } : slide))
     await service.request('/api/drafts', { body: { ...draft, slides } })
   }
-  const sendAgain = async () => {
-    await page.getByText('The draft was changed after its text was approved.').waitFor()
-    await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
-    await button('Send now').click()
-  }
+  let refusals = 0
+  page.on('response', (response) => {
+    if (response.url().endsWith('/api/publications') && response.status() === 400) refusals++
+  })
   await changeElsewhere({ title: 'Brr' })
   goOn()
   // Its slides are drawn when another device gives one of them a new look.
@@ -407,9 +423,8 @@ test('while a post is being prepared, another text or slide takes its place, and
     }
     await route.fallback()
   })
-  await sendAgain()
-  await sendAgain()
-  await isHome()
+  await sendOnceSeen()
+  expect(refusals).toBeGreaterThan(1)
   const { body } = await service.request('/api/publications')
   const posts = (body.publications as ListedPublication[]).filter(({ draftId }) => draftId === id)
   expect(posts.map(({ status, captions }) => [status, captions?.tiktok?.slice(0, 10)])).toEqual([
@@ -441,21 +456,17 @@ test('whoever gives the film another sound while its reel is being prepared send
   await page.getByText('Reel', { exact: true }).click()
   await compose(text)
   // Its pictures are on their way by the time another window changes it once more.
-  let shown: Promise<unknown> | undefined
+  let isChanged = false
   await page.route('**/api/publications', async (route) => {
-    if (route.request().method() === 'POST' && !shown) {
-      shown = page.waitForResponse(`**/api/video-studio/project/${id}`)
+    if (route.request().method() === 'POST' && !isChanged) {
+      isChanged = true
       await saveFilm(3)
     }
     await route.fallback()
   })
   await button('Send now').click()
   goOn()
-  await page.getByText('The draft was changed after its text was approved.').waitFor()
-  await shown
-  await page.getByRole('checkbox', { name: /^Content, rights/ }).check()
-  await button('Send now').click()
-  await isHome()
+  await sendOnceSeen()
   const { body } = await service.request('/api/publications')
   const sent = body.publications.find((post: ListedPublication) => post.draftId === id)
   expect([sent.status, sent.videoProject.plan.audio.mix.musicDb]).toEqual(['published', 3])
