@@ -186,7 +186,7 @@ const states: State[] = [
     reach: (world) => begun(world, 'rewrite'),
     gives: {
       write: 'New 1, Typed',
-      shorter: 'New 1, New 2 · shorter',
+      shorter: 'New 1, New 2',
       stop: 'One, Two · rewrite',
       translate: 'New 1, New 2 · translate',
       leave: 'New 1, New 2',
