@@ -6,8 +6,8 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest'
 import { packageApplication } from '../../scripts/package/package-application.ts'
 import { endWithTests } from '../support/end-with-tests.ts'
+import { freePort } from '../support/free-port.ts'
 import { writeStandinElectron } from '../support/standin-electron.ts'
-import { freePort } from '../support/start-program.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'radarez-package-'))
 let contents: string

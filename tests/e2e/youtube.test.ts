@@ -10,12 +10,12 @@ import type { EditorState } from '../../src/models/bridge/desktop-bridge.ts'
 import { saveDemoDrafts } from '../support/demo-drafts.ts'
 import { addDesktop, sendAsDesktop } from '../support/desktop-in-page.ts'
 import { readFrames, writeSound } from '../support/film.ts'
+import { freePort } from '../support/free-port.ts'
 import { makePost, planPost } from '../support/make-post.ts'
 import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, newProfile, openPage } from '../support/open-page.ts'
 import { type FakeYoutube, startYoutube } from '../support/platforms/youtube.ts'
 import { aReviewedRequest, aSlidePicture } from '../support/publishing.ts'
-import { freePort } from '../support/start-program.ts'
 import { type RunningService, restarted, startService } from '../support/start-service.ts'
 
 const reachYoutube = fileURLToPath(new URL('../support/reach-youtube.ts', import.meta.url))

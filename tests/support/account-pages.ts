@@ -15,14 +15,22 @@ export interface AccountPages extends PlatformPages {
 
 type OwnPage = (host: string, path: string, handle: string) => string | undefined | Promise<never>
 
+interface PublicPages {
+  hosts: readonly string[]
+  answer(host: string, path: string): Promise<string | PageAnswer | undefined>
+}
+
 /**
  * The platforms, and the mail provider, as people with accounts meet them. Whoever is signed in may find further pages
- * there.
+ * there, and everybody those that are public.
  */
-export async function startAccountPages(ownPage: OwnPage = () => undefined): Promise<AccountPages> {
+export async function startAccountPages(
+  ownPage: OwnPage = () => undefined,
+  publicPages: PublicPages = { hosts: [], answer: async () => undefined },
+): Promise<AccountPages> {
   const treatments = new Map<string, Treatment>()
 
-  function platformPage(host: string, path: string, cookies: string) {
+  async function platformPage(host: string, path: string, cookies: string) {
     const address = new URL(path, `https://${host}`)
     const newcomer = address.searchParams.get('handle')
     if (newcomer) return signIn(newcomer)
@@ -36,7 +44,8 @@ export async function startAccountPages(ownPage: OwnPage = () => undefined): Pro
       return handle === undefined ? signInForm : { location: '/' }
     }
     const own = handle === undefined ? undefined : ownPage(host, path, handle)
-    if (own !== undefined) return own
+    const page = own ?? (await publicPages.answer(host, path))
+    if (page !== undefined) return page
     if (treatment === 'expired') return feed('<a href="/login/" data-e2e="top-login-button">Log in</a>')
     const profile = host === TIKTOK ? `/@${handle}` : `/${handle}/`
     return feed(`<nav><a href="${profile}" aria-label="Profile">You</a></nav>`)
@@ -49,9 +58,9 @@ export async function startAccountPages(ownPage: OwnPage = () => undefined): Pro
     return { cookie: `mailbox=1; Domain=proton.me; Path=/; ${lasting}`, location: `https://${MAIL}/inbox` }
   }
 
-  const hosts = [TIKTOK, INSTAGRAM, ACCOUNT_MAIL, MAIL]
+  const hosts = [TIKTOK, INSTAGRAM, ACCOUNT_MAIL, MAIL, ...publicPages.hosts]
   const pages = await startPlatformPages(hosts, (host, path, cookies) =>
-    [TIKTOK, INSTAGRAM].includes(host) ? platformPage(host, path, cookies) : mailPage(host, path, cookies),
+    [ACCOUNT_MAIL, MAIL].includes(host) ? mailPage(host, path, cookies) : platformPage(host, path, cookies),
   )
   return { ...pages, treatments }
 }

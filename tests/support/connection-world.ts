@@ -17,9 +17,9 @@ import { BRAND_IDEAS, LOST_SIGN_IN } from './ai-answers.ts'
 import { startApiPlatforms } from './api-platforms.ts'
 import { installFakeCodex } from './fake-codex.ts'
 import { FAKE_KEY, startFakeProviders } from './fake-providers.ts'
+import { freePort } from './free-port.ts'
 import { startYoutube } from './platforms/youtube.ts'
 import { aReviewedRequest, aSlidePicture } from './publishing.ts'
-import { freePort } from './start-program.ts'
 import { startService } from './start-service.ts'
 
 // Everything that a person connects: three kinds of AI and the six channels of two brands, with the real service and

@@ -1,16 +1,15 @@
 import { execFile, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtemp, rm } from 'node:fs/promises'
-import { type AddressInfo, createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
-import { expect, vi } from 'vitest'
 import type { atDesk } from '../../desktop/standin/remote.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { endWithTests } from './end-with-tests.ts'
+import { freePort } from './free-port.ts'
 
 const inProject = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
 
@@ -33,6 +32,7 @@ export async function openAgain({ home }: RunningProgram): Promise<number | null
 }
 
 const REFUSAL_MS = 60_000
+const OPENS_WITHIN_MS = 45_000
 
 interface StartOptions {
   /** An earlier start that has been quit: the program finds its data again. */
@@ -73,14 +73,6 @@ export interface RunningProgram {
   quit(signal?: NodeJS.Signals): Promise<void>
   /** Ends the program and removes its data. */
   end(signal?: NodeJS.Signals): Promise<void>
-}
-
-export async function freePort(): Promise<number> {
-  const server = createServer().listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  server.close()
-  return port
 }
 
 /** Starts the real desktop program on the stand-in, with a data directory and ports of its own. */
@@ -145,11 +137,13 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
       ({ pageAt }, text) => pageAt((address) => address.startsWith('http:'))?.executeJavaScript(text),
       code,
     )
-  const showsBrand = (code = 'true') =>
-    vi.waitFor(
-      async () => expect(await inApp(`${code} && document.querySelector('nav button') !== null`)).toBe(true),
-      45_000,
-    )
+  async function showsBrand(code = 'true'): Promise<void> {
+    const isShown = `${code} && document.querySelector('nav button') !== null`
+    for (const until = Date.now() + OPENS_WITHIN_MS; (await inApp(isShown).catch(() => false)) !== true; ) {
+      if (Date.now() > until) throw new Error(`The interface doesn't show a brand:\n${output}`)
+      await wait(50)
+    }
+  }
   return {
     pid: program.pid ?? 0,
     port,
@@ -160,7 +154,8 @@ export async function startProgram(options: StartOptions = {}): Promise<RunningP
     ended,
     atDesk,
     async opened() {
-      expect(await report.promise).toMatchObject({ startupError: null })
+      const { startupError } = await report.promise
+      if (startupError) throw new Error(String(startupError))
       await showsBrand()
     },
     async speak(locale) {

@@ -1,7 +1,6 @@
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { APP_PASSWORD, PINTEREST_SCOPES, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
+import { freePort } from '../../../tests/support/free-port.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import type { Keychain } from '../../core/secure-credentials.ts'
 import { createApiChannelConnections } from './channel-connections.ts'
@@ -34,14 +33,6 @@ afterEach(async () => {
   store.close()
   await platforms.stop()
 })
-
-async function freePort(): Promise<number> {
-  const server = createServer()
-  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
-  const { port } = server.address() as AddressInfo
-  await new Promise((resolve) => server.close(resolve))
-  return port
-}
 
 const keys = { clientId: 'app-1234', clientSecret: 'secret-1' }
 const begin = (fields: object = keys) =>

@@ -1,0 +1,247 @@
+import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
+import { setTimeout as wait } from 'node:timers/promises'
+import { fileURLToPath } from 'node:url'
+import { type Browser, chromium, type Page } from 'playwright'
+import type { DesktopBridge } from '../../src/models/bridge/desktop-bridge.ts'
+import { startAccountPages } from '../../tests/support/account-pages.ts'
+import { startApiPlatforms } from '../../tests/support/api-platforms.ts'
+import { FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
+import { freePort } from '../../tests/support/free-port.ts'
+import { HOME_ADDRESS, HOME_ROUTE, PHONE_SCREEN } from '../../tests/support/phone-door.ts'
+import { createInstagram } from '../../tests/support/platforms/instagram.ts'
+import { createTikTok } from '../../tests/support/platforms/tiktok.ts'
+import {
+  aLibraryPost,
+  createTikTokLibrary,
+  TIKTOK,
+  TIKTOK_IMAGES,
+} from '../../tests/support/platforms/tiktok-library.ts'
+import { startYoutube } from '../../tests/support/platforms/youtube.ts'
+import { type RunningProgram, startProgram } from '../../tests/support/start-program.ts'
+import { findBrowser } from '../find-browser.ts'
+
+// The whole program, with everybody outside of it faked: to be lived with, by hand or from a script. What it is told
+// arrives as code through a socket, which no web page can reach.
+
+const inProject = (path: string) => fileURLToPath(new URL(`../../${path}`, import.meta.url))
+const socket = inProject('node_modules/.cache/live.sock')
+const keychain = await mkdtemp(join(tmpdir(), 'radarez-live-'))
+
+const tiktok = createTikTok()
+const instagram = createInstagram()
+/** TikTok's public posts, for research. */
+const library = createTikTokLibrary(Array.from({ length: 40 }, (_, index) => aLibraryPost(index + 1)))
+const [youtube, api, providers] = await Promise.all([
+  startYoutube(),
+  startApiPlatforms(),
+  startFakeProviders(),
+])
+const platforms = await startAccountPages(
+  (host, path, handle) => (host === TIKTOK ? tiktok : instagram).page(path, handle),
+  { hosts: [TIKTOK_IMAGES], answer: library.answer },
+)
+
+/** Sign-ins come back to fixed ports, which another program may have open. */
+const ownPorts: Record<string, number> = { 47321: await freePort(), 47322: await freePort() }
+const leadTo = (origin: string, hosts: string[]) => hosts.map((host) => [host, origin])
+const surroundings = {
+  // `AI=keys npm run live` lets fake providers answer, once a key is stored; else the program answers without an AI.
+  ...(process.env.AI === 'keys'
+    ? {}
+    : { RADAREZ_AI_STUB: '1', RADAREZ_HOOK_LAB_STUB: '1', RADAREZ_TRANSLATE_STUB: '1' }),
+  RADAREZ_PINTEREST_STUB: '1',
+  XDG_CONFIG_HOME: keychain,
+  DIVIDARO_KEYCHAIN_HELPER: inProject('tests/support/keychain'),
+  VAZUVED_RESEARCH_DISABLE_BROWSER_WAKE: '1',
+  FAKE_PROVIDERS: youtube.origin,
+  FAKE_HOSTS: JSON.stringify(
+    Object.fromEntries([
+      ...leadTo(providers.url, ['api.openai.com', 'api.anthropic.com', 'api.elevenlabs.io']),
+      ...leadTo(api.origin, ['bsky.social', 'api.pinterest.com', 'api.linkedin.com', 'www.linkedin.com']),
+    ]),
+  ),
+  OWN_PORTS: JSON.stringify(ownPorts),
+  FAKE_PICTURES: String(platforms.port),
+  NODE_OPTIONS: ['reach-youtube', 'own-ports', 'home-network', 'route-pictures']
+    .map((name) => `--import=${inProject(`tests/support/${name}.ts`)}`)
+    .join(' '),
+}
+const devtools = await freePort()
+const start = {
+  switches: [...platforms.switches, `--remote-debugging-port=${devtools}`],
+  env: {
+    LIVE_SERVICE: JSON.stringify(surroundings),
+    NODE_OPTIONS: `--import=${inProject('scripts/live/service-surroundings.js')}`,
+  },
+}
+
+let program: RunningProgram
+let browser: Browser
+let phones: Browser | undefined
+
+const pages = () => browser.contexts().flatMap((context) => context.pages())
+
+async function open(after?: RunningProgram): Promise<void> {
+  program = await startProgram({ ...start, after })
+  await program.opened()
+  browser = await chromium.connectOverCDP(`http://127.0.0.1:${devtools}`)
+  const url = `http://127.0.0.1:${program.port}`
+  const page = pages().find((one) => one.url().startsWith(url))
+  page?.setDefaultTimeout(15_000)
+  Object.assign(world, { program, page, url })
+}
+
+/** Asks the service as a page of the brand does. */
+async function ask(path: string, body?: object, workspace = 'main') {
+  const headers = { 'content-type': 'application/json', 'x-dividaro-workspace': workspace }
+  const reply = await fetch(`http://127.0.0.1:${program.port}${path}`, {
+    method: body ? 'POST' : 'GET',
+    headers: { ...headers, origin: `http://127.0.0.1:${program.port}` },
+    body: body && JSON.stringify(body),
+  })
+  const answer = await reply.json()
+  if (!reply.ok) throw new Error(`${path}: ${reply.status} ${answer.error}`)
+  return answer
+}
+
+/** Asks the desktop program as its page does. */
+const call = (name: keyof DesktopBridge, ...given: unknown[]) =>
+  program.atDesk(
+    ({ pageAt }, code) =>
+      pageAt((address) => address.startsWith('http:'))?.executeJavaScript(code, true) as Promise<
+        Record<string, string>
+      >,
+    `vazuvedDesktop.${name}(...${JSON.stringify(given)})`,
+  )
+
+/** Signs a brand in to TikTok or Instagram. */
+async function connect(platform: 'tiktok' | 'instagram', handle = 'my.shop', workspaceId = 'main') {
+  const { id: profileId } = (await call('addAccountProfile', { workspaceId, platform }))!
+  await call('openAccountProfile', { profileId, workspaceId })
+  await program.atDesk(
+    ({ pageAt }, origin, name) =>
+      pageAt((address) => address.startsWith(origin))?.loadURL(`${origin}/?handle=${name}`),
+    `https://www.${platform}.com`,
+    handle,
+  )
+  await call('adoptAccountProfile', { profileId, workspaceId, handle })
+  await call('closeBrowser')
+}
+
+/** Says yes on the page of Google, Pinterest or LinkedIn that was opened last in the person's own browser. */
+async function allow(address?: string): Promise<void> {
+  const opened = address ?? (await program.atDesk(({ desk }) => desk.openedAddresses.at(-1))) ?? ''
+  const { searchParams, host } = new URL(opened)
+  if (host === 'accounts.google.com') {
+    const consent = await (await fetch(youtube.local(opened))).text()
+    await fetch(/id="allow" href="([^"]+)"/.exec(consent)![1]!.replaceAll('&amp;', '&'))
+    return
+  }
+  const back = new URL(searchParams.get('redirect_uri') ?? '')
+  back.port = String(ownPorts[back.port])
+  await fetch(`${back}?${new URLSearchParams({ code: 'ok', state: searchParams.get('state') ?? '' })}`)
+}
+
+async function until(isTrue: () => Promise<boolean>): Promise<void> {
+  for (let tries = 0; !(await isTrue()); tries++) {
+    if (tries > 100) throw new Error(`Still not: ${isTrue}`)
+    await wait(100)
+  }
+}
+
+/** All six channels of a brand. */
+async function connectAll(workspaceId = 'main', handle = 'my.shop'): Promise<void> {
+  await connect('tiktok', handle, workspaceId)
+  await connect('instagram', handle, workspaceId)
+  const login = { identifier: 'anna.bsky.social', appPassword: api.newAppPassword() }
+  await ask('/api/api-channels/bluesky', login, workspaceId)
+  for (const channel of ['pinterest', 'linkedin']) {
+    const app = { channel, clientId: 'app-1234', clientSecret: 'secret-1' }
+    const { id, authorizationUrl } = await ask('/api/api-channels/connect', app, workspaceId)
+    await allow(authorizationUrl)
+    await until(
+      async () =>
+        (await ask(`/api/api-channels/flow?id=${id}`, undefined, workspaceId)).status === 'connected',
+    )
+  }
+  await ask('/api/api-channels/pinterest/board', { boardId: '5', boardName: 'Rezepte' }, workspaceId)
+  const { id: flowId } = (await call('startYouTubeLogin', { workspaceId }))!
+  await allow()
+  const flow = { workspaceId, flowId }
+  await until(async () => (await call('getYouTubeOAuthStatus', flow))?.status === 'choosing-channel')
+  await call('confirmYouTubeOAuth', { ...flow, channelId: youtube.treatment.channels[0]?.id })
+}
+
+/** Saves a slideshow with photos, as the editor does. */
+async function draft(title = 'Good coffee', texts = ['Smell it', 'Look at it', 'Taste it'], brand = 'main') {
+  const photos = ['food-1', 'home-1', 'mindful-1', 'evening-1', 'books-01']
+  const slides = []
+  for (const [index, heading] of texts.entries()) {
+    const photo = await readFile(inProject(`public/ui/starter/${photos[index % photos.length]}.jpg`))
+    const data = `data:image/jpeg;base64,${photo.toString('base64')}`
+    const { url } = await ask('/api/vault', { data, name: heading }, brand)
+    slides.push({ title: heading, body: 'Fresh coffee tells.', image: url })
+  }
+  return ask('/api/drafts', { title, brand: 'My shop', slides }, brand)
+}
+
+/** The page of a phone that was just paired. */
+async function pair(): Promise<Page> {
+  const { pairingUrl } = await ask('/api/mobile-access', { action: 'enable' })
+  phones ??= await chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
+  const phone = await (await phones.newContext(PHONE_SCREEN)).newPage()
+  phone.setDefaultTimeout(15_000)
+  await phone.goto(pairingUrl)
+  await phone.waitForURL(`http://${HOME_ADDRESS}:*/#workspace`)
+  return Object.assign(world, { phone }).phone
+}
+
+/** Quits the program, or kills it, and starts it again on the same data. */
+async function restart(signal?: NodeJS.Signals): Promise<void> {
+  await browser.close()
+  await program.quit(signal)
+  await open(program)
+}
+
+/** What each piece of code finds by its name, beside `program`, `page`, `url` and `phone`. */
+const world: Record<string, unknown> = {
+  ...{ tiktok, instagram, youtube, api, providers, platforms, library, FAKE_KEY },
+  ...{ pages, ask, call, connect, connectAll, allow, draft, pair, restart, wait },
+  words: (place = 'body') => (world.page as Page).locator(place).first().innerText(),
+  async shot(path = join(keychain, 'page.png')) {
+    await (world.page as Page).screenshot({ path })
+    return path
+  },
+}
+await open()
+
+const server = createServer(async (request, response) => {
+  const told: unknown[] = []
+  const run = new Function('world', 'log', `with (world) return (async () => { ${await text(request)} })()`)
+  try {
+    told.push(await run(world, (...values: unknown[]) => told.push(...values)))
+  } catch (error) {
+    told.push(error instanceof Error ? error.stack : error)
+  }
+  const lines = told
+    .filter((value) => value !== undefined)
+    .map((value) => (typeof value === 'string' ? value : JSON.stringify(value, null, 2)))
+  response.end(`${lines.join('\n')}\n`)
+})
+await rm(socket, { force: true })
+server.listen(socket)
+console.log(`The program runs: ${world.url}\nSteer it from elsewhere: npm run live 'return await words()'`)
+
+async function end(): Promise<void> {
+  server.close()
+  await phones?.close()
+  await browser.close()
+  await program.end()
+  await rm(keychain, { recursive: true, force: true })
+  process.exit()
+}
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, end)
