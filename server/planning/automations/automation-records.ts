@@ -124,9 +124,9 @@ export function createAutomationRecords({
     return [...scheduleHistory, { at: runs.time(), times, timezone }].slice(-KEPT_SCHEDULES)
   }
 
-  /** Made, or nearly so, and in nobody's hands yet. */
+  /** Made, or nearly so, and in nobody's hands yet. One that was thrown away would leave its new time empty. */
   const isMovable = (run: AutomationRun) =>
-    run.state === 'generating' || (run.state === 'ready' && !isTaken(run))
+    run.state === 'generating' || (run.state === 'ready' && !isTaken(run) && !runs.isDiscarded(run))
 
   /**
    * Nobody waits any more for drafts at times that were given up. Those that are made already are for the new times.

@@ -163,12 +163,13 @@ export function createRuns({ store, now }: RunsOptions) {
 
   const anew = { retryAt: null, error: null, isWanted: true }
 
+  function isGone(draftId: string): boolean {
+    const draft = store.get('draft', draftId)
+    return !draft || Boolean(draft.trashedAt)
+  }
+
   /** Its owner threw the slideshow away, or has to say whether pictures are asked for that may be paid for already. */
   function isForOwner({ id }: AutomationRun): boolean {
-    const isGone = (draftId: string) => {
-      const draft = store.get('draft', draftId)
-      return !draft || Boolean(draft.trashedAt)
-    }
     return store
       .cachedList<CreationJob>('adaptation-job')
       .filter(({ automation }) => automation?.runId === id)
@@ -181,6 +182,8 @@ export function createRuns({ store, now }: RunsOptions) {
     ofAutomation,
     owned,
     isForOwner,
+    /** Its owner threw the finished draft away. */
+    isDiscarded: ({ draftId }: AutomationRun): boolean => draftId !== undefined && isGone(draftId),
     create,
     move,
     time,

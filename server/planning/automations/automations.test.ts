@@ -673,6 +673,20 @@ test('a post that keeps its old time stands for the new one next to it', async (
   ])
 })
 
+test('a draft that its owner threw away takes no new time from one that waits', async () => {
+  saveAutomation()
+  server.schedulePass()
+  await server.processPass()
+  await server.processPass()
+  const [refused, waiting] = runsOf()
+  const id = String(refused?.draftId)
+  store.put('draft', { ...store.get('draft', id), id, trashedAt: '2026' })
+  const schedule = { ...base.schedule, times: ['12:00'] }
+  await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  const { approvals } = (await ask('GET', '/approvals')).body
+  expect(approvals).toMatchObject([{ draftId: waiting?.draftId, slotAt: '2026-03-02T11:00:00.000Z' }])
+})
+
 test('whoever moves the posting times of one channel after the other gets no second post that day', async () => {
   const channels = ['tiktok', 'instagram'] as const
   const rhythm = { workspaceId: 'main', weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC', enabled: true }
