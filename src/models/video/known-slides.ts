@@ -92,6 +92,7 @@ function resemblance(known: Remembered, slide: unknown, isOwnPicture: boolean): 
 export function findSlides(
   known: readonly (Remembered | undefined)[],
   slides: readonly unknown[],
+  shots: readonly Shot[],
 ): readonly number[] {
   const found = slides.map(() => -1)
   const pictures = Array.from(known, (remembered) => remembered?.picture)
@@ -115,6 +116,14 @@ export function findSlides(
   for (const { index, place } of pairs.sort((a, b) => b.alike - a.alike)) {
     if (found[index] === -1 && isFree(place)) found[index] = place
   }
+  const all = [...slides.keys()]
+  const timed = all.filter((index) => hasStoredDuration(slides[index]))
+  const isInFilm = (place: number) => shots.some(({ slideIndex }) => slideIndex === place)
+  // Slides got their times from the film: one without is new, or was left out, and must not take the place of another.
+  const isOpenTo = (index: number) => {
+    const isNew = timed.length > 0 && !timed.includes(index)
+    return (place: number) => isFree(place) && !(isNew && isInFilm(place))
+  }
   const isCopied = (index: number) => pairs.some((pair) => pair.index === index && pair.alike >= SAME_LOOK)
   /** What has nothing left but its neighbours was rewritten in place, unless it is a copy of another one. */
   const findInPlace = (index: number, row: readonly number[]) => {
@@ -122,11 +131,8 @@ export function findSlides(
     const at = row.indexOf(index)
     const [previous, next] = [found[row[at - 1]!] ?? -1, found[row[at + 1]!] ?? known.length]
     const isAfter = at === 0 || previous !== -1
-    found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isFree) ?? -1
+    found[index] = [isAfter ? previous + 1 : -1, next - 1].find(isOpenTo(index)) ?? -1
   }
-  // Slides got their times from the film: one without is new, and must not take the place of another.
-  const all = [...slides.keys()]
-  const timed = all.filter((index) => hasStoredDuration(slides[index]))
   // Nor does it part two neighbours. With fewer times than slides that were there, it may be one that was left out.
   const row = timed.length === known.length ? timed : all
   for (const index of timed) findInPlace(index, row)

@@ -93,7 +93,7 @@ export function reconcileWithSlides(
   if (isUnchanged(stored.slides, slides)) return stored
   const project = withReturned(stored, slides)
   const known = project.slides ?? rememberedFrom(project.shots)
-  const found = findSlides(known, slides)
+  const found = findSlides(known, slides, project.shots)
   const keys = keysFor(
     slides,
     found.map((place) => known[place]?.key),

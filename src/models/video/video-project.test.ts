@@ -201,6 +201,15 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:3', '2:2', '3:4'],
     },
     {
+      why: 'one deleted, and a new one put in its place',
+      before: texts,
+      now: texts.with(1, slide('Kalt duschen')).map((shown, index) => ({
+        ...shown,
+        ...(index === 1 ? {} : { videoDurationSeconds: 7 }),
+      })),
+      gives: ['0:1', '1:3', '2:3', '3:4'],
+    },
+    {
       why: 'one deleted, and another copied',
       before: texts,
       now: [first, first, second, last].map((shown) => ({ ...shown, videoDurationSeconds: 7 })),
