@@ -14,6 +14,7 @@ const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
     slideshow: () => slideshow,
     slideKeys: () => keys,
+    textsUnderWay: () => null,
     snapshot: () => ({}),
     apply: applied,
   })
@@ -246,6 +247,7 @@ test('a run stays with the slideshow that it was asked for', async () => {
   const asked = {
     slideshow: () => 'a',
     slideKeys: () => keys,
+    textsUnderWay: () => null,
     snapshot: () => ({}),
     apply: () => written.push('a'),
   }

@@ -708,8 +708,8 @@ async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
   const editor = editorSurface()
   const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
-  // Only the first new texts to arrive would show.
-  if (editor.snapshot().isRewritten) throw new AppError('Die Slides werden schon neu geschrieben.')
+  const underWay = editor.textsUnderWay()
+  if (underWay) throw new AppError(underWay)
   const named = [...listOf(args.slides), args.slide]
     .map(textForm)
     .filter((slide) => !/^(?:all.*)?$/i.test(slide))

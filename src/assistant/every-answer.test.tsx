@@ -24,6 +24,7 @@ const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
     slideshow: () => slideshow,
     slideKeys: () => slideKeys,
+    textsUnderWay: () => null,
     snapshot: () => ({}),
     apply: (command) => done.push(command),
   })

@@ -288,8 +288,9 @@ test('new texts for a slideshow that was written on since arrive after a reload,
   await page.close()
 })
 
-test('while new texts are on their way, no others are paid for', async () => {
+test('while new texts are on their way, no others are paid for, also by whoever comes back to their slideshow', async () => {
   const id = await saveDraft('Sonne')
+  await saveDraft('Mond')
   const { page } = await openPage(service.url)
   const { asked, write } = await holdNewTexts(page)
   const others: string[] = []
@@ -299,12 +300,20 @@ test('while new texts are on their way, no others are paid for', async () => {
   })
   const actions = [{ type: 'editor.rewrite', label: 'Rewrite', args: { instruction: 'funnier' } }]
   await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Sure.', actions } }))
-  await page.getByRole('button', { name: 'Posts', exact: true }).click()
-  await page.getByRole('button', { name: /Sonne/ }).first().click()
+  const open = async (title: string) => {
+    await page.getByRole('button', { name: 'Posts', exact: true }).click()
+    await page.getByRole('button', { name: title }).first().click()
+    await page
+      .getByRole('button', { name: `${title} Eins` })
+      .first()
+      .waitFor()
+  }
+  await open('Sonne')
   await page.getByRole('button', { name: 'Rewrite text with AI' }).click()
   await page.getByRole('button', { name: 'Rewrite text', exact: true }).click()
   await expect.poll(() => asked.size).toBe(1)
-  await page.getByRole('button', { name: 'Back to your slides' }).click()
+  await open('Mond')
+  await open('Sonne')
   await chooseText(page, 'Heading')
   await page.getByRole('button', { name: 'Shorter' }).click()
   await page.getByText('Already rewriting these slides.').waitFor()

@@ -30,6 +30,7 @@ export function openEditor(app: AppController): EditorHands {
         brand: {} as StudioEditorProps['brand'],
         answerSlides: (change, options) => answerSlides(app, editor, change, options),
         answerSlide: (asked, change) => answerSlide(app, editor, asked, change),
+        textsUnderWay: app.commands.textsUnderWay,
         notify() {},
       }) satisfies Partial<StudioEditorProps> as unknown as StudioEditorProps,
     state: () => state,

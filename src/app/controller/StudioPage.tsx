@@ -155,6 +155,7 @@ function OpenEditor({ app }: { app: AppController }) {
       onCreateImages={commands.startCreation}
       imageGenerationBusy={submitting}
       generate={commands.generate}
+      textsUnderWay={commands.textsUnderWay}
       saveDraft={commands.saveDraft}
       exportSlides={commands.exportSlides}
       uploadImage={commands.uploadImage}

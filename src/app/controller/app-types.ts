@@ -310,6 +310,8 @@ export interface TextCommands {
   applyTemplate(): Promise<boolean>
   /** Waits for the creation, the storyboard, or the texts of the open slideshow, that were begun before a reload. */
   takeUpWriting(): Promise<void>
+  /** Why others, asked for now, would be paid for in vain: only the first to arrive show. */
+  textsUnderWay(): string | null
   /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
   stopWriting(): void
   useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>

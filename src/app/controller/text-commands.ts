@@ -202,6 +202,12 @@ export function createTextCommands(app: AppController): TextCommands {
       if (isDone) changeDraft(app, editor, { step: 'design' })
     },
 
+    textsUnderWay() {
+      if (isTranslated(app.get())) return 'Die Slides werden gerade übersetzt. Versuch es danach noch einmal.'
+      const isWritten = app.get().draft.editor.rewrite !== null || begunBefore() !== undefined
+      return isWritten ? 'Die Slides werden schon neu geschrieben.' : null
+    },
+
     stopWriting() {
       const { editor } = app.get().draft
       editor.rewrite?.abort()

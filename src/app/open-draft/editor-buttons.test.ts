@@ -176,7 +176,7 @@ const states: State[] = [
     reach: (world) => begun(world, 'translate'),
     gives: {
       write: 'ONE, Typed',
-      shorter: 'ONE, TWO · shorter',
+      shorter: 'ONE, TWO',
       rewrite: 'New 1, New 2 · translate',
       leave: 'ONE, TWO',
     },

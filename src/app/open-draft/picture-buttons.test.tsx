@@ -91,15 +91,23 @@ test.each([...rows, ...undone])(
   },
 )
 
-test('what the assistant has ordered for a slide is not paid for beside another one, and its person may order again after it', async () => {
-  const app = createApp({ id: 'main', name: 'Loma' })
-  app.commands.loadDraft(aDraft('open', ['A', 'B']))
-  const { deck, editor } = openEditor(app)
-  const order = (prompt: string) => orderPicture(deck, deck.slides()[0]!, { editor, prompt })
-  const first = order('Tea')
-  const second = order('Coffee').catch((error) => error.message)
-  made.resolve()
-  await first
-  expect(await second).toBe('Das Bild dieser Slide entsteht gerade.')
-  expect(await order('Coffee')).toMatchObject({ index: 0 })
-})
+test.each([
+  { meanwhile: 'nothing else', keeps: 'new' },
+  { meanwhile: 'a photo of their own', does: replace, keeps: 'chosen' },
+])(
+  'what the assistant has ordered is not paid for twice when its person has chosen $meanwhile since, and shows $keeps',
+  async ({ does, keeps }) => {
+    const app = createApp({ id: 'main', name: 'Loma' })
+    app.commands.loadDraft(aDraft('open', ['A', 'B']))
+    const { deck, editor, commands } = openEditor(app)
+    const order = (prompt: string) => orderPicture(deck, deck.slides()[0]!, { editor, prompt })
+    const first = order('Tea').catch(() => {})
+    does?.(commands)
+    const second = order('Coffee').catch((error) => error.message)
+    made.resolve()
+    await first
+    expect(await second).toBe('Das Bild dieser Slide entsteht gerade.')
+    expect(deck.slides()[0]!.image).toBe(`/media/${keeps}.png`)
+    expect(await order('Coffee')).toMatchObject({ index: 0 })
+  },
+)

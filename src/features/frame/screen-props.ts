@@ -299,6 +299,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   notices: React.ReactNode
 
   generate: (options?: { ai?: boolean; variants?: number; slideCount?: number }) => Promise<boolean>
+  /** Why AI may write no others on the slides right now. */
+  textsUnderWay: () => string | null
   onCreateImages: (input?: JsonRecord) => Promise<void>
   imageGenerationBusy: boolean
   studioBusy: boolean

@@ -36,6 +36,8 @@ export interface EditorSurface extends AssistantSurface {
   slideshow(): string | null
   /** Its slides in their order, each by a key that it keeps wherever it goes. */
   slideKeys(): readonly number[]
+  /** Why AI may write no other texts on them right now. */
+  textsUnderWay(): string | null
   apply(command: string, args: JsonRecord, report?: (text: string) => void): unknown
 }
 

@@ -14,7 +14,6 @@ import type { EditorHost, OpenDeck } from './open-deck.ts'
 
 const NO_ANSWER = 'Die KI hat gerade nicht geantwortet.'
 export const CHANGED_MEANWHILE = 'Die Slides haben sich inzwischen geändert. Versuch es noch einmal.'
-const ALREADY_WRITTEN = 'Die Slides werden schon neu geschrieben.'
 const TIMEOUT_MS = 120_000
 
 /** What went wrong, with what helps against it. */
@@ -40,11 +39,12 @@ export function createAiCommands(host: EditorHost, deck: OpenDeck): Pick<EditorC
       const slides = deck.slides()
       const asked = slides[slideIndex]
       const text = asked?.[role]
-      const { topic, brand, notify, editor } = host.props()
+      const { topic, brand, notify, editor, textsUnderWay } = host.props()
       const { slideKeys } = editor
       const slideKey = slideKeys.follow(slides)[slideIndex]!
       if (!text || assists.get(slideKeys, slideKey)) return
-      if (editor.rewrite) return showFailure(ALREADY_WRITTEN, null)
+      const underWay = textsUnderWay()
+      if (underWay) return showFailure(underWay, null)
       const handle = new AbortController()
       assists.set(slideKeys, slideKey, { id, stop: () => handle.abort() })
       try {

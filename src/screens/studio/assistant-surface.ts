@@ -132,13 +132,13 @@ export function createEditorSurface(
 
   return {
     slideshow: () => host.props().editor.draftId,
+    textsUnderWay: () => host.props().textsUnderWay(),
     slideKeys: () => host.props().editor.slideKeys.follow(deck.slides()),
     snapshot: () => ({
       draftId: host.props().draftId,
       slide: deck.index() + 1,
       count: deck.slides().length,
       maxSlides: EDITOR_MAX_SLIDES,
-      ...(host.props().editor.rewrite && { isRewritten: true }),
     }),
     async apply(command, args, report = () => {}) {
       const run = Object.hasOwn(commands, command) ? commands[command] : undefined

@@ -21,8 +21,8 @@ const FAILURE = 'Das Bild konnte nicht erstellt werden.'
 const KEPT = 'Bild in deiner Bildsammlung gespeichert.'
 const KEPT_ASIDE = 'picture-kept-aside'
 
-/** A picture that is being made, or why it could not. */
-export const pictureWishes = createLastingState<{ problem: ReturnType<typeof failureFields> | null }>()
+/** Why a picture that its person asked for could not be made. */
+export const pictureProblems = createLastingState<ReturnType<typeof failureFields>>()
 
 interface OrderedPicture extends Pick<Slide, 'image'> {
   /** Its person went on without it: it comes among the brand's pictures alone. */
@@ -76,15 +76,18 @@ export async function orderPicture(
   const slides = deck.slides()
   const place = slideKeys.find(asked, slides)
   const key = slideKeys.follow(slides)[place]
-  const earlier = key === undefined ? null : orderedPictures.get(slideKeys, key)
-  const isMade = hasPendingImages([asked]) || (earlier !== null && isStillWanted(earlier, asked))
-  // A second one would be paid for, and only the first would show.
-  if (!takesUp && isMade) throw new AppError('Das Bild dieser Slide entsteht gerade.')
+  const isOrdered = key !== undefined && orderedPictures.get(slideKeys, key) !== null
+  // A second one would be paid for, and only the first would show, also in place of a photo that was chosen since.
+  if (!takesUp && (isOrdered || hasPendingImages([asked])))
+    throw new AppError('Das Bild dieser Slide entsteht gerade.')
   const orders = ordersOf(activeWorkspaceId())
   const held = slides.map(({ title, body, image }) => ({ title, body, image }))
   const order = draftId ? { id: randomUuid(), draftId, slides: held, place, prompt, page: THIS_PAGE } : null
   if (order) orders.keep(order)
-  if (key !== undefined) orderedPictures.set(slideKeys, key, { image: asked.image })
+  if (key !== undefined) {
+    orderedPictures.set(slideKeys, key, { image: asked.image })
+    pictureProblems.set(slideKeys, key, null)
+  }
   try {
     const image = await makePicture(prompt, { takesUp, place: { draftId, slide: place } })
     let index = -1
@@ -109,7 +112,7 @@ export function tellWithoutPicture(
 ): void {
   const problem = failureFields(error)
   const isKept = error instanceof AppError && error.code === KEPT_ASIDE
-  if (key !== undefined) pictureWishes.set(slideKeys, key, isKept ? null : { problem })
+  if (key !== undefined) pictureProblems.set(slideKeys, key, isKept ? null : problem)
   if (isKept || !isSeen) showFailure(problem.errorDetail, problem.recovery)
 }
 
@@ -147,14 +150,10 @@ export function takeUpPictures(deck: OpenDeck, editor: EditorContext): void {
     orders.drop(order)
     const slide = slides[index]
     const key = slide && editor.slideKeys.follow(slides)[index]
-    if (key !== undefined) pictureWishes.set(editor.slideKeys, key, { problem: null })
     const work = slide
       ? orderPicture(deck, slide, { editor, prompt, takesUp: true })
       : makePicture(prompt, { takesUp: true }).then(() => showFailure(KEPT, null))
-    work.then(
-      () => key !== undefined && pictureWishes.set(editor.slideKeys, key, null),
-      (error) => tellWithoutPicture(error, { slideKeys: editor.slideKeys, key, isSeen: false }),
-    )
+    work.catch((error) => tellWithoutPicture(error, { slideKeys: editor.slideKeys, key, isSeen: false }))
   }
 }
 

@@ -13,7 +13,7 @@ import { showPhoto } from '../deck-operations.ts'
 import { useEditor } from '../editor-state.ts'
 import { type ImageChoice, imageChoices, sourceFiles } from '../image-choices.ts'
 import { useLastingState } from '../lasting-state.ts'
-import { pictureWishes } from '../slide-pictures.ts'
+import { orderedPictures } from '../slide-pictures.ts'
 import { FOCAL_POSITIONS, ImageCrop } from './ImageCrop.tsx'
 import { ImageRights } from './ImageRights.tsx'
 import { ImageTiles } from './ImageTiles.tsx'
@@ -43,7 +43,7 @@ const OVERLAYS = [
 export function ImagePanel(): JSX.Element {
   const { t } = useLocale()
   const { props, slide, slideKey, state, commands } = useEditor()
-  const isPictureOnItsWay = useLastingState(pictureWishes, props.editor.slideKeys, slideKey)?.problem === null
+  const isPictureOnItsWay = useLastingState(orderedPictures, props.editor.slideKeys, slideKey) !== null
   const [stickersOpen, setStickersOpen] = useState(false)
   const { design, image } = slide
   const mode = state.imageMode === 'crop' && !(design && image) ? null : state.imageMode

@@ -12,7 +12,7 @@ import { hasPendingImages } from '../../../models/drafts/pending-images.ts'
 import { imageBrief } from '../../../models/drafts/source-snapshot.ts'
 import { useEditor } from '../editor-state.ts'
 import { useLastingState } from '../lasting-state.ts'
-import { pictureWishes, tellWithoutPicture } from '../slide-pictures.ts'
+import { orderedPictures, pictureProblems, tellWithoutPicture } from '../slide-pictures.ts'
 import { useInSight } from './use-in-sight.ts'
 
 const IMAGE_STYLE_CHOICES = [
@@ -33,8 +33,9 @@ export function NewImage(): JSX.Element {
   const [style, setStyle] = useState<ImageStyleChoice>('reference')
   const [news, setNews] = useState('')
   const { slideKeys } = props.editor
-  const wish = useLastingState(pictureWishes, slideKeys, slideKey)
-  const making = hasPendingImages([slide]) || (wish !== null && !wish.problem)
+  const problem = useLastingState(pictureProblems, slideKeys, slideKey)
+  const isOrdered = useLastingState(orderedPictures, slideKeys, slideKey) !== null
+  const making = isOrdered || hasPendingImages([slide])
   const shownKey = useRef<number | null>(null)
   useEffect(() => {
     shownKey.current = slideKey
@@ -54,12 +55,10 @@ export function NewImage(): JSX.Element {
     commands.updateSlide({ imagePrompt: briefFor(choice) })
   }
   const make = async () => {
-    pictureWishes.set(slideKeys, slideKey, { problem: null })
     try {
       // As the assistant does it: the picture finds its slide, wherever that goes meanwhile.
       const order = { slide: props.slideIndex + 1, prompt: idea }
       await agentSurface('editor')?.apply('editor.replaceImage', order)
-      pictureWishes.set(slideKeys, slideKey, null)
     } catch (error) {
       // Whoever looks elsewhere would wait for it.
       tellWithoutPicture(error, { slideKeys, key: slideKey, isSeen: shownKey.current === slideKey })
@@ -84,10 +83,10 @@ export function NewImage(): JSX.Element {
       <Button look="primary" icon={Sparkles} busy={making} disabled={props.cloud} onClick={() => void make()}>
         {t(making ? 'Wird erstellt' : 'Bild erstellen')}
       </Button>
-      {wish?.problem && (
+      {problem && (
         <ErrorBanner
-          title={t(wish.problem.errorDetail)}
-          action={<RecoveryButton recovery={wish.problem.recovery} size="compact" />}
+          title={t(problem.errorDetail)}
+          action={<RecoveryButton recovery={problem.recovery} size="compact" />}
         />
       )}
       <details>
