@@ -1,11 +1,36 @@
 import { expect, test } from 'vitest'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
-import { openDocumentStore } from '../core/document-store.ts'
+import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
 import { createContinueCreation } from './continue-creation.ts'
 import { createCreationRecords } from './creation-records.ts'
 
 const savedAt = '2026-03-02T08:00:00.000Z'
 const later = '2026-03-02T09:00:00.000Z'
+
+const stopped = {
+  id: 'job',
+  workspaceId: 'main',
+  sourceId: null,
+  status: 'cancelled',
+  createdAt: savedAt,
+  updatedAt: savedAt,
+  partialDraftId: 'interim-draft',
+  partialDraftAt: savedAt,
+} satisfies CreationJob
+
+/** Goes on with a version that was stopped, of which something was saved. */
+function goOn({ store, drawsFor }: { store: CoreStore; drawsFor?: string }): void {
+  const continueCreation = createContinueCreation({
+    store,
+    records: createCreationRecords({ store, now: () => later }),
+    storyboards: { markBuilding: () => null },
+    readWithDraft: (job) => ({ job, draft: null, gaps: null }),
+    enqueue: () => {},
+    awaitRunAgain: () => {},
+    isDrawingFor: (id) => id === drawsFor,
+  })
+  continueCreation(store.put<CreationJob>('adaptation-job', stopped))
+}
 
 test.each([
   { what: 'goes where nobody touched it', updatedAt: savedAt, isPosted: false, isKept: false },
@@ -17,25 +42,14 @@ test.each([
     const store = openDocumentStore({ file: ':memory:' })
     store.put('draft', { id: 'interim-draft', updatedAt })
     if (isPosted) store.put('publication', { id: 'post', draftId: 'interim-draft' })
-    const partial = { partialDraftId: 'interim-draft', partialDraftAt: savedAt }
-    const job = {
-      id: 'job',
-      workspaceId: 'main',
-      sourceId: null,
-      status: 'cancelled',
-      createdAt: savedAt,
-      updatedAt: savedAt,
-    }
-    const continueCreation = createContinueCreation({
-      store,
-      records: createCreationRecords({ store, now: () => later }),
-      storyboards: { markBuilding: () => null },
-      readWithDraft: (stored) => ({ job: stored, draft: null, gaps: null }),
-      enqueue: () => {},
-      awaitRunAgain: () => {},
-      isDrawingFor: () => false,
-    })
-    continueCreation(store.put<CreationJob>('adaptation-job', { ...job, status: 'cancelled', ...partial }))
+    goOn({ store })
     expect(store.get('draft', 'interim-draft')?.trashedAt).toBe(isKept ? undefined : later)
   },
 )
+
+test('a picture that was ordered for what was saved of a stopped version is not paid for again with the missing ones', () => {
+  const store = openDocumentStore({ file: ':memory:' })
+  store.put('draft', { id: 'interim-draft', updatedAt: savedAt })
+  expect(() => goOn({ store, drawsFor: 'interim-draft' })).toThrow('Ein Bild für diese Slideshow entsteht')
+  expect(store.get('draft', 'interim-draft')?.trashedAt).toBeUndefined()
+})

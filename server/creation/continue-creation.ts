@@ -46,7 +46,8 @@ export function createContinueCreation(options: ContinueOptions): ContinueCreati
   return (job) => {
     const { job: current, gaps } = readWithDraft(job)
     if (!creationSteps(current, gaps?.length ?? null).includes('continue')) return job
-    if (job.draftId && isDrawingFor(job.draftId)) {
+    // What was saved when it stopped is the same slideshow.
+    if ([job.draftId, job.partialDraftId].some((id) => id && isDrawingFor(id))) {
       // It would be made, and paid for, a second time. An automation tries again by itself.
       const text = 'Ein Bild für diese Slideshow entsteht gerade. Versuche es danach noch einmal.'
       throw new AppError(text, { status: 409, code: 'creation-busy' })
