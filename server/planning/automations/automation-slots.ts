@@ -58,16 +58,26 @@ export function scheduleKey({ parts }: EffectiveSchedule): string {
   return JSON.stringify(parts.map(({ times, weekdays, timezone }) => [times, weekdays, timezone]))
 }
 
-/** The slots after `from`, up to and including `to`. */
+/**
+ * The slots after `from`, up to and including `to`. Posting times that were saved on a journey keep the clock of that
+ * place: 9:00 is one slot a day all the same, where the first channel has it.
+ */
 export function slotsBetween({ parts }: EffectiveSchedule, from: number, to: number): number[] {
   const start = Math.max(from, to - MAX_WINDOW_MS)
+  const seen = new Set<string>()
+  const isNew = (time: string) => !seen.has(time) && seen.add(time)
+  // The same time of the other place may lie just outside.
+  const daysAround = parts.some(({ timezone }) => timezone !== parts[0]?.timezone) ? 1 : 0
   const slots = parts.flatMap(({ times, weekdays, timezone }) => {
-    const last = dayKey(to, timezone)
+    const last = addDays(dayKey(to, timezone), daysAround)
     const days: string[] = []
-    for (let day = dayKey(start, timezone); day <= last; day = addDays(day, 1)) days.push(day)
+    for (let day = addDays(dayKey(start, timezone), -daysAround); day <= last; day = addDays(day, 1))
+      days.push(day)
     return days
       .filter((day) => weekdays.includes(weekdayOf(day)))
-      .flatMap((day) => times.map((time) => localToEpoch(day, time, timezone)))
+      .flatMap((day) =>
+        times.filter((time) => isNew(`${day} ${time}`)).map((time) => localToEpoch(day, time, timezone)),
+      )
   })
   return [...new Set(slots)].filter((slot) => slot > start && slot <= to).sort((a, b) => a - b)
 }

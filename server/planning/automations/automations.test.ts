@@ -687,6 +687,23 @@ test('a draft that its owner threw away takes no new time from one that waits', 
   expect(approvals).toMatchObject([{ draftId: waiting?.draftId, slotAt: '2026-03-02T11:00:00.000Z' }])
 })
 
+test('whoever saves the posting times of one channel on a journey still gets the evening post of both', async () => {
+  const rhythm = { workspaceId: 'main', weekdays: [0, 1, 2, 3, 4, 5, 6], times: ['09:00', '18:00'] }
+  rhythms = [
+    { ...rhythm, channel: 'instagram', timezone: 'Europe/Berlin' },
+    { ...rhythm, channel: 'tiktok', timezone: 'Europe/Lisbon' },
+  ] as PostingRhythm[]
+  saveAutomation({
+    channels: ['tiktok', 'instagram'],
+    schedule: { source: 'rhythm', times: [], weekdays: [] },
+  })
+  server.schedulePass()
+  expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)).toEqual([
+    '08:00 queued',
+    '17:00 queued',
+  ])
+})
+
 test('whoever moves the posting times of one channel after the other gets no second post that day', async () => {
   const channels = ['tiktok', 'instagram'] as const
   const rhythm = { workspaceId: 'main', weekdays: [0, 1, 2, 3, 4, 5, 6], timezone: 'UTC', enabled: true }
