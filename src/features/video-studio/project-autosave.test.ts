@@ -284,6 +284,24 @@ test('a slide whose deletion is taken back elsewhere has the same place and time
   expect(shown()).toEqual(made?.shots)
 })
 
+test('words written for a slide never stand over one that takes its place', async () => {
+  const { session, edit, slides } = openSession()
+  await passed(0)
+  session.change((film) => {
+    const items = captionsFromSlides(film, slides())
+    const captioned = commit(film, { captions: { ...film.captions, source: 'slides', items } })
+    return editCaptionText(captioned, items[1]!.id, 'Von Hand')
+  })
+  await passed(300)
+  const said = () =>
+    session.onSlides(session.state().present, slides()).captions.items.map(({ text }) => text)
+  const before = slides()
+  edit(before.with(1, aSlide({ title: 'Neu' })))
+  expect(said()).toEqual(['Eins', 'Neu'])
+  edit(before)
+  expect(said()).toEqual(['Eins', 'Von Hand'])
+})
+
 test('a drag is one step to undo', async () => {
   const { session, lengthen } = openSession()
   session.gesture.begin()

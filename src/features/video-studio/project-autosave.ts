@@ -298,12 +298,9 @@ export function createProjectSession({
   }
 
   function show(next: ProjectHistory): void {
-    const before = history.present
     history = next
-    if (timingKey(before) !== timingKey(next.present)) {
-      clearTimeout(writeBackTimer)
-      writeBackTimer = setTimeout(writeBack, WRITE_BACK_DELAY_MS)
-    }
+    clearTimeout(writeBackTimer)
+    writeBackTimer = setTimeout(writeBack, WRITE_BACK_DELAY_MS)
     scheduleSave()
     tell()
   }
@@ -314,7 +311,10 @@ export function createProjectSession({
     if (isLoaded) scheduler.schedule(history.present)
   }
 
-  /** The slides carry their own timing for posts without a video project. */
+  /**
+   * The slides carry their own timing for posts without a video project. The film also knows by it which ones it had
+   * before, so they get theirs with its first change, whatever that was.
+   */
   function writeBack(): void {
     clearTimeout(writeBackTimer)
     if (!isTouched || !setSlides) return
@@ -436,9 +436,6 @@ export function createProjectSession({
 }
 
 export type ProjectSession = ReturnType<typeof createProjectSession>
-
-const timingKey = ({ shots }: VideoProject): string =>
-  JSON.stringify(shots.map(({ slideIndex, durationMs, transition }) => [slideIndex, durationMs, transition]))
 
 const slideTimingKey = (slides: readonly Slide[]): string =>
   JSON.stringify(
