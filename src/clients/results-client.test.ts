@@ -1,8 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { NO_NUMBERS } from '../models/results/sync-status.ts'
+import { WORKSPACE_HEADER } from '../models/workspace/workspaces.ts'
 import { readResults, syncResults } from './results-client.ts'
+import { activeWorkspaceId, setActiveWorkspace } from './workspace-scope.ts'
 
-afterEach(() => vi.unstubAllGlobals())
+afterEach(() => {
+  vi.unstubAllGlobals()
+  setActiveWorkspace(null)
+})
 
 // The service only has the numbers of before, or none yet.
 const known = { channel: 'tiktok', status: 'ok', code: 'tiktok-studio' }
@@ -44,6 +49,23 @@ test('a brand hears of its own TikTok account, though the program was reading an
   vi.stubGlobal('fetch', async () => Response.json({ results: [known] }))
   expect((await syncResults(['tiktok'])).results).toEqual([known])
   expect(passes).toEqual([])
+})
+
+test('numbers are fetched for the brand that asked, though another one was opened while TikTok was read', async () => {
+  const asked: (string | null)[] = []
+  vi.stubGlobal('vazuvedDesktop', {
+    async syncTikTokStudio() {
+      setActiveWorkspace({ id: 'other', name: 'Other' })
+      return { results: [] }
+    },
+  })
+  vi.stubGlobal('fetch', async (_address: string, { headers }: RequestInit) => {
+    asked.push(new Headers(headers).get(WORKSPACE_HEADER))
+    return Response.json({ results: [known] })
+  })
+  const own = activeWorkspaceId()
+  await syncResults()
+  expect(asked).toEqual([own])
 })
 
 test('whoever refreshes on a phone hears where new numbers of TikTok come from', async () => {

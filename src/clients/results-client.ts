@@ -14,8 +14,12 @@ const SYNC_MS = 180_000
 
 const LISTS = ['posts', 'attempted', 'breakouts']
 
-const ask = <Answer = JsonRecord>(path: string, body?: JsonRecord, timeoutMs = TIMEOUT_MS): Promise<Answer> =>
-  apiRequest<Answer>(path, body, { timeoutMs })
+const ask = <Answer = JsonRecord>(
+  path: string,
+  body?: JsonRecord,
+  timeoutMs = TIMEOUT_MS,
+  workspaceId = activeWorkspaceId(),
+): Promise<Answer> => apiRequest<Answer>(path, body, { timeoutMs, workspaceId })
 const zone = () => encodeURIComponent(userTimeZone())
 
 // Numbers of the brand's own posts.
@@ -49,10 +53,10 @@ export interface ResultsSync {
 export const readsTikTokStudio = (): boolean => desktopBridge()?.syncTikTokStudio !== undefined
 
 /** Has it read anew. Answers why there are no newer numbers; null if there are, or if the brand has no account there. */
-async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | null> {
+async function readTikTokStudio(workspaceId: string): Promise<Pick<LiveSync, 'status' | 'code'> | null> {
   const bridge = desktopBridge()
   if (!bridge?.syncTikTokStudio) return null
-  const brand = { workspaceId: activeWorkspaceId() }
+  const brand = { workspaceId }
   const known = await bridge.listAccountProfiles?.(brand).catch(() => null)
   const own = known?.profiles.filter(({ platform }) => platform === 'tiktok').map(({ id }) => id)
   const read = async () => {
@@ -74,13 +78,16 @@ async function readTikTokStudio(): Promise<Pick<LiveSync, 'status' | 'code'> | n
 }
 
 export async function syncResults(channels: readonly ResultPlatform[] = []): Promise<ResultsSync> {
+  // Reading TikTok's page takes up to half a minute, in which another brand may be opened.
+  const brand = activeWorkspaceId()
   const isTikTokWanted = channels.length === 0 || channels.includes('tiktok')
-  const failure = isTikTokWanted ? await readTikTokStudio() : null
+  const failure = isTikTokWanted ? await readTikTokStudio(brand) : null
   const wanted = channels.length > 0 ? { channels } : {}
   const answer = await ask<{ results?: unknown; state?: unknown } | null>(
     'results/sync',
     { ...wanted, tz: userTimeZone(), brief: true },
     SYNC_MS,
+    brand,
   )
   const results = recordsOf(answer?.results) as unknown as ResultsSync['results']
   const state = stateOf(answer)
