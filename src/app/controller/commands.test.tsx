@@ -1347,6 +1347,44 @@ test.each([
   expect(bodiesOf('public-adapt')).toEqual([{ jobId: 'c2' }, { jobId: 'c2' }])
 })
 
+test.each([
+  {
+    what: 'goes on with another slideshow',
+    does: () => app.commands.retryCreation('c2'),
+    asks: [{ jobId: 'c2' }],
+  },
+  { what: 'looks at another one', does: () => app.commands.openCreation('c2'), asks: [] },
+  {
+    what: 'builds their version of a post',
+    does: () =>
+      app.commands.startAdaptation({ id: '7300000000000000001' } as ReferencePost, '', {
+        remix: { mode: 'format' },
+      }),
+    asks: [{ sourceId: '7300000000000000001' }],
+  },
+  {
+    what: 'builds a storyboard',
+    does: () => app.commands.startCreation({ storyboardId: 's1', idea: 'Soups', slideCount: 2 }),
+    asks: [{ storyboardId: 's1' }],
+  },
+])('an idea is made once by whoever $what while it is sent', async ({ does, asks }) => {
+  const answer = Promise.withResolvers<unknown>()
+  service['public-adapt'] = ({ idea, jobId }) =>
+    idea === 'Bird calls' ? answer.promise : { job: { id: jobId ?? 'c3', status: 'pending' } }
+  service['public-adapt?jobId=c2'] = () => ({ job: { id: 'c2', status: 'cancelled', missingPhotos: 1 } })
+  await app.commands.createPost('Bird calls')
+  const making = app.commands.startCreation({ variants: 2 })
+  await vi.waitFor(() => expect(bodiesOf('public-adapt')).toHaveLength(2))
+  const other = does()
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  answer.resolve({ job: { id: 'c1', status: 'pending' } })
+  await Promise.all([making, other])
+  expect(bodiesOf('public-adapt').slice(2)).toMatchObject(asks)
+  expect(app.get().error).toBe('')
+  await app.commands.createPost()
+  expect(app.get().draft.topic).toBe('')
+})
+
 const arrivals = [
   { name: 'opens where it was started', opens: '', shows: ['Made'] },
   { name: 'leaves a draft alone that was opened since', opens: 'other', shows: ['Other'] },

@@ -48,6 +48,16 @@ export function createCreationCommands(app: AppController): CreationCommands {
     )
   }
 
+  /** Whoever turns to another one before would miss the answer to the last, whose idea is then offered, and paid for, again. */
+  async function lastIsSent(): Promise<void> {
+    while (creationJob.getState().submitting) {
+      const { promise, resolve } = Promise.withResolvers<void>()
+      const end = creationJob.subscribe(resolve)
+      await promise
+      end()
+    }
+  }
+
   /** Follows the first. All are asked for at once, so that a reload leaves none behind. */
   async function start(first: JsonRecord, variants: JsonRecord[] = []): Promise<void> {
     lastStart = [first, ...variants]
@@ -126,6 +136,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
   }
 
   async function startRemix(source: ReferencePost, request: JsonRecord, isRemix: boolean): Promise<void> {
+    await lastIsSent()
     if (await startsUnseen(request)) return
     commands.closeDialog()
     if (!aiIsReady({ images: true })) return
@@ -163,6 +174,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
   }
 
   async function startCreation(input: JsonRecord = {}): Promise<void> {
+    if (input.storyboardId) await lastIsSent()
     const { draft } = app.get()
     const isBuild = Boolean(input.storyboardId)
     const idea = String(isBuild ? input.idea : draft.topic).trim()
@@ -249,6 +261,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
     },
 
     async retryCreation(jobId) {
+      if (jobId) await lastIsSent()
       const { job } = creationJob.getState()
       const id = jobId ?? job?.id
       if (!id) {
@@ -303,6 +316,7 @@ export function createCreationCommands(app: AppController): CreationCommands {
       if (!isFollowed || !isOpenCreation(followed)) {
         try {
           const answer = await localRequest('public-adapt', null, jobId)
+          await lastIsSent()
           const { job, draft, source, remix } = answer as Partial<CreationProgress>
           const steps = job ? creationSteps(job, job.missingPhotos) : []
           // Nothing is left to decide but what becomes of the slideshow.
