@@ -770,7 +770,27 @@ test('an automation whose topics are used up promises no further draft', async (
   await service.request(`/api/automations/${body.id}/run`, { body: {} })
   await card.getByText('All topics are used').waitFor()
   await card.getByText('Next draft: —').waitFor()
-  await service.request(`/api/automations/${body.id}/delete`, { body: {} })
+
+  // On a slow connection, the page asks again before it has an answer. The first one that knows of a change shows it.
+  const answers: (() => void)[] = []
+  await page.route('**/api/automations', async (route) => {
+    await new Promise<void>((answer) => answers.push(answer))
+    await route.fallback()
+  })
+  const isAsked = (times: number) => expect.poll(() => answers.length).toBeGreaterThanOrEqual(times)
+  await card.getByRole('button', { name: 'More actions for Only once' }).click()
+  await page.getByRole('menuitem', { name: 'Delete automation' }).click()
+  await card.getByRole('button', { name: 'Delete', exact: true }).click()
+  await isAsked(1)
+  const seen = answers.length
+  const other = { ...automation, name: 'From another device', paused: true }
+  const { body: made } = await service.request('/api/automations', { body: other })
+  await isAsked(seen + 1)
+  for (const answer of answers.slice(0, seen)) answer()
+  await card.waitFor({ state: 'detached' })
+  for (const answer of answers.slice(seen)) answer()
+  await page.unroute('**/api/automations')
+  await service.request(`/api/automations/${made.id}/delete`, { body: {} })
 })
 
 test('an automation is built and tried; its draft is approved for a time, and it pauses', async () => {

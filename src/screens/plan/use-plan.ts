@@ -1,4 +1,4 @@
-import { startTransition, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { startTransition, useEffect, useEffectEvent, useState } from 'react'
 import { startWorkspaceAccountPreflight } from '../../clients/account-preflight-client.ts'
 import { readApprovals, readAutomations } from '../../clients/automations-client.ts'
 import {
@@ -7,6 +7,7 @@ import {
   setAutomationAutopilot,
 } from '../../clients/autopilot-client.ts'
 import { runsInDesktop, runsOnPhone } from '../../clients/desktop-bridge.ts'
+import { createOrder } from '../../clients/in-order.ts'
 import { apiRequest } from '../../clients/json-request.ts'
 import {
   type PublicationHistory,
@@ -148,47 +149,43 @@ export function usePlan(onResult: ShowResult) {
   const [problem, setProblem] = useState('')
   /** What runs now: one thing at a time. */
   const [busy, setBusy] = useState('')
-  /** Answers that were overtaken by a newer question are dropped; so are all once the page is left. */
-  const turn = useRef(0)
-  const newest = useRef<Promise<void>>(undefined)
-
-  function read(): Promise<void> {
-    newest.current = readOnce()
-    return newest.current
+  const [orders] = useState(() => [createOrder(), createOrder(), createOrder()] as const)
+  const outdate = () => {
+    for (const { outdate } of orders) outdate()
   }
-  async function readOnce(): Promise<void> {
-    const own = ++turn.current
-    const isNewest = () => own === turn.current
-    const quietly = <Answer>(question: Promise<Answer>, take: (answer: Answer) => void) =>
-      question.then((answer) => isNewest() && take(answer)).catch(() => {})
-    const approvalsRead = quietly(readApprovals(), (queue) => {
+
+  async function readAgain(): Promise<void> {
+    const [ofCalendar, ofApprovals, ofResults] = orders
+    const approvalsRead = ofApprovals.take(readApprovals(), (queue) => {
       setApprovals(listOf(queue.approvals) as ApprovalItem[])
       setAutopilotScheduled(listOf(queue.autopilotScheduled) as AutopilotScheduled[])
     })
-    void quietly(readResults(), (results) =>
+    void ofResults.take(readResults(), (results) =>
       setBestTimes((results.bestTimes as BestTimes | undefined) ?? null),
     )
     const history = readPublicationHistory({ force: true }).catch(() => NO_PUBLICATIONS)
-    try {
-      const calendar = await readSchedule()
-      const list = await history
-      await approvalsRead
-      // Whoever waits to see what they changed waits for the one that overtook this.
-      if (!isNewest()) return newest.current
-      // A full calendar takes more than one frame.
-      startTransition(() => {
-        setSchedule(calendar)
-        setPublications(list)
-        setProblem('')
-        setIsFresh(true)
-      })
-    } catch (error) {
-      if (!isNewest()) return newest.current
-      setProblem(messageOf(error))
-    }
+    await ofCalendar.take(
+      Promise.all([readSchedule(), history, approvalsRead]),
+      ([calendar, list]) => {
+        // A full calendar takes more than one frame.
+        startTransition(() => {
+          setSchedule(calendar)
+          setPublications(list)
+          setProblem('')
+          setIsFresh(true)
+        })
+      },
+      (error) => setProblem(messageOf(error)),
+    )
+  }
+  /** After a change that was made here: what was asked before doesn't know of it. */
+  function read(): Promise<void> {
+    outdate()
+    return readAgain()
   }
 
-  const readAnew = useEffectEvent(() => void read())
+  const readAnew = useEffectEvent(() => void readAgain())
+  const leave = useEffectEvent(outdate)
   useEffect(() => {
     readAnew()
     // Whoever is signed out is found before the time of a post. A phone takes over what the computer knows.
@@ -201,13 +198,12 @@ export function usePlan(onResult: ShowResult) {
       forget()
       clearInterval(timer)
       window.removeEventListener(AUTOPILOT_EVENT, readAnew)
-      turn.current = -1
-      newest.current = undefined
+      leave()
     }
   }, [])
 
   // A draft is made within seconds. And posting times that are changed from old ones would undo another window's.
-  useChangesOf(['automation', 'automation-run', 'posting-rhythm'], () => void read())
+  useChangesOf(['automation', 'automation-run', 'posting-rhythm'], () => void readAgain())
 
   async function run<Answer>(
     key: string,
@@ -254,8 +250,10 @@ export function usePlan(onResult: ShowResult) {
     busy,
     read,
     /** The draft has gone; nobody waits for the next reading to see it. */
-    forgetApprovals: (draftId: string) =>
-      setApprovals((known) => known.filter((approval) => approval.draftId !== draftId)),
+    forgetApprovals(draftId: string) {
+      setApprovals((known) => known.filter((approval) => approval.draftId !== draftId))
+      orders[1].outdate()
+    },
 
     plan: (publication: ListedPublication, slotAt: string) =>
       run(`plan:${publication.id}`, () => planAt(publication, slotAt), noticeOfPlanned),
@@ -316,6 +314,7 @@ export function usePlan(onResult: ShowResult) {
               const others = known?.rhythms.filter(({ id }) => id !== saved.id) ?? []
               return known && { ...known, rhythms: [...others, saved] }
             })
+            outdate()
           }
           const timesBefore = schedule?.rhythms.flatMap(({ times }) => times) ?? []
           return automationToName(rhythms, timesBefore, workspaceId)

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import {
   deleteAutomation,
   pauseAutomation,
@@ -13,6 +13,7 @@ import {
   requestAutopilotCheck,
   setAutomationAutopilot,
 } from '../../../clients/autopilot-client.ts'
+import { createOrder } from '../../../clients/in-order.ts'
 import { useChangesOf } from '../../../clients/use-changes.ts'
 import { useKeptState } from '../../../clients/use-kept-state.ts'
 import { showToast } from '../../../kit/toast-stack.ts'
@@ -43,25 +44,24 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   /** German: why the last change of an automation failed, by its id. */
   const [cardProblems, setCardProblems] = useState<Record<string, string>>({})
   const [busy, setBusy] = useState('')
-  const turn = useRef(0)
-  const newest = useRef<Promise<AutomationsState | null>>(undefined)
+  const [order] = useState(createOrder)
   const isWorking = state?.automations.some(({ runs }) => runs.some(isActiveRun)) ?? false
 
+  const readAgain = () =>
+    order.take(
+      readAutomations(),
+      (answer) => {
+        setState(answer)
+        setProblem('')
+      },
+      (error) => setProblem(messageOf(error)),
+    )
+  /** After a change of its own: what was asked before doesn't know of it. */
   function read(): Promise<AutomationsState | null> {
-    newest.current = readOnce()
-    return newest.current
+    order.outdate()
+    return readAgain()
   }
-  async function readOnce(): Promise<AutomationsState | null> {
-    const own = ++turn.current
-    const answer = await readAutomations().catch(messageOf)
-    // Whoever waits to see what they changed waits for the one that overtook this.
-    if (own !== turn.current) return newest.current ?? null
-    const hasFailed = typeof answer === 'string'
-    if (!hasFailed) setState(answer)
-    setProblem(hasFailed ? answer : '')
-    return hasFailed ? null : answer
-  }
-  const readAnew = useEffectEvent(() => void read())
+  const readAnew = useEffectEvent(() => void readAgain())
   const calendar = JSON.stringify([
     rhythms.map(({ channel, times, weekdays, enabled }) => [channel, times, weekdays, enabled]),
     jobs.map(({ id, state, slotAt }) => [id, state, slotAt]),
@@ -69,7 +69,7 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
   // biome-ignore lint/correctness/useExhaustiveDependencies: cards tell of posting times and of posts that were planned
   useEffect(() => readAnew(), [calendar])
   // Another window may switch one off, or delete it.
-  useChangesOf(['automation', 'automation-run'], () => void read())
+  useChangesOf(['automation', 'automation-run'], () => void readAgain())
   const tellOfDrafts = useEffectEvent(onDraftsMade)
   useEffect(() => {
     const timer = setInterval(readAnew, isWorking ? WORKING_MS : IDLE_MS)
@@ -82,13 +82,7 @@ export function useAutomations({ rhythms, jobs, onDraftsMade }: AutomationsOptio
       if (isWorking) tellOfDrafts()
     }
   }, [isWorking])
-  useEffect(
-    () => () => {
-      turn.current = -1
-      newest.current = undefined
-    },
-    [],
-  )
+  useEffect(() => order.outdate, [order])
 
   const keepsPosts = (automation: ListedAutomation) => hasPlannedPosts(automation, jobs)
 
