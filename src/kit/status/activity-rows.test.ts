@@ -184,6 +184,36 @@ test('a slideshow whose planned post waits for its new version says so, although
   expect(labels).toEqual(['Geplant', 'Entwurf geändert'])
 })
 
+test('a notice no longer asks to check a channel that got its post with a newer one', () => {
+  const live = { status: 'published', confirmation: 'explicit-success' }
+  const before = {
+    ...aPublication('before', 'published', 2 * hours),
+    draftId: 'mugs',
+    createdAt: new Date(now - 2 * hours).toISOString(),
+    status: 'uncertain',
+    channels: { tiktok: live, instagram: { status: 'uncertain' } },
+    youtube: { status: 'upload-ambiguous' },
+  }
+  const again = {
+    ...before,
+    id: 'again',
+    createdAt: new Date(now - 1 * hours).toISOString(),
+    status: 'published',
+    channels: { instagram: live },
+    youtube: null,
+  }
+  expect(sections({ publications: [before] }).built.attention).toMatchObject([
+    { status: { values: { count: 2 } }, troubled: 'Instagram, YouTube' },
+  ])
+  expect(sections({ publications: [again, before] }).built.attention).toMatchObject([
+    {
+      status: { label: 'Auf {platform} prüfen', values: { platform: 'YouTube' } },
+      troubled: 'YouTube',
+      channels: [{ channel: 'tiktok' }, { channel: 'youtube' }],
+    },
+  ])
+})
+
 test('the newer of the two reports of one creation counts', () => {
   const item = {
     id: 'adaptation-job:c',

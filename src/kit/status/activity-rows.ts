@@ -4,7 +4,7 @@ import { type CreationStep, creationSteps } from '../../models/creation/creation
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOvertaken, isSeenTo, postState, postSteps } from '../../models/publishing/post-steps.ts'
+import { isOvertaken, isSeenTo, postState, postSteps, settledSince } from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
@@ -224,6 +224,15 @@ export function publicationActivityRow(publication: ListedPublication): Activity
   }
 }
 
+/** What has gone out since with a newer post has a row of its own, and needs nobody here. */
+function withoutSettled(row: ActivityRow, publications: readonly ListedPublication[]): ActivityRow {
+  if (!row.post || isSeenTo(row.post, publications)) return row
+  const settled = settledSince(row.post, publications)
+  if (settled.length === 0) return row
+  const { status, channels } = publicationStatus(row.post, [], settled)
+  return { ...row, status, channels, troubled: troubledChannels(channels) }
+}
+
 function publicationTime({ updatedAt, youtube, createdAt, planned }: ListedPublication): number {
   // That a planned post wasn't sent is news of its time.
   const missedAt = planned && ['missed', 'failed'].includes(planned.state) ? planned.slotAt : null
@@ -295,7 +304,7 @@ export function buildActivitySections({
     if (!id || trashedAt) continue
     // A newer one goes out in its place.
     if (status === 'ready' && !planned && isOvertaken(publication, publications)) continue
-    const row = publicationActivityRow({ ...publication, id })
+    const row = withoutSettled(publicationActivityRow({ ...publication, id }), publications)
     const settled = activitySection(row.status) === 'recent' || row.status.state === 'waiting'
     if (!settled || now - row.updatedAt <= dayMs) rows.set(row.key, row)
   }

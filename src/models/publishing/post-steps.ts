@@ -362,10 +362,14 @@ const openChannels = (post: ListedPost): string[] =>
     .map(([channel]) => channel)
     .filter((channel) => openEnds.includes(postState(post, channel)))
 
+/** What a post left open, and a newer one of its slideshow has brought since. */
+export const settledSince = (post: ListedPost, posts: readonly ListedPost[]): readonly string[] =>
+  openChannels(post).filter((channel) => isOutSince(post, channel, posts))
+
 /** Whether all that a post left open has gone out since, with a newer one of its slideshow. */
 export function isSettledSince(post: ListedPost, posts: readonly ListedPost[]): boolean {
-  const open = openChannels(post)
-  return open.length > 0 && open.every((channel) => isOutSince(post, channel, posts))
+  const open = openChannels(post).length
+  return open > 0 && settledSince(post, posts).length === open
 }
 
 /** Of these, nothing can be on the platform. */

@@ -376,16 +376,17 @@ function naming(sent: readonly ChannelStatusRecord[], status: StatusRecord): Sta
 
 /**
  * A publication as one status, with the status of every channel that takes part. With the earlier ones of its
- * slideshow, it speaks for all of them.
+ * slideshow, it speaks for all of them; of channels that are settled, it says nothing.
  */
 export function publicationStatus(
   publication: Publication,
   earlier: readonly Publication[] = [],
+  settled: readonly string[] = [],
 ): {
   status: StatusRecord
   channels: ChannelStatusRecord[]
 } {
-  const own = channelStatuses(publication)
+  const own = channelStatuses(publication).filter(({ channel }) => !settled.includes(channel))
   const channels = [...own, ...liveSince(own, earlier)]
   const isSending = publication?.status === 'publishing'
   const sent = isSending ? own.filter(({ status }) => status.state === 'succeeded') : []
