@@ -285,7 +285,7 @@ test('a slide whose deletion is taken back elsewhere has the same place and time
 })
 
 test('words written for a slide never stand over one that takes its place', async () => {
-  const { session, edit, slides } = openSession()
+  const { session, service, edit, slides, close } = openSession()
   await passed(0)
   session.change((film) => {
     const items = captionsFromSlides(film, slides())
@@ -300,6 +300,17 @@ test('words written for a slide never stand over one that takes its place', asyn
   expect(said()).toEqual(['Eins', 'Neu'])
   edit(before)
   expect(said()).toEqual(['Eins', 'Von Hand'])
+  // Nor once it was there when the studio was left, or a change of the film was undone.
+  edit(before.with(1, aSlide({ title: 'Neu' })))
+  close()
+  await passed(900)
+  const film = () => reconcileWithSlides(service.stored!, slides()).captions.items.map(({ text }) => text)
+  expect(film()).toEqual(['Eins', 'Neu'])
+  session.open()
+  session.change((now) => commit(now, { fades: { ...now.fades, videoInMs: 500 } }))
+  await passed(900)
+  session.undo()
+  expect(said()).toEqual(['Eins', 'Neu'])
 })
 
 test('a drag is one step to undo', async () => {

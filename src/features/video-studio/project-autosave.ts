@@ -174,6 +174,10 @@ export function createProjectSession({
     return last.shown
   }
   const shownFilm = () => onSlides(history.present, slides())
+  const meetSlides = ({ past, future }: ProjectHistory): ProjectHistory => {
+    const meet = (film: VideoProject) => reconcileWithSlides(film, slides())
+    return { past: past.map(meet), present: shownFilm(), future: future.map(meet) }
+  }
 
   const listeners = new Set<() => void>()
   let state: ProjectState = read()
@@ -313,13 +317,14 @@ export function createProjectSession({
 
   /**
    * The slides carry their own timing for posts without a video project. The film also knows by it which ones it had
-   * before, so they get theirs with its first change, whatever that was.
+   * before: they get theirs with its first change, whatever that was, and those that it has yet to meet get none.
    */
   function writeBack(): void {
     clearTimeout(writeBackTimer)
-    if (!isTouched || !setSlides) return
+    const film = history.present
+    if (!isTouched || !setSlides || shownFilm() !== film) return
     const current = slides()
-    const timed = toLegacySlides(shownFilm(), current)
+    const timed = toLegacySlides(film, current)
     if (slideTimingKey(timed) === slideTimingKey(current)) return
     setSlides(timed.map(withoutProposal))
   }
@@ -377,8 +382,10 @@ export function createProjectSession({
     change(next: VideoProject | ((now: VideoProject) => VideoProject)) {
       const shown = shownFilm()
       const project = typeof next === 'function' ? next(shown) : next
-      isTouched = true
       if (project === history.present || project === shown) return
+      isTouched = true
+      // Slides were edited since: whoever undoes this sees what they saw before it.
+      if (shown !== history.present) history = meetSlides(history)
       // All of a drag is one step to undo.
       const goesOn = gesture?.hasStep
       show(goesOn ? { ...history, present: project } : recordChange(history, project))
