@@ -53,18 +53,18 @@ test('a brand hears of its own TikTok account, though the program was reading an
 
 test('numbers are fetched for the brand that asked, though another one was opened while TikTok was read', async () => {
   const asked: (string | null)[] = []
-  vi.stubGlobal('vazuvedDesktop', {
-    async syncTikTokStudio() {
-      setActiveWorkspace({ id: 'other', name: 'Other' })
-      return { results: [] }
-    },
-  })
+  const syncTikTokStudio = async () => {
+    setActiveWorkspace({ id: 'other', name: 'Other' })
+    return { results: [] }
+  }
+  vi.stubGlobal('window', Object.assign(new EventTarget(), { vazuvedDesktop: { syncTikTokStudio } }))
   vi.stubGlobal('fetch', async (_address: string, { headers }: RequestInit) => {
     asked.push(new Headers(headers).get(WORKSPACE_HEADER))
     return Response.json({ results: [known] })
   })
   const own = activeWorkspaceId()
   await syncResults()
+  expect(activeWorkspaceId()).toBe('other')
   expect(asked).toEqual([own])
 })
 
