@@ -321,3 +321,20 @@ test.each(Object.keys(orders) as (keyof typeof orders)[])(
     await ordered
   },
 )
+
+test('whoever takes a picture away while another one is made beside the original keeps their slide without', async () => {
+  const world = patient
+  world.behave = () => 'good'
+  const id = await world.start({ idea: `Ruhige Morgenroutine ${crypto.randomUUID()}` })
+  const progress = await world.reaches(id, ({ job }) => job.status === 'completed')
+  const { promise: until, resolve: answer } = Promise.withResolvers<void>()
+  world.behave = () => ({ status: 200, until })
+  world.asked.length = 0
+  const made = ask(world, '/api/remix/image', { jobId: id, index: 2 })
+  await expect.poll(() => world.asked).toEqual([3])
+  const without = (draft: Draft) => ({ slides: draft.slides.with(2, { ...draft.slides[2]!, image: '' }) })
+  await edit(without)({ world, id, storyboardId: '', progress })
+  answer()
+  const { draft, draftUpdated } = await made
+  expect([draft.slides[2].image, draftUpdated]).toEqual(['', false])
+})

@@ -89,8 +89,8 @@ export function createRegeneration({ services, records, importPicture }: Regener
         store.put('adaptation-job', { ...current, nativeImages, updatedAt: records.now() })
       })
       const shown = findShown()
-      // Whoever chose another picture meanwhile keeps it.
-      if (!shown || (shown.image && shown.image !== before.image)) {
+      // Whoever chose another picture meanwhile, or none, keeps that.
+      if (!shown || (shown.image || '') !== (before.image || '')) {
         return { url, draft: store.get<Draft>('draft', draftId), draftUpdated: false }
       }
       const { draft, place } = shown

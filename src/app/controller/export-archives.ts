@@ -237,8 +237,8 @@ export async function uploadPhoto(
     const data = await readPhotoFile(file)
     const place = (image: string) =>
       answerSlide(app, editor, asked, (slide) =>
-        // An image that was set meanwhile is the newer wish.
-        slide.image === asked.image ? show({ ...slide, image }) : slide,
+        // An image that was chosen meanwhile is the newer wish; one that a creation has just made is none.
+        slide.image === asked.image || editor.received.has(slide) ? show({ ...slide, image }) : slide,
       )
     if (isSnapshot(app.get().brandState)) {
       if (isLatest()) await place(data)
@@ -267,6 +267,7 @@ export async function uploadPhoto(
   } catch (error) {
     if (isLatest()) app.commands.fail(error)
   } finally {
+    if (isLatest()) editor.uploads.delete(key)
     changeDraft(app, editor, ({ uploading }) => ({ uploading: uploading - 1 }))
     end()
   }

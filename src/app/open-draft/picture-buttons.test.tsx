@@ -1,10 +1,13 @@
+import type { ChangeEvent } from 'react'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { openEditor } from '../../../tests/support/open-editor.ts'
+import { type EditorHands, openEditor } from '../../../tests/support/open-editor.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
+import { mergeLateImages } from '../../models/editor/slide-operations.ts'
 import type { EditorCommands } from '../../screens/studio/editor-state.ts'
 import { orderPicture } from '../../screens/studio/slide-pictures.ts'
 import type { AppController } from '../controller/app-types.ts'
 import { createApp } from '../controller/create-app.ts'
+import { changeDraft, receive } from './open-draft.ts'
 
 interface Row {
   press: string
@@ -53,14 +56,21 @@ const aDraft = (id: string, titles: string[]) =>
   }) as Draft
 
 let made: PromiseWithResolvers<void>
+let uploads: { begun: PromiseWithResolvers<void>; done: PromiseWithResolvers<void> }
 let stored: Draft | undefined
 beforeEach(() => {
   made = Promise.withResolvers()
+  uploads = { begun: Promise.withResolvers(), done: Promise.withResolvers() }
   stored = undefined
   vi.spyOn(window, 'fetch').mockImplementation(async (input, init) => {
     if (String(input).endsWith('/drafts')) {
       stored = { ...JSON.parse(String(init?.body)), updatedAt: 'later' }
       return Response.json(stored)
+    }
+    if (String(input).endsWith('/vault')) {
+      uploads.begun.resolve()
+      await uploads.done.promise
+      return Response.json({ id: 'mine', url: '/media/mine.png' })
     }
     if (!String(input).endsWith('/agent/slide-image')) return Response.json({}, { status: 404 })
     await made.promise
@@ -88,6 +98,44 @@ test.each([...rows, ...undone])(
     const { slides } = stored ?? app.get().draft
     const pictures = slides.map(({ title, image }) => `${title} ${/(\w+)\.png/.exec(image)?.[1]}`)
     expect(pictures.join(', ')).toBe(gives)
+  },
+)
+
+test.each([
+  {
+    who: 'the assistant',
+    draws: ({ deck, editor }: EditorHands) =>
+      orderPicture(deck, deck.slides()[0]!, { editor, prompt: 'Tea' }),
+  },
+  {
+    who: 'a creation',
+    async draws({ deck, editor }: EditorHands, app: AppController) {
+      await made.promise
+      const late = { slides: [], lateImages: { 'c1:0': '/media/new.png' } }
+      receive(app, editor, 'edits of others', { slides: mergeLateImages(deck.slides(), late) })
+    },
+  },
+])(
+  'a photo that is still being uploaded shows, although $who has made a picture by then',
+  async ({ draws }) => {
+    const app = createApp({ id: 'main', name: 'Loma' })
+    const draft = aDraft('open', ['A', 'B'])
+    app.commands.loadDraft({ ...draft, slides: draft.slides.with(0, { ...draft.slides[0]!, image: '' }) })
+    const hands = openEditor(app)
+    const drawn = draws(hands, app).catch(() => {})
+    const { slides, editor } = app.get().draft
+    changeDraft(app, editor, { slides: slides.with(0, { ...slides[0]!, imagePending: 'c1:0' }) })
+    const canvas = new OffscreenCanvas(1, 1)
+    canvas.getContext('2d')
+    const files = [new File([await canvas.convertToBlob()], 'mine.png', { type: 'image/png' })]
+    const chosen = { target: { files, value: '' } } as unknown as ChangeEvent<HTMLInputElement>
+    const uploading = app.commands.uploadImage(chosen, (slide) => slide)
+    await uploads.begun.promise
+    made.resolve()
+    await drawn
+    uploads.done.resolve()
+    await uploading
+    expect(app.get().draft.slides[0]!.image).toBe('/media/mine.png')
   },
 )
 

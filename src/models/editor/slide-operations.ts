@@ -17,7 +17,7 @@ export interface EditorContext {
   /** Settles when every save queued so far has settled. */
   saveTail: Promise<unknown>
   rewrite: { readonly signal: unknown; abort(reason?: unknown): void } | null
-  /** The token of the latest image upload by slide key. */
+  /** The token of the latest image upload by slide key, while it is on its way. */
   uploads: Map<number, unknown>
   /** Finds the slide that an answer was asked for. */
   slideKeys: SlideKeys

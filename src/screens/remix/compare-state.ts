@@ -155,13 +155,17 @@ export function useComparison({
     if (regenerating.has(index)) return
     changeWork(jobId, { regenerating: new Set([...regenerating, index]), problem: null })
     try {
-      const answer = await askOnce<{ draft: Draft | null }>(
+      const answer = await askOnce<{ draft: Draft | null; draftUpdated: boolean }>(
         'remix/image',
         { jobId, index },
         { ...road, takesUp },
       )
       if (answer.draft) setChangedDraft(answer.draft)
-      notify(t('Neues Bild für Slide {n}.', { n: index + 1 }))
+      notify(
+        answer.draftUpdated
+          ? t('Neues Bild für Slide {n}.', { n: index + 1 })
+          : t('Bild in deiner Bildsammlung gespeichert.'),
+      )
     } catch (error) {
       changeWork(jobId, { problem: failureFields(error) })
     } finally {

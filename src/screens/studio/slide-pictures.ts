@@ -72,7 +72,7 @@ export async function orderPicture(
   asked: Slide,
   { editor, prompt, takesUp }: PictureOrder,
 ): Promise<{ index: number; image: string }> {
-  const { draftId, slideKeys } = editor
+  const { draftId, slideKeys, uploads } = editor
   const slides = deck.slides()
   const place = slideKeys.find(asked, slides)
   const key = slideKeys.follow(slides)[place]
@@ -94,7 +94,10 @@ export async function orderPicture(
     const answered = await deck.answerSlide(asked, (current, at) => {
       index = at
       const order = key === undefined ? null : orderedPictures.get(slideKeys, key)
-      return isStillWanted(order ?? asked, current) ? showPhoto({ ...current, image }) : current
+      const isReplaced = key !== undefined && uploads.has(key)
+      return !isReplaced && isStillWanted(order ?? asked, current)
+        ? showPhoto({ ...current, image })
+        : current
     })
     // Its slide has gone, or has another one. Nobody should pay for it again.
     if (!answered) throw new AppError(KEPT, { code: KEPT_ASIDE })
