@@ -86,11 +86,14 @@ let phones: Browser | undefined
 const pages = () => browser.contexts().flatMap((context) => context.pages())
 
 async function open(after?: RunningProgram): Promise<void> {
-  program = await startProgram({ ...start, after })
+  // The page keeps what it remembers with its address.
+  program = await startProgram({ ...start, after, port: after?.port })
   await program.opened()
   browser = await chromium.connectOverCDP(`http://127.0.0.1:${devtools}`)
   const url = `http://127.0.0.1:${program.port}`
-  const page = pages().find((one) => one.url().startsWith(url))
+  const find = () => pages().find((one) => one.url().startsWith(url))
+  await until(async () => find() !== undefined)
+  const page = find()
   page?.setDefaultTimeout(15_000)
   Object.assign(world, { program, page, url })
 }
