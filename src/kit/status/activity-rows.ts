@@ -4,7 +4,13 @@ import { type CreationStep, creationSteps } from '../../models/creation/creation
 import { holdsItsDraft } from '../../models/drafts/post-hold.ts'
 import { platformName } from '../../models/publishing/channel-capabilities.ts'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
-import { isOvertaken, isSeenTo, postState, postSteps, settledSince } from '../../models/publishing/post-steps.ts'
+import {
+  isOvertaken,
+  isSeenTo,
+  postState,
+  postSteps,
+  settledSince,
+} from '../../models/publishing/post-steps.ts'
 import type { ChannelRecord } from '../../models/publishing/publication-types.ts'
 import { SILENT_RESEARCH, SILENT_RESEARCH_MS, WAITS_FOR_PROGRAM } from '../../models/research/research-job.ts'
 import { plainText } from '../../models/slide/text-spans.ts'

@@ -77,6 +77,9 @@ test.each(['edited', 'away', 'posted', 'renamed'] as const)(
     }
     const { label } = publicationChannelStatus(channel, 'tiktok', post) ?? {}
     expect(publicationHistoryState(post).label).toBe(label)
+    // Its Short goes out after it, or not at all.
+    const withShort = { ...post, youtube: { status: 'waiting-social' } }
+    expect(publicationHistoryState(withShort)).toMatchObject({ label, group: 'review' })
   },
 )
 

@@ -118,7 +118,13 @@ export function publicationHistoryState(publication: Publication): HistoryState 
 
 /** What the post's record, its slideshow and the plan say, where that goes for all that it has yet to send. */
 function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): HistoryState | null {
-  const states = channels.map(([channel]) => postState(post, channel))
+  const isUnsent = post.status === 'ready' || post.status === 'scheduled'
+  const all = channels.map(([channel]) => ({ channel, state: postState(post, channel) }))
+  // A Short goes out after the others, and stays with them.
+  const leading = all.filter(
+    ({ channel, state }) => !isUnsent || channel !== 'youtube' || (state !== 'planned' && state !== 'missed'),
+  )
+  const states = (leading.length > 0 ? leading : all).map(({ state }) => state)
   // The others go out with the one that lacks its account.
   if (states.includes('signed-out') || states.includes('exchanged'))
     return historyState('review', 'Braucht dich', 'stopped', 'Details ansehen')
@@ -139,8 +145,7 @@ function ownState(post: PublicationRecord, channels: readonly ChannelEntry[]): H
         : historyState('history', holdWord(post), 'history', 'Verlauf ansehen')
     case 'posted':
       // Of one that had stopped, nothing is left to send.
-      if (post.status !== 'ready' && post.status !== 'scheduled')
-        return historyState('history', 'Slides schon gepostet', 'history', 'Details ansehen')
+      if (!isUnsent) return historyState('history', 'Slides schon gepostet', 'history', 'Details ansehen')
       return isTimed(post)
         ? historyState('review', 'Slides schon gepostet', 'stopped', 'Details ansehen')
         : null
