@@ -132,6 +132,17 @@ test('what changed before the service greets a slow page is read then, not half 
   expect(requests).toHaveLength(2)
 })
 
+test('of a brand that is not open nobody tells, so it is asked for every half minute', async () => {
+  const say = followService()
+  const { subscribePublicationHistory } = await load()
+  subscribePublicationHistory({ workspaceId: 'other', listener: () => {} })
+  say('hello')
+  await settle()
+  await requests[0]?.answer({ id: 'a', status: 'blocked' })
+  await vi.advanceTimersByTimeAsync(31_000)
+  expect(requests).toHaveLength(2)
+})
+
 const changes = [
   { kind: 'draft', status: 'scheduled', asksAgain: true },
   { kind: 'draft', status: 'blocked', asksAgain: true },

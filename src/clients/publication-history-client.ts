@@ -176,12 +176,14 @@ function isActive({ status = '', channels, youtube }: PublicationRecord): boolea
   return [status, ...states.map((state) => state?.status ?? '')].some((one) => ACTIVE_STATUSES.includes(one))
 }
 
-function pollInterval(active: boolean): number {
+function pollInterval({ workspaceId, active }: Scheduler): number {
+  // Changes are told of the open brand alone. Of others, only a mark shows.
+  if (workspaceId !== activeWorkspaceId()) return IDLE_INTERVAL_MS
   if (changesConnected()) return active ? PUSHED_ACTIVE_INTERVAL_MS : PUSHED_IDLE_INTERVAL_MS
   return active ? ACTIVE_INTERVAL_MS : IDLE_INTERVAL_MS
 }
 
-function planPoll(scheduler: Scheduler, delayMs = pollInterval(scheduler.active)): void {
+function planPoll(scheduler: Scheduler, delayMs = pollInterval(scheduler)): void {
   clearTimeout(scheduler.timer)
   if (scheduler.disposed || isHidden()) return
   scheduler.timer = setTimeout(() => void refresh(scheduler.workspaceId, false)?.catch(ignore), delayMs)

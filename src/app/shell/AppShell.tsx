@@ -137,7 +137,7 @@ export function AppShell({ app, brand, brands, editor, children }: AppShellProps
         {!editor && (
           <PhoneTopBar
             brand={brand}
-            needsYou={Boolean(brands?.needy?.length)}
+            needsYou={brands?.workspaces.some(({ id }) => brands.needy?.includes(id)) ?? false}
             sheetOpen={sheetOpen}
             onSheet={() => setSheet(!sheetOpen)}
             onHome={() => navigate('workspace')}
