@@ -76,6 +76,12 @@ export function slideText(slide: unknown): string {
   return isRecord(slide) ? remembered(slideTexts, slide, () => storedText(slide)) : 'null'
 }
 
+/** What `slideText` says without the times that the film gives its slides: nobody wrote those. */
+export function writtenText(slide: object): string {
+  const { videoDurationSeconds, videoTransition, ...written } = slide as JsonRecord
+  return slideText(written)
+}
+
 function remembered(texts: WeakMap<object, string>, key: object, make: () => string): string {
   const known = texts.get(key)
   if (known !== undefined) return known

@@ -1,7 +1,8 @@
 import { isRecord } from '../core/json.ts'
 import { createSlideKeys } from '../editor/slide-keys.ts'
 import type { Slide } from '../slide/slide-types.ts'
-import { BOTH_CHANGED, isSameSlide, joinSlide, type Versions } from './join-slide.ts'
+import { writtenText } from './draft-signature.ts'
+import { BOTH_CHANGED, joinSlide, type Versions } from './join-slide.ts'
 import { MAX_SLIDES } from './slide-mapping.ts'
 
 /**
@@ -66,13 +67,10 @@ function knownSlides(base: readonly Slide[], edited: readonly Slide[], side = 1)
  * that gives slides their times.
  */
 function isWrittenOn(before: Slide, after: Slide, late: ReadonlySet<unknown>): boolean {
-  const [old, now] = [withoutTimes(before), withoutTimes(after)]
-  const { image, design } = old
-  const hasOnlyCome = !image && late.has(now.image)
-  return !isSameSlide(hasOnlyCome ? { ...now, image, design } : now, old)
+  const { image, design } = before
+  const hasOnlyCome = !image && late.has(after.image)
+  return writtenText(hasOnlyCome ? { ...after, image, design } : after) !== writtenText(before)
 }
-
-const withoutTimes = ({ videoDurationSeconds, videoTransition, ...slide }: Slide) => slide
 
 type Keys = Pick<ReadonlyMap<number, unknown>, 'keys' | 'has'>
 

@@ -163,6 +163,13 @@ const others = [
     gives: [one, slide('Two', { body: 'Theirs' })],
   },
   {
+    name: 'nothing but the times that the film gave',
+    before: [one],
+    after: [one, two],
+    theirs: [slide('One', { videoDurationSeconds: 3 }), slide('Two', { videoDurationSeconds: 3 })],
+    gives: [slide('One', { videoDurationSeconds: 3 })],
+  },
+  {
     name: 'the only slide that is left',
     before: [one],
     after: [one, two],

@@ -1,5 +1,5 @@
 import { deepEqual } from '../core/deep-values.ts'
-import { slideText } from '../drafts/draft-signature.ts'
+import { writtenText } from '../drafts/draft-signature.ts'
 import type { Slide } from '../slide/slide-types.ts'
 import { createSlideKeys, type SlideKeys } from './slide-keys.ts'
 
@@ -55,15 +55,26 @@ export function slideVersionsFor(
   allowed = (slide: Slide) => slide,
 ): SlideVersion[] {
   const versions: SlideVersion[] = []
-  const known = new Set([slideText(current)])
+  const known = new Set([writtenText(current)])
   for (const { at, slides, keys } of (memories.get(draftId ?? '')?.decks ?? []).toReversed()) {
     const saved = slides[keys.indexOf(key)]
     const slide = saved && allowed(saved)
-    if (!slide || known.has(slideText(slide))) continue
-    known.add(slideText(slide))
+    if (!slide || known.has(writtenText(slide))) continue
+    known.add(writtenText(slide))
     versions.push({ at, slide })
   }
   return versions
+}
+
+/** As it was saved, with the time that its film has given it since. Without one, its scene would go to a new slide. */
+export function restoredSlide({ slide }: SlideVersion, now: Slide): Slide {
+  const { videoDurationSeconds: _, videoTransition: _before, ...saved } = slide
+  const { videoDurationSeconds, videoTransition } = now
+  return {
+    ...saved,
+    ...(videoDurationSeconds && { videoDurationSeconds }),
+    ...(videoTransition && { videoTransition }),
+  }
 }
 
 /** How long ago a version was saved, as a German text with its values. */

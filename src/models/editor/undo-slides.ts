@@ -1,4 +1,4 @@
-import { slideText } from '../drafts/draft-signature.ts'
+import { writtenText } from '../drafts/draft-signature.ts'
 import { joinSlide } from '../drafts/join-slide.ts'
 import { joinOrder } from '../drafts/join-slides.ts'
 import type { Slide } from '../slide/slide-types.ts'
@@ -19,7 +19,7 @@ export function changeKnownSlides({
   const slides = keys.map((key) => {
     const [base, mine, theirs] = [before.get(key), after.get(key), shown.get(key)]
     if (!base) return theirs ?? mine
-    if (!mine) return theirs && slideText(theirs) !== slideText(base) ? theirs : undefined
+    if (!mine) return theirs && writtenText(theirs) !== writtenText(base) ? theirs : undefined
     return theirs && (joinSlide({ base, mine, theirs }, 'undo') as Slide)
   })
   const left = keys.map((key, index) => [key, slides[index]] as const)

@@ -46,7 +46,7 @@ import { unlessDoubled } from '../../../kit/unless-doubled.ts'
 import { LAYER_TYPE_LABELS, ROLE_LABELS } from '../../../models/editor/change-descriptions.ts'
 import { elementBoxes, isBaseId, isElementLocked } from '../../../models/editor/slide-elements.ts'
 import { EDITOR_MAX_SLIDES } from '../../../models/editor/slide-list.ts'
-import { slideVersionsFor, versionTimeLabel } from '../../../models/editor/slide-versions.ts'
+import { restoredSlide, slideVersionsFor, versionTimeLabel } from '../../../models/editor/slide-versions.ts'
 import { CROP_ZOOM } from '../../../models/slide/photo-crop.ts'
 import { getRichSelection, subscribeRichSelection } from '../../../models/slide/rich-selection.ts'
 import type { ImageLayer, SlideLayer } from '../../../models/slide/slide-types.ts'
@@ -422,7 +422,7 @@ function VersionsButton(): JSX.Element | null {
                 onClick={() => {
                   close()
                   commands.seal()
-                  commands.changeSlide(() => version.slide)
+                  commands.changeSlide((now) => restoredSlide(version, now))
                   commands.select(null)
                   props.notify(t('Slide {n} wiederhergestellt', { n: slideIndex + 1 }))
                 }}
