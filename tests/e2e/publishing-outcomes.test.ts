@@ -5,6 +5,7 @@ import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { ListedPublication } from '../../src/models/publishing/listed-publication.ts'
 import { projectFromSlides } from '../../src/models/video/project-reconcile.ts'
 import { commit } from '../../src/models/video/video-project.ts'
+import { sendAsDesktop } from '../support/desktop-in-page.ts'
 import { makePost, planPost } from '../support/make-post.ts'
 import { openDraft } from '../support/open-draft.ts'
 import { closeBrowser, openPage } from '../support/open-page.ts'
@@ -156,6 +157,29 @@ test('whoever corrects a post that was refused is led to the new version, not to
   await (await chooseText(page, 'Heading')).fill('Where to keep good rolls')
   await publish()
   await expect.poll(() => mainButton.allInnerTexts()).toEqual(['Prepare a new post with the current draft'])
+  await button('Close').first().click()
+})
+
+test('a post that went out elsewhere while its owner wrote the next one shows when they come back', async () => {
+  const title = 'Why rye bread lasts'
+  const { post } = await makePost(service, title)
+  await openDraft(page, title)
+  const publish = () =>
+    button(/^Publish(?!ed)/)
+      .last()
+      .click()
+  await publish()
+  await button('Back to editing').click()
+  await sendAsDesktop(
+    service,
+    { ...sendRequest(post, 'main'), publicationId: post.id },
+    { tiktok: 'published', instagram: 'published' },
+  )
+  await page.getByText('TikTok already has these slides').waitFor()
+  await button('Close').first().click()
+  await (await chooseText(page, 'Heading')).fill('Why rye bread keeps')
+  await publish()
+  await page.getByRole('dialog').getByText('2 of 2 channels confirmed').waitFor()
   await button('Close').first().click()
 })
 

@@ -150,6 +150,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const [shown, setShown] = useState<ListedPublication | null>(null)
   /** Attempts that the user has left behind for a new one. */
   const [aside, setAside] = useState<readonly string[]>([])
+  /** Those of them that nobody had sent yet. */
+  const leftUnsent = useRef<readonly string[]>([])
   /** Opened for channels that the service itself posts to, however the others stand. */
   const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)
@@ -390,9 +392,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
     setShown((last) => (last?.draftId === draftId && !findEdited(publications) ? last : null))
-    // Whoever comes back sees what is planned, also if the list doesn't know of it yet.
-    const withoutTime = publications.filter(({ status }) => status !== 'scheduled').map(({ id }) => id)
-    setAside((last) => last.filter((id) => withoutTime.includes(id)))
+    // Whoever comes back sees what is planned, also if the list doesn't know of it yet, and what has gone out meanwhile.
+    const isLeft = ({ id, status, startedAt }: ListedPublication) =>
+      status !== 'scheduled' && !(startedAt && leftUnsent.current.includes(id))
+    const left = publications.filter(isLeft).map(({ id }) => id)
+    setAside((last) => last.filter((id) => left.includes(id)))
     void desktopBridge()
       ?.closeBrowser?.()
       .catch(() => {})
@@ -424,8 +428,10 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     const { channels = [] } = shown ? renewal(shown) : {}
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
-    const left = shown ? [shown, ...publications] : publications
-    setAside((last) => [...last, ...left.filter((one) => one.draftId === draftId).map(({ id }) => id)])
+    const known = shown ? [shown, ...publications] : publications
+    const left = known.filter((one) => one.draftId === draftId)
+    leftUnsent.current = left.filter(({ startedAt }) => !startedAt).map(({ id }) => id)
+    setAside((last) => [...last, ...left.map(({ id }) => id)])
     // What takes its place goes to the same accounts, as far as they are still there.
     for (const { channel, profiles } of compose.accounts) {
       const target = shown?.accountTargets?.[channel]
