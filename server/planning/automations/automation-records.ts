@@ -58,6 +58,13 @@ function idFor(workspaceId: string, key: unknown): string {
   return `au-${createHash('sha256').update(`${workspaceId}:${key}`).digest('hex').slice(0, 24)}`
 }
 
+/** Of these slots, the one that a draft of the same day is for. */
+function nearestOfDay(slots: readonly number[], at: number, timezone: string): number | undefined {
+  const day = dayKey(at, timezone)
+  const ofDay = slots.filter((slot) => dayKey(slot, timezone) === day)
+  return ofDay.sort((a, b) => Math.abs(a - at) - Math.abs(b - at))[0]
+}
+
 /** The brands' automations, and the drafts that they promise. */
 export function createAutomationRecords({
   store,
@@ -132,21 +139,24 @@ export function createAutomationRecords({
    * Nobody waits any more for drafts at times that were given up. Those that are made already are for the new times.
    */
   function leaveOldTimes(automation: Automation): void {
-    const slots = slotsBetween(scheduleOf(automation), now() - DAY_MS, now() + MOVED_AHEAD_MS)
+    const schedule = scheduleOf(automation)
+    const slots = slotsBetween(schedule, now() - DAY_MS, now() + MOVED_AHEAD_MS)
     const own = runs.ofAutomation(automation.id).filter(({ trigger }) => trigger !== 'manual')
     const slotOf = ({ slotAt }: AutomationRun) => Date.parse(slotAt)
     const isKept = (run: AutomationRun) => slots.includes(slotOf(run))
     const taken = new Set(own.filter(({ state }) => state !== 'cancelled').map(slotOf))
-    const free = slots.filter((slot) => slot > now() && !taken.has(slot))
+    const free = new Set(slots.filter((slot) => slot > now() && !taken.has(slot)))
     for (const run of own.filter((each) => !isKept(each)).sort((a, b) => slotOf(a) - slotOf(b))) {
       // Only so is it made after all when its time is wanted again.
       const isPaused = run.state === 'skipped' && run.reason === 'paused' && slotOf(run) > now()
       if (run.state === 'queued' || isPaused) {
         runs.move(run, 'cancelled', { reason: 'times-changed', retryAt: null })
       } else if (slotOf(run) > now() && isMovable(run)) {
-        const slot = free.shift()
+        // An evening post stays one, though that of the morning keeps its old time.
+        const slot = nearestOfDay([...free], slotOf(run), schedule.timezone) ?? [...free][0]
         // What stood in the way of its old time may not stand in that of the new one.
         if (slot !== undefined) {
+          free.delete(slot)
           runs.note(run, { slotAt: new Date(slot).toISOString(), autopilot: undefined })
         }
       }
@@ -156,7 +166,6 @@ export function createAutomationRecords({
   /** A post that keeps its old time stands for the nearest new one of its day. */
   function replacedSlots(automation: Automation): ReadonlySet<number> {
     const schedule = scheduleOf(automation)
-    const dayOf = (at: number) => dayKey(at, schedule.timezone)
     const own = runs.ofAutomation(automation.id).filter(({ trigger }) => trigger !== 'manual')
     const filled = new Set(
       own.filter(({ reason }) => reason !== 'daily-cap').map(({ slotAt }) => Date.parse(slotAt)),
@@ -165,9 +174,10 @@ export function createAutomationRecords({
     for (const { state, slotAt } of own) {
       const at = Date.parse(slotAt)
       if (state !== 'ready' || at < now() - DAY_MS || hasSlot(automation, at)) continue
-      const [nearest] = slotsBetween(schedule, at - DAY_MS, at + DAY_MS)
-        .filter((slot) => dayOf(slot) === dayOf(at) && !filled.has(slot) && !replaced.has(slot))
-        .sort((a, b) => Math.abs(a - at) - Math.abs(b - at))
+      const free = slotsBetween(schedule, at - DAY_MS, at + DAY_MS).filter(
+        (slot) => !filled.has(slot) && !replaced.has(slot),
+      )
+      const nearest = nearestOfDay(free, at, schedule.timezone)
       if (nearest !== undefined) replaced.add(nearest)
     }
     return replaced

@@ -673,6 +673,23 @@ test('a post that keeps its old time stands for the new one next to it', async (
   ])
 })
 
+test('the evening draft stays one when the times are moved after that of the morning was planned', async () => {
+  saveAutomation()
+  server.schedulePass()
+  await server.processPass()
+  await server.processPass()
+  const { draftId } = runsOf()[0]!
+  store.put('publication', { id: 'p', draftId, workspaceId: 'main', status: 'scheduled' })
+  const schedule = { ...base.schedule, times: ['10:00', '19:00'] }
+  await ask('POST', '/au-1/update', { ...base, look: {}, images: 'ai', schedule })
+  server.schedulePass()
+  expect(runsOf().map(({ slotAt, state }) => `${slotAt.slice(11, 16)} ${state}`)).toEqual([
+    '08:00 ready',
+    '09:00 skipped',
+    '18:00 ready',
+  ])
+})
+
 test('a draft that its owner threw away takes no new time from one that waits', async () => {
   saveAutomation()
   server.schedulePass()
