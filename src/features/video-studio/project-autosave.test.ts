@@ -66,8 +66,13 @@ const greet = () => stream.dispatchEvent(new MessageEvent('hello', { data: '{}' 
 
 test('several changes are saved once, and an untouched project never', async () => {
   const { session, service, lengthen, slides } = openSession()
+  const before = slides()
+  // Nothing to undo: slides with other times would hold back a planned post whose video is made of them.
+  session.undo()
+  session.redo()
   await passed(5000)
   expect(service.saves).toEqual([])
+  expect(slides()).toBe(before)
   lengthen(100)
   lengthen(400)
   expect(session.state().saveStatus).toBe('pending')

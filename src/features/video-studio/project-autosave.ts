@@ -309,6 +309,13 @@ export function createProjectSession({
     tell()
   }
 
+  /** The menu also asks where there is nothing to undo or do again. */
+  function turn(next: ProjectHistory | null): void {
+    if (!next) return
+    isTouched = true
+    show(next)
+  }
+
   function scheduleSave(): void {
     if (!draftId || history.present === stored) return
     if (saveStatus !== 'saving') saveStatus = 'pending'
@@ -399,14 +406,8 @@ export function createProjectSession({
         gesture = null
       },
     },
-    undo() {
-      isTouched = true
-      show(undoChange(history) ?? history)
-    },
-    redo() {
-      isTouched = true
-      show(redoChange(history) ?? history)
-    },
+    undo: () => turn(undoChange(history)),
+    redo: () => turn(redoChange(history)),
     /** Changes the project without a step to undo: whatever is undone or done again later keeps it. */
     silent(update: (project: VideoProject) => VideoProject) {
       const present = update(history.present)
