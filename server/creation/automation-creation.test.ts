@@ -129,6 +129,21 @@ test('whoever goes on with one slideshow of an automation pays for no other that
   expect(store.get('automation-run', 'signed-out')).toMatchObject({ state: 'queued' })
 })
 
+test.each([
+  { made: 'nothing', nativeImages: [], language: 'en' },
+  { made: 'a picture', nativeImages: [{ index: 0, assetURL: '/media/1.png' }], language: 'de' },
+])(
+  'a slideshow that stopped with $made is tried again in "$language" once its automation speaks English',
+  async ({ nativeImages, language }) => {
+    const { store, automations, creation } = await startStopped()
+    store.put('adaptation-job', { ...creation(), nativeImages })
+    store.put('automation', { ...store.get<Automation>('automation', 'au')!, language: 'en' })
+    store.put('automation-run', { ...store.get<AutomationRun>('automation-run', 'run')!, state: 'queued' })
+    await automations.processPass()
+    expect(store.list('adaptation-job')).toMatchObject([{ id: creation().id, status: 'pending', language }])
+  },
+)
+
 test('a discarded slideshow of an automation that its owner goes on with is not posted by itself', async () => {
   const { store, automations, continueCreation, creation } = await startStopped()
   const automation = store.get<Automation>('automation', 'au')!

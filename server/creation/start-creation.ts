@@ -276,9 +276,6 @@ export function createStarts(options: StartOptions) {
       automation,
     }: AutomationCreation): CreationJob {
       const subject = idea.trim().slice(0, 500)
-      // Another draft may have taken its first subject since.
-      const earlier = newestOf((job) => job.automation?.runId === automation.runId && job.idea === subject)
-      if (earlier) return continueCreation(earlier)
       const inputs = {
         workspaceId: workspace.id,
         idea: subject,
@@ -289,22 +286,34 @@ export function createStarts(options: StartOptions) {
         slideCount,
         creatorOptions: normalizeCreatorOptions(creatorOptions ?? automation.creatorOptions),
       }
+      const fingerprint = fingerprintOf({ ...inputs, automationRun: automation.runId })
+      // Another draft may have taken its first subject since.
+      const earlier = newestOf((job) => job.automation?.runId === automation.runId && job.idea === subject)
+      // Until there is something to go on with, it is made as its owner wants it now.
+      const isToChange = earlier && earlier.fingerprint !== fingerprint && hasMadeNothing(earlier)
+      if (earlier && !isToChange) return continueCreation(earlier)
       const order: CreationOrder = {
         inputs: {
           ...inputs,
           slideCount: clamp(slideCount, MIN_SLIDES, MAX_SLIDES),
           sourceId: null,
           creationKind: 'idea',
-          fingerprint: fingerprintOf({ ...inputs, automationRun: automation.runId }),
+          fingerprint,
           automation,
         },
         text: 'Automation: Texte und Bilder werden als Entwurf vorbereitet.',
         waiting: 'pending',
       }
-      return begin(undefined, order, null).job
+      const job = save(earlier, order)
+      enqueue(job)
+      return job
     },
   }
 }
+
+/** It has stopped before its first picture. */
+const hasMadeNothing = ({ status, draftId, nativeImages }: CreationJob) =>
+  !draftId && listOf(nativeImages).length === 0 && ['blocked', 'cancelled', 'needsReview'].includes(status)
 
 const isKept = (draft: JsonRecord | null) => draft !== null && !draft.trashedAt
 

@@ -353,6 +353,24 @@ test('a subject whose draft was stopped is left to it, as long as there are othe
   expect(await nextTopics()).toEqual(['Kaffee kochen'])
 })
 
+test.each([
+  { wish: 'keeps its subject', topics: { list: ['Früh aufstehen', 'Kaffee kochen'] }, told: 'Kaffee kochen' },
+  { wish: 'strikes it off the list', topics: { list: ['Früh aufstehen'] }, told: 'Früh aufstehen' },
+  { wish: 'leaves the subjects to an AI', topics: { mode: 'ai', theme: 'Tee' }, told: 'Tee ziehen lassen' },
+])('a draft that failed is tried again as its owner wants it: $wish', async ({ topics, told }) => {
+  saveAutomation({ schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  compose.mockRejectedValueOnce(new AppError('Das Guthaben ist aufgebraucht.'))
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'failed', topic: 'Kaffee kochen' }])
+  generate.mockResolvedValue({ ideas: [{ title: 'Tee ziehen lassen' }] })
+  const look = { templateIds: ['money-habits'] }
+  const schedule = { ...base.schedule, times: ['09:00'] }
+  await ask('POST', '/au-1/update', { ...base, look, schedule, topics })
+  await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/retry`)
+  await expect.poll(() => runsOf()).toMatchObject([{ state: 'ready', topic: told }])
+})
+
 test('a lost connection is tried again three times, a refusal is not', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
