@@ -24,8 +24,8 @@ const SHORTS_UNDER_WAY: readonly unknown[] = ['published', 'uploading', 'process
 export interface UsageRow {
   channel: AutomationChannel
   accountKey: string
-  /** Its name on TikTok or Instagram: one that was connected again has a new key. */
-  handle: string
+  /** Its name on TikTok or Instagram, where one that was connected again has a new key, or the YouTube channel. */
+  account: string
   day: string
   /** Posts that were made. */
   attempted: number
@@ -79,8 +79,11 @@ export function accountKey(publication: StoredPublication, channel: AutomationCh
   return `${channel}:${publication.accountTargets?.[channel]?.profileId || 'legacy'}`
 }
 
-const handleOf = ({ accountTargets }: StoredPublication, channel: AutomationChannel) =>
-  channel === 'youtube' ? '' : accountHandle(accountTargets?.[channel]?.expectedHandle)
+const accountOf = (
+  { accountTargets, youtubeChannelId }: StoredPublication,
+  channel: AutomationChannel,
+): string =>
+  channel === 'youtube' ? (youtubeChannelId ?? '') : accountHandle(accountTargets?.[channel]?.expectedHandle)
 
 /** Brands may share an account, and one that is connected again gets a new key. */
 export function isSameAccount(
@@ -88,9 +91,7 @@ export function isSameAccount(
   other: StoredPublication,
   channel: AutomationChannel,
 ): boolean {
-  const [account, otherAccount] = [one, other].map((post) =>
-    channel === 'youtube' ? post.youtubeChannelId : handleOf(post, channel),
-  )
+  const [account, otherAccount] = [one, other].map((post) => accountOf(post, channel))
   if (account && account === otherAccount) return true
   const isOwn = belongsToWorkspace(one, other.workspaceId)
   return isOwn && accountKey(one, channel) === accountKey(other, channel)
@@ -150,8 +151,11 @@ export function createDailyUsage({ store, shortOf }: DailyUsageOptions) {
       .filter(({ slotAt }) => isToday(slotAt)).length
     const cap = capFor(workspaceId, channel)
     const used = attempted + planned
-    const account = { accountKey: accountKey(publication, channel), handle: handleOf(publication, channel) }
-    return { channel, ...account, day, attempted, planned, used, cap }
+    const ofAccount = {
+      accountKey: accountKey(publication, channel),
+      account: accountOf(publication, channel),
+    }
+    return { channel, ...ofAccount, day, attempted, planned, used, cap }
   }
 
   return {

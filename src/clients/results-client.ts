@@ -120,7 +120,7 @@ export interface MetricConnection {
   } | null
   scopes?: { publish?: string[]; results?: string[]; optional?: string[] }
   /** The brand's posts today, by account. */
-  today?: { handle?: string; used?: number; cap?: number }[]
+  today?: { account?: string; used?: number; cap?: number }[]
 }
 
 export interface MetricsFlow {

@@ -61,16 +61,20 @@ test('of two accounts, the posts of today are those of the one that the brand po
     onAccountPreflight: () => () => {},
     onBrowserStateChanged: () => () => {},
   })
-  const today = [
-    { handle: 'loma.shop', used: 1, cap: 6 },
-    { handle: 'loma', used: 3, cap: 6 },
-  ]
+  const postsOf = (...accounts: string[]) => ({
+    today: accounts.map((account, index) => ({ account, used: 2 * index + 1, cap: 6 })),
+  })
+  const usage = { tiktok: postsOf('loma.shop', 'loma'), youtube: postsOf('UCshop', 'UCloma') }
+  const accounts = ['UCshop', 'UCloma'].map((channelId) => ({
+    ...{ channelId, title: channelId, credentialConfigured: true, connectionState: 'connected' },
+  }))
   vi.stubGlobal('fetch', async (address: string) =>
-    Response.json(address.includes('/channels') ? { tiktok: { today } } : { accounts: [] }),
+    Response.json(address.includes('/channels') ? usage : { accounts, selectedChannelId: 'UCloma' }),
   )
   await render(<ChannelsHub />)
-  const row = page.getByRole('region', { name: 'TikTok' })
-  await expect.element(row.getByText('3 / 6')).toBeVisible()
+  for (const name of ['TikTok', 'YouTube']) {
+    await expect.element(page.getByRole('region', { name }).getByText('3 / 6')).toBeVisible()
+  }
 })
 
 test('a YouTube sign-in that ended while another page was open is offered again at once', async () => {

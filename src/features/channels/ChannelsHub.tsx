@@ -192,7 +192,7 @@ export function ChannelsHub({ active = true, busy = false, compact = false }: Ch
       t,
       platform,
       connection: connections?.[platform],
-      publishesAs: platform === 'youtube' ? '' : (accounts[platform]?.name ?? ''),
+      publishesAs: (platform === 'youtube' ? youtube?.selectedChannelId : accounts[platform]?.name) ?? '',
       working,
       disabled: working !== null || busy,
       showsPermissions: permissionsOf === platform,

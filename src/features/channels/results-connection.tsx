@@ -21,7 +21,7 @@ interface ResultsExtrasOptions {
   t: (german: string, values?: TextValues) => string
   platform: MetricPlatform
   connection: MetricConnection | undefined
-  /** The handle that posts there. */
+  /** The handle that posts there, or the id of the YouTube channel. */
   publishesAs: string
   working: MetricPlatform | null
   disabled: boolean
@@ -50,9 +50,9 @@ export function resultsExtras({
   const { metrics, configured, sandbox } = connection
   const { today = [] } = connection
   const cap = today[0]?.cap ?? POSTS_A_DAY[platform]
-  const isOwn = ({ handle }: { handle?: string }) => !publishesAs || handle === accountHandle(publishesAs)
-  const used = today.find(isOwn)?.used ?? 0
   const isOwnSignIn = platform !== 'youtube'
+  const postsTo = isOwnSignIn ? accountHandle(publishesAs) : publishesAs
+  const used = today.find(({ account }) => !postsTo || account === postsTo)?.used ?? 0
   const mayConnect = configured && mayAsk('channels/metrics/connect')
   const fromStudio = metrics?.source === 'tiktok-studio'
   const permissions = permissionLines(connection)
