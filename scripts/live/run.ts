@@ -1,4 +1,4 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises'
+import { glob, mkdtemp, readFile, rm } from 'node:fs/promises'
 import { createServer } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -70,9 +70,8 @@ const surroundings = {
     .map((name) => `--import=${inProject(`tests/support/${name}.ts`)}`)
     .join(' '),
 }
-const devtools = await freePort()
 const start = {
-  switches: [...platforms.switches, `--remote-debugging-port=${devtools}`],
+  switches: [...platforms.switches, '--remote-debugging-port=0'],
   env: {
     LIVE_SERVICE: JSON.stringify(surroundings),
     NODE_OPTIONS: `--import=${inProject('scripts/live/service-surroundings.js')}`,
@@ -85,15 +84,30 @@ let phones: Browser | undefined
 
 const pages = () => browser.contexts().flatMap((context) => context.pages())
 
+/** Each login store of the program has a browser of its own, which notes where it can be reached. */
+async function findWindow(url: string): Promise<Page | undefined> {
+  for await (const file of glob('**/DevToolsActivePort', { cwd: program.home })) {
+    const [port] = (await readFile(join(program.home, file), 'utf8')).split('\n')
+    const candidate = await chromium.connectOverCDP(`http://127.0.0.1:${port}`).catch(() => undefined)
+    if (!candidate) continue
+    browser = candidate
+    const page = pages().find((one) => one.url().startsWith(url))
+    if (page) return page
+    await candidate.close()
+  }
+  return undefined
+}
+
 async function open(after?: RunningProgram): Promise<void> {
   // The page keeps what it remembers with its address.
   program = await startProgram({ ...start, after, port: after?.port })
   await program.opened()
-  browser = await chromium.connectOverCDP(`http://127.0.0.1:${devtools}`)
   const url = `http://127.0.0.1:${program.port}`
-  const find = () => pages().find((one) => one.url().startsWith(url))
-  await until(async () => find() !== undefined)
-  const page = find()
+  let page: Page | undefined
+  await until(async () => {
+    page = await findWindow(url)
+    return page !== undefined
+  })
   page?.setDefaultTimeout(15_000)
   Object.assign(world, { program, page, url })
 }
