@@ -33,6 +33,7 @@ const texts: Readonly<Record<string, string>> = {
   'LinkedIn nimmt von dieser Radarez-Version nichts mehr an. Es wurde nichts gepostet. Aktualisiere Radarez.': 'LinkedIn no longer accepts posts from this version of Radarez. Nothing was posted. Update Radarez.',
   'Mit Trial-Zugang darf deine Pinterest-App keine Pins anlegen. Es wurde nichts gesendet. Beantrage bei Pinterest den Standard-Zugang für sie.': 'With Trial access, your Pinterest app may not create pins. Nothing was sent. Ask Pinterest for Standard access for it.',
   'Melde das Konto an, dann geht der Beitrag raus.': 'Sign in to the account, and the post goes out.',
+  'Melde das Konto an, sonst geht der Beitrag ohne Short raus.': 'Sign in to the account, or the post goes out without its Short.',
   'Dieses Konto wurde aus Radarez entfernt. Verbinde es auf deinem Mac wieder, unter Einstellungen → Kanäle.': 'This account was removed from Radarez. Connect it again on your Mac, under Settings → Channels.',
   'Das Konto dieses Beitrags ist nicht mehr verbunden. Verbinde es wieder und setze den Beitrag dann fort.': 'The account of this post is no longer connected. Connect it again, then continue the post.',
   'Der Ausgang dieses Beitrags ist schon geklärt.': 'It is already settled what became of this post.',

@@ -151,6 +151,23 @@ describe('a whole publication', () => {
     })
   })
 
+  test('only the Short of a planned post waits for its own account', () => {
+    const planned = { id: '1', state: 'scheduled', slotAt: '2026-10-27T09:00:00.000Z' } as const
+    const told = (channel: string) => {
+      const post = {
+        status: 'scheduled',
+        channels: { tiktok: { status: 'ready' } },
+        youtubeEnabled: true,
+        youtube: { status: 'waiting-social' },
+        planned,
+        signedOut: [channel],
+      } as const
+      return publicationStatus(post).status.detail
+    }
+    expect(told('tiktok')).toBe('Melde das Konto an, dann geht der Beitrag raus.')
+    expect(told('youtube')).toBe('Melde das Konto an, sonst geht der Beitrag ohne Short raus.')
+  })
+
   test('one for YouTube alone waits for its start', () => {
     const publication = { status: 'youtube-only', youtubeOnlyPreparation: true, youtubeEnabled: true }
     for (const youtube of [undefined, { status: 'waiting-social' }]) {

@@ -53,7 +53,7 @@ export function publicationChannelStatus(
     })
   if (deletionState === 'unknown') return uncertain('Prüfe, ob der Beitrag noch existiert.')
 
-  const told = publication && ownStatus(postState(publication, channel), publication)
+  const told = publication && ownStatus(postState(publication, channel), publication, channel)
   if (told) return told
 
   switch (status) {
@@ -198,7 +198,7 @@ export function publicationChannelStatus(
 }
 
 /** What a post's record, its slideshow and the plan say, whatever its channels do. */
-function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
+function ownStatus(state: PostState, post: ListedPost, channel: string): StatusRecord | null {
   switch (state) {
     case 'replaced':
       return makeStatus('cancelled', {
@@ -209,7 +209,11 @@ function ownStatus(state: PostState, post: ListedPost): StatusRecord | null {
       return makeStatus('cancelled', { detail: 'Nichts wurde gesendet.' })
     case 'signed-out':
       return makeStatus('needs-you', {
-        detail: 'Melde das Konto an, dann geht der Beitrag raus.',
+        detail:
+          channel === 'youtube'
+            ? // Nothing else waits for it.
+              'Melde das Konto an, sonst geht der Beitrag ohne Short raus.'
+            : 'Melde das Konto an, dann geht der Beitrag raus.',
         next: 'Neu verbinden',
         action: 'reconnect',
       })
