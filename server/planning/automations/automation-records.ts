@@ -253,6 +253,11 @@ export function createAutomationRecords({
     })
   }
 
+  const isForOtherAi = (run: AutomationRun) =>
+    AI_CURES.includes(run.error?.recovery) && isMissed(run, now()) && !runs.isForOwner(run)
+  /** Drafts that were being made when another AI was connected: the earlier one may yet refuse them. */
+  let overtaken = new Set<string>()
+
   return {
     all,
     ofBrand: (workspaceId: string) => all().filter((automation) => automation.workspaceId === workspaceId),
@@ -390,11 +395,17 @@ export function createAutomationRecords({
 
     /** Whoever has connected another AI is not asked to try each draft again. */
     askAnotherAi(): void {
+      const underWay = runs.all().filter(({ state }) => state === 'generating')
+      overtaken = new Set(underWay.map(({ id }) => id))
       for (const automation of all().filter(({ status }) => status === 'active')) {
-        makeAfterAll(
-          automation,
-          (run) => AI_CURES.includes(run.error?.recovery) && isMissed(run, now()) && !runs.isForOwner(run),
-        )
+        makeAfterAll(automation, isForOtherAi)
+      }
+    },
+
+    noteFailure({ id, automationId }: AutomationRun): void {
+      const automation = overtaken.delete(id) && find(automationId)
+      if (automation && automation.status === 'active') {
+        makeAfterAll(automation, (run) => run.id === id && isForOtherAi(run))
       }
     },
 

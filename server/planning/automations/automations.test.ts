@@ -457,6 +457,21 @@ test.each([
   },
 )
 
+test('a draft that the last AI refuses while another one is being connected is made once, too', async () => {
+  saveAutomation({ images: 'ai', schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const refused = { id: 'job', status: 'blocked', recovery: 'key' }
+  store.put('adaptation-job', refused)
+  server.askAnotherAi()
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'queued' }])
+  await server.processPass()
+  store.put('adaptation-job', refused)
+  await server.processPass()
+  expect(runsOf()).toMatchObject([{ state: 'failed' }])
+})
+
 test('a draft that the disk refuses is not left in the making', async () => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()

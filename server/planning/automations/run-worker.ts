@@ -5,7 +5,7 @@ import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { untilStored } from '../../core/until-stored.ts'
 import type { AutomationGenerator, FinishedDraft } from './automation-generator.ts'
 import type { AutomationRecords } from './automation-records.ts'
-import { failureOf, isWaiting, type Runs } from './automation-runs.ts'
+import { failureOf, isWaiting, type RunFailure, type Runs } from './automation-runs.ts'
 import { byLastUse, isRepeat, pickTopic, RECENT_TOPICS } from './topics.ts'
 
 /** More than a year of daily drafts. */
@@ -83,14 +83,20 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
     return runs.move(run, 'ready', done)
   }
 
+  function fail(id: string, error: RunFailure): AutomationRun | null {
+    const run = runs.failOrRetry(id, error)
+    if (run?.state === 'failed') records.noteFailure(run)
+    return runs.get(id)
+  }
+
   /** A creation that makes a draft for a run goes on by itself. */
   function follow(run: AutomationRun): Promise<AutomationRun | null> {
     return generator.check(run).then(
       (outcome) => {
         if (!outcome) return null
-        return 'error' in outcome ? runs.failOrRetry(run.id, outcome.error) : finish(run.id, outcome)
+        return 'error' in outcome ? fail(run.id, outcome.error) : finish(run.id, outcome)
       },
-      (error) => runs.failOrRetry(run.id, failureOf(error)),
+      (error) => fail(run.id, failureOf(error)),
     )
   }
 
@@ -124,7 +130,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       return waiting && runs.note(waiting, { pendingJobId: made.pendingJobId })
     } catch (error) {
       // Nobody looks at it again while it counts as being made.
-      await untilStored(() => void runs.failOrRetry(run.id, failureOf(error)))
+      await untilStored(() => void fail(run.id, failureOf(error)))
       return runs.get(run.id)
     }
   }
