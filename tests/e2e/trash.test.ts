@@ -1,4 +1,4 @@
-import type { Page } from 'playwright'
+import type { Page, Route } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
 import { makePost } from '../support/make-post.ts'
@@ -92,22 +92,29 @@ test('a slideshow is thrown away, fetched back, and the trash is emptied for goo
 })
 
 test('a post that another window removes for good holds up none of the others', async () => {
-  for (const title of ['How to brew green tea', 'How to cool water down']) await makePost(service, title)
+  const titles = ['How to brew green tea', 'How to cool water down', 'How to warm a tea cup']
+  for (const title of titles) await makePost(service, title)
   const { publications } = (await service.request('/api/publications')).body
   const ids = publications.map(({ id }: { id: string }) => id)
   const { page: reader } = await openPage(`${service.url}/#published-library`)
   await reader.getByRole('button', { name: 'Details' }).first().click()
-  await reader.locator('.result-page').getByText('How to cool water down').first().waitFor()
+  await reader.locator('.result-page').getByText('How to warm a tea cup').first().waitFor()
   await service.request('/api/publications/trash', { body: { ids, trashed: true } })
   const { page } = await openPage(`${service.url}/#published-library`)
   await page.getByRole('button', { name: /^Trash/ }).click()
   await page.getByRole('checkbox', { name: 'Select all shown' }).check()
   await page.getByRole('button', { name: 'Permanently remove selection' }).click()
+  await page.getByText('3 local publications').waitFor()
+  const purge = (id: string) =>
+    service.request('/api/publications/purge', { body: { ids: [id], confirm: CONFIRMATIONS.purge } })
+  await purge(ids[0])
   await page.getByText('2 local publications').waitFor()
-  const purge = { ids: ids.slice(0, 1), confirm: CONFIRMATIONS.purge }
-  await service.request('/api/publications/purge', { body: purge })
-  await page.getByText('1 local publication').waitFor()
   await reader.getByText('This post no longer exists.').waitFor()
+  const removeOne = async (route: Route) => {
+    await purge(ids[1])
+    await route.continue()
+  }
+  await page.route('**/api/publications/purge', removeOne, { times: 1 })
   await inDialog(page, 'Remove permanently').click()
   await expect.poll(async () => (await service.request('/api/publications')).body.publications).toEqual([])
 })

@@ -29,7 +29,7 @@ export const isActiveAttempt = ({ status = '' }: ListedPublication): boolean =>
 interface LibraryTrashOptions {
   workspaceId: string
   publications: PublicationHistory
-  refresh: () => Promise<unknown>
+  refresh: () => Promise<PublicationHistory>
 }
 
 /** Puts publications into the local trash, back, or out of the library. Posts on the platforms stay as they are. */
@@ -55,12 +55,19 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
     setError('')
   }
 
+  const isCurrent = () => mounted.current && activeWorkspaceId() === workspaceId
+
   async function send(path: 'trash' | 'purge', ids: readonly string[], input: object): Promise<void> {
-    const isCurrent = () => mounted.current && activeWorkspaceId() === workspaceId
     if (pending || ids.length === 0 || !isCurrent()) return
     if (ids.length > MOST_AT_ONCE) return setError('Wähle höchstens 100 Veröffentlichungen auf einmal.')
     setPending(true)
     setError('')
+    await submit(path, ids, input)
+    if (mounted.current) setPending(false)
+  }
+
+  async function submit(path: 'trash' | 'purge', ids: readonly string[], input: object): Promise<void> {
+    if (ids.length === 0) return clear()
     try {
       await apiRequest(
         `publications/${path}`,
@@ -75,11 +82,15 @@ export function useLibraryTrash({ workspaceId, publications, refresh }: LibraryT
       if (isCurrent()) clear()
       await refresh().catch(() => {})
     } catch (failure) {
+      const known = await refresh().catch(() => null)
+      const isLeft = (wanted: string) =>
+        !known || known.some(({ id, trashedAt }) => id === wanted && (path === 'trash' || trashedAt))
+      const left = ids.filter(isLeft)
+      if (!isCurrent()) return
+      // Another window removed or restored some of them in that very moment: they hold up no others.
+      if (left.length < ids.length) return await submit(path, left, input)
       const text = failure instanceof Error && failure.message
-      if (isCurrent()) setError(text || 'Der Papierkorb konnte nicht aktualisiert werden.')
-      await refresh().catch(() => {})
-    } finally {
-      if (mounted.current) setPending(false)
+      setError(text || 'Der Papierkorb konnte nicht aktualisiert werden.')
     }
   }
 
