@@ -132,16 +132,19 @@ export function changeCount(patch: JsonRecord): number {
 
 /** By address: its brand may just be set up. Each is paid for, so it goes on without its person, and waits until it is used. */
 const analyses = new Map<string, Promise<WebsiteAnalysis>>()
+/** Those that another try may complete, as when no AI is connected yet. */
+const incomplete = new Set<string>()
 
-export function analyzeWebsite(url: string): Promise<WebsiteAnalysis> {
+/** `isLookedUp`: by whoever went on meanwhile and has yet to see what came of it, whatever that is. */
+export function analyzeWebsite(url: string, isLookedUp = false): Promise<WebsiteAnalysis> {
   const known = analyses.get(url)
-  if (known) return known
+  if (known && (isLookedUp || !incomplete.has(url))) return known
+  incomplete.delete(url)
   const failure = 'Die Website ist gerade nicht erreichbar.'
   const analysis = askOnce<WebsiteAnalysis>('brand/analyze', { url }, { failure, fetchImpl: lastingFetch })
-  const forget = () => settleAnalysis(url)
+  const note = () => incomplete.add(url)
   analyses.set(url, analysis)
-  // Another try may bring what is missing.
-  analysis.then(({ ai }) => recordOf(ai).status === 'failed' && forget(), forget)
+  analysis.then(({ ai }) => recordOf(ai).status === 'failed' && note(), note)
   return analysis
 }
 

@@ -141,7 +141,8 @@ test('a slow website fills in the rest on the way back, and leaves the language 
   const isRead = Promise.withResolvers<void>()
   await page.route('**/api/brand/analyze', async (route) => {
     await isRead.promise
-    await route.fulfill({ json: { proposal } })
+    // The AI comes in the next step.
+    await route.fulfill({ json: { proposal, ai: { status: 'failed' } } })
   })
   const wizard = page.getByRole('dialog', { name: 'Set up Radarez' })
   const languages = wizard.getByRole('radiogroup', { name: 'Post language' })
@@ -151,7 +152,9 @@ test('a slow website fills in the rest on the way back, and leaves the language 
   await page.keyboard.press('Enter')
   // A slow website keeps nobody waiting: its answer shows on the way back.
   await wizard.getByRole('button', { name: /AI$/ }).click()
+  const answer = page.waitForResponse('**/api/brand/analyze')
   isRead.resolve()
+  await answer
   await wizard.getByRole('button', { name: 'Back' }).click()
   await page.getByRole('dialog', { name: 'From your website' }).getByRole('button', { name: 'Save' }).click()
   await expect.poll(() => wizard.getByLabel('Brand name').inputValue()).toBe('Loma Tea')

@@ -54,12 +54,12 @@ export function BrandWebsiteFill({
     if (error) row.current?.parentElement?.scrollIntoView({ block: 'nearest' })
   }, [error])
 
-  const read = async () => {
+  const read = async (isLookedUp = false) => {
     if (!address.trim() || busy) return
     setBusy(true)
     setError('')
     unseenWebsites.add(brandId)
-    const outcome = await analyzeWebsite(address.trim()).then(
+    const outcome = await analyzeWebsite(address.trim(), isLookedUp).then(
       (found) => () => setAnalysis(found),
       (reason) => () => setError(messageOf(reason)),
     )
@@ -70,7 +70,7 @@ export function BrandWebsiteFill({
   }
   // Whoever went on meanwhile finds the answer on the way back.
   const takeUp = useEffectEvent(() => {
-    if (unseenWebsites.has(brandId) && isAnalyzed(address.trim())) void read()
+    if (unseenWebsites.has(brandId) && isAnalyzed(address.trim())) void read(true)
   })
   useEffect(() => takeUp(), [])
   const hint =
