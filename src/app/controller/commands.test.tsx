@@ -1417,6 +1417,12 @@ test('an own version of a post is planned for the brand, not as the slideshow th
   expect(app.get().creation.storyboard?.brief).toMatchObject({ brand: 'Loma', language: 'fr' })
 })
 
+test('an idea is told as suits it, not in the structure of the slideshow that was open', async () => {
+  app.commands.loadDraft({ ...aDraft('old', ['Birds']), format: 'Schritt für Schritt' })
+  await app.commands.createPost('Why I became a baker')
+  expect(app.get().draft).toMatchObject({ topic: 'Why I became a baker', format: 'Passend zum Thema' })
+})
+
 test('whoever begins an own version again finds the plan that waits for them', async () => {
   const source = { id: '7300000000000000001' } as ReferencePost
   const plan = { id: 's1', kind: 'remix', status: 'draft', brief: { sourceId: source.id }, slides: [] }

@@ -97,7 +97,8 @@ export function createCreationCommands(app: AppController): CreationCommands {
     replaceEditor(app, null, {
       topic: idea,
       briefTouched: idea !== '',
-      format: idea ? format : DEFAULT_CREATOR_FORMAT,
+      // That of an open slideshow suits its own idea.
+      format: idea && draft.slides.length === 0 ? format : DEFAULT_CREATOR_FORMAT,
       step: 'brief',
       theme,
       // Whoever did without an AI, or took photos of their own, has not decided against its pictures.
