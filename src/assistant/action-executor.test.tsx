@@ -14,7 +14,7 @@ const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
     slideshow: () => slideshow,
     slideKeys: () => keys,
-    textsUnderWay: () => null,
+    writeAside: (write) => write(),
     snapshot: () => ({}),
     apply: applied,
   })
@@ -244,10 +244,10 @@ test('new texts reach their slides, though one before them went while they were 
 
 test('a run stays with the slideshow that it was asked for', async () => {
   const written: string[] = []
-  const asked = {
+  const asked: EditorSurface = {
     slideshow: () => 'a',
     slideKeys: () => keys,
-    textsUnderWay: () => null,
+    writeAside: (write) => write(),
     snapshot: () => ({}),
     apply: () => written.push('a'),
   }

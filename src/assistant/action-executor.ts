@@ -704,12 +704,18 @@ const slidesOnScreen = () => recordsOf(recordOf(appSurface().snapshot().draft).s
 const changedMeanwhile = () =>
   new AppError('Die Slides haben sich inzwischen geändert. Versuch es noch einmal.')
 
-async function rewriteTexts({ args, ui, report }: Run): Promise<ActionDone> {
+async function rewriteTexts(run: Run): Promise<ActionDone> {
   const editor = editorSurface()
   const slides = slidesOnScreen()
   if (slides.length === 0) throw new AppError('Öffne zuerst eine Slideshow im Editor.')
-  const underWay = editor.textsUnderWay()
-  if (underWay) throw new AppError(underWay)
+  return editor.writeAside(() => writeAnew(slides, editor, run))
+}
+
+async function writeAnew(
+  slides: readonly JsonRecord[],
+  editor: EditorSurface,
+  { args, ui, report }: Run,
+): Promise<ActionDone> {
   const named = [...listOf(args.slides), args.slide]
     .map(textForm)
     .filter((slide) => !/^(?:all.*)?$/i.test(slide))

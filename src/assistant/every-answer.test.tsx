@@ -24,7 +24,7 @@ const openEditor = (slideshow: string) =>
   registerAgentSurface('editor', {
     slideshow: () => slideshow,
     slideKeys: () => slideKeys,
-    textsUnderWay: () => null,
+    writeAside: (write) => write(),
     snapshot: () => ({}),
     apply: (command) => done.push(command),
   })

@@ -329,6 +329,37 @@ test('while new texts are on their way, no others are paid for, also by whoever 
   await page.close()
 })
 
+test('while the assistant writes texts anew, no others are paid for', async () => {
+  const id = await saveDraft('Wind')
+  const { page } = await openPage(service.url)
+  const others: string[] = []
+  await page.route(/text-assist|studio\/generate/, (route) => {
+    others.push(route.request().url())
+    return route.fulfill({ status: 500, json: {} })
+  })
+  const actions = [{ type: 'editor.rewrite', label: 'Rewrite', args: { instruction: 'funnier' } }]
+  await page.route('**/api/agent/turn', (route) => route.fulfill({ json: { reply: 'Sure.', actions } }))
+  const said = await hold(page, 'agent/rewrite', { slides: [{ slide: 1, title: 'Witzig' }] })
+  await page.getByRole('button', { name: 'Posts', exact: true }).click()
+  await page.getByRole('button', { name: /Wind/ }).first().click()
+  await chooseText(page, 'Heading')
+  await page.getByRole('button', { name: 'Open assistant' }).click()
+  const chat = page.getByRole('dialog', { name: 'Assistant' })
+  await chat.getByRole('textbox').fill('Make it funnier')
+  await page.keyboard.press('Enter')
+  await said.arrived
+  await chat.getByRole('button', { name: 'Close' }).click()
+  await page.getByRole('button', { name: 'Shorter' }).click()
+  await page.getByText('Already rewriting these slides.').waitFor()
+  await page.getByRole('button', { name: 'Rewrite text with AI' }).click()
+  await page.getByRole('button', { name: 'Rewrite text', exact: true }).click()
+  await page.getByRole('button', { name: 'Back to your slides' }).click()
+  said.release()
+  await expect.poll(async () => (await stored(id)).slides[0].title).toBe('Witzig')
+  expect(others).toEqual([])
+  await page.close()
+})
+
 test('new texts for a slideshow that was left before a reload come when they are asked for again, not by themselves', async () => {
   const id = await saveDraft('Regen')
   const { page } = await openPage(service.url)

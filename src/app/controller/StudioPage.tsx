@@ -156,6 +156,7 @@ function OpenEditor({ app }: { app: AppController }) {
       imageGenerationBusy={submitting}
       generate={commands.generate}
       textsUnderWay={commands.textsUnderWay}
+      writeAside={commands.writeAside}
       saveDraft={commands.saveDraft}
       exportSlides={commands.exportSlides}
       uploadImage={commands.uploadImage}

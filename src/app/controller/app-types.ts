@@ -311,7 +311,9 @@ export interface TextCommands {
   /** Waits for the creation, the storyboard, or the texts of the open slideshow, that were begun before a reload. */
   takeUpWriting(): Promise<void>
   /** Why others, asked for now, would be paid for in vain: only the first to arrive show. */
-  textsUnderWay(): string | null
+  textsUnderWay(draftId?: string | null): string | null
+  /** What the assistant writes on the open slideshow, unless others are on their way. */
+  writeAside<Written>(write: () => Promise<Written>): Promise<Written>
   /** Ends what AI writes for the open slideshow. Variants that are finished stay. */
   stopWriting(): void
   useTemplate(template: TemplateReference, mode?: 'create' | 'automation'): Promise<void>

@@ -1498,6 +1498,31 @@ test('whoever goes on with a stopped version leaves what was saved of it, with a
   expect(app.get().draft.draftId).toBeNull()
 })
 
+test('new texts that were ordered for what was saved of a stopped version arrive before it goes on', async () => {
+  const texts = Promise.withResolvers<unknown>()
+  service['studio/generate'] = () => texts.promise
+  service['public-adapt'] = ({ jobId }) => ({ job: { id: jobId, status: 'pending' } })
+  service.drafts = (body) => ({ ...body, updatedAt: 'later' })
+  const stopped = { job: { id: 'c1', status: 'cancelled', partialDraftId: 'part' } }
+  service['public-adapt?jobId=c1'] = () => stopped
+  app.creationJob.adopt(stopped)
+  app.commands.loadDraft(aDraft('part', ['Eins']))
+  const writing = app.commands.generate({ ai: false })
+  // Also from elsewhere.
+  app.commands.loadDraft(aDraft('other', ['Other']))
+  await app.commands.retryCreation()
+  expect(bodiesOf('public-adapt')).toEqual([])
+  expect(app.get().error).toContain('Texte für diese Slideshow entstehen gerade')
+  texts.resolve({ slides: [{ title: 'New', body: '' }] })
+  await writing
+  await app.commands.retryCreation()
+  const posts = sent.filter(({ path }) => path === 'drafts' || path === 'public-adapt')
+  expect(posts).toMatchObject([
+    { body: { id: 'part', slides: [{ title: 'New' }] } },
+    { body: { jobId: 'c1' } },
+  ])
+})
+
 test('an idea typed while another one is made has a brief of its own, and keeps it', async () => {
   let status = 'running'
   const made = aDraft('made', ['Made'])

@@ -32,6 +32,7 @@ import { buildBody, creationBody } from './creation-requests.ts'
 import { rememberView } from './navigation-commands.ts'
 import { showStudio } from './studio-view.ts'
 
+const TEXTS_FOLLOW = 'Texte für diese Slideshow entstehen gerade. Versuche es danach noch einmal.'
 const VARIANTS_QUEUED = '{count} weitere Varianten entstehen und landen unter Entwürfe.'
 
 export function createCreationCommands(app: AppController): CreationCommands {
@@ -80,7 +81,13 @@ export function createCreationCommands(app: AppController): CreationCommands {
 
   /** What was saved when it stopped makes room for the whole, unless its person has written on it. */
   async function leavePartial(draftId: unknown): Promise<boolean> {
-    if (!draftId || app.get().draft.draftId !== draftId) return true
+    if (!draftId) return true
+    if (commands.textsUnderWay(String(draftId))) {
+      // They would come too late for the whole, and land in the trash.
+      commands.fail(new AppError(TEXTS_FOLLOW))
+      return false
+    }
+    if (app.get().draft.draftId !== draftId) return true
     if (!(await commands.flushOpenDraft())) return false
     commands.resetEditor()
     changeDraft(app, app.get().draft.editor, { step: 'design' })

@@ -27,6 +27,7 @@ import { draftBrand } from './brand-facts.ts'
 const textWriters = loadedAhead(() => import('./text-writer.ts'))
 
 const TRANSLATION_MS = 120_000
+const ALREADY_WRITTEN = 'Die Slides werden schon neu geschrieben.'
 
 interface Writing {
   brand: string
@@ -34,6 +35,8 @@ interface Writing {
   variants: number
   handle: AbortController
   ended: Promise<boolean>
+  /** What the assistant was told to write, in its chat. */
+  isAside?: boolean
 }
 
 /** Whoever leaves a slideshow or its brand and comes back meets another editor, and waits there. */
@@ -48,6 +51,10 @@ export function createTextCommands(app: AppController): TextCommands {
     const { editor, slides } = asked
     if (editor.rewrite) return false
     const begun = begunBefore(variants)
+    if (begun?.isAside) {
+      commands.warn(ALREADY_WRITTEN)
+      return false
+    }
     const isSameWish = begun?.asked.topic.trim() === asked.topic.trim() && begun.asked.format === asked.format
     if (isSameWish) return waitFor(begun)
     // Another idea or structure for the same slides takes its place.
@@ -75,10 +82,10 @@ export function createTextCommands(app: AppController): TextCommands {
     }
   }
 
-  function begin(asked: OpenDraft, variants = 1) {
+  function begin(asked: OpenDraft, variants = 1, isAside = false) {
     const handle = new AbortController()
     const { promise: ended, resolve } = Promise.withResolvers<boolean>()
-    const writing = { brand: app.workspace.id, asked, variants, handle, ended }
+    const writing = { brand: app.workspace.id, asked, variants, handle, ended, isAside }
     writings.add(writing)
     const end = (done: boolean) => {
       writings.delete(writing)
@@ -202,10 +209,20 @@ export function createTextCommands(app: AppController): TextCommands {
       if (isDone) changeDraft(app, editor, { step: 'design' })
     },
 
-    textsUnderWay() {
-      if (isTranslated(app.get())) return 'Die Slides werden gerade übersetzt. Versuch es danach noch einmal.'
-      const isWritten = app.get().draft.editor.rewrite !== null || begunBefore() !== undefined
-      return isWritten ? 'Die Slides werden schon neu geschrieben.' : null
+    textsUnderWay(draftId = app.get().draft.editor.draftId) {
+      if (commands.isTranslating(draftId))
+        return 'Die Slides werden gerade übersetzt. Versuch es danach noch einmal.'
+      const { editor } = app.get().draft
+      const isMeant = ({ asked }: Writing) =>
+        draftId ? asked.editor.draftId === draftId : asked.editor === editor
+      return [...writings].some(isMeant) ? ALREADY_WRITTEN : null
+    },
+
+    async writeAside(write) {
+      const underWay = commands.textsUnderWay()
+      if (underWay) throw new AppError(underWay)
+      const { end } = begin(app.get().draft, 1, true)
+      return write().finally(() => end(true))
     },
 
     stopWriting() {

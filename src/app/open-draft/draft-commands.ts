@@ -184,6 +184,8 @@ export function createDraftCommands(app: AppController): DraftCommands {
   async function translateDraft(): Promise<void> {
     const { draftId, pendingTranslation } = app.get().draft
     if (!draftId || !pendingTranslation || translating.has(draftId)) return
+    const underWay = commands.textsUnderWay()
+    if (underWay) return commands.warn(underWay)
     await translate(draftId, pendingTranslation.to)
   }
 

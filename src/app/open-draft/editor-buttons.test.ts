@@ -188,8 +188,29 @@ const states: State[] = [
       write: 'New 1, Typed',
       shorter: 'New 1, New 2',
       stop: 'One, Two · rewrite',
-      translate: 'New 1, New 2 · translate',
+      translate: 'New 1, New 2',
       leave: 'New 1, New 2',
+    },
+  },
+  {
+    state: 'is being written anew by the assistant',
+    async reach({ app, hands }) {
+      const { promise: answer, resolve } = Promise.withResolvers<void>()
+      const said = app.commands.writeAside(async () => {
+        await answer
+        await hands.deck.answerSlides((slides) => slides.map((slide) => ({ ...slide, title: 'Said' })))
+      })
+      return () => {
+        resolve()
+        return said
+      }
+    },
+    gives: {
+      write: 'Said, Said',
+      shorter: 'Said, Said',
+      rewrite: 'Said, Said',
+      translate: 'Said, Said',
+      leave: 'Said, Said',
     },
   },
 ]

@@ -301,6 +301,8 @@ export interface StudioEditorProps extends CreateBriefProps {
   generate: (options?: { ai?: boolean; variants?: number; slideCount?: number }) => Promise<boolean>
   /** Why AI may write no others on the slides right now. */
   textsUnderWay: () => string | null
+  /** What the assistant writes on them, unless others are on their way. */
+  writeAside: <Written>(write: () => Promise<Written>) => Promise<Written>
   onCreateImages: (input?: JsonRecord) => Promise<void>
   imageGenerationBusy: boolean
   studioBusy: boolean

@@ -158,6 +158,7 @@ export default {
   'Der Entwurf ist noch nicht fertig.': "The draft isn't ready yet.",
   'Der Entwurf wurde schon bearbeitet. Deine Änderungen bleiben erhalten.': 'The draft was already edited. Your changes are kept.',
   'Die Slides werden schon neu geschrieben.': 'Already rewriting these slides.',
+  'Texte für diese Slideshow entstehen gerade. Versuche es danach noch einmal.': 'Text for this slideshow is being written right now. Try again after that.',
   'Die Slides werden gerade übersetzt. Versuch es danach noch einmal.': 'These slides are being translated. Try again after that.',
   'Die Slides konnten nicht neu geschrieben werden.': "Couldn't rewrite the slides.",
 }

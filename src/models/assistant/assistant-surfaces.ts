@@ -36,8 +36,8 @@ export interface EditorSurface extends AssistantSurface {
   slideshow(): string | null
   /** Its slides in their order, each by a key that it keeps wherever it goes. */
   slideKeys(): readonly number[]
-  /** Why AI may write no other texts on them right now. */
-  textsUnderWay(): string | null
+  /** Writes texts anew, unless others are on their way. Until they are there, no others are paid for. */
+  writeAside<Written>(write: () => Promise<Written>): Promise<Written>
   apply(command: string, args: JsonRecord, report?: (text: string) => void): unknown
 }
 

@@ -132,7 +132,7 @@ export function createEditorSurface(
 
   return {
     slideshow: () => host.props().editor.draftId,
-    textsUnderWay: () => host.props().textsUnderWay(),
+    writeAside: (write) => host.props().writeAside(write),
     slideKeys: () => host.props().editor.slideKeys.follow(deck.slides()),
     snapshot: () => ({
       draftId: host.props().draftId,
