@@ -71,6 +71,12 @@ for (const { job, becomes } of endings) {
     expect(storyboards.read(id, 'main')).toMatchObject(becomes)
     if (job.draftId) expect(storyboards.forDraft(job.draftId, 'main')).toMatchObject({ id })
   })
+  test(`a discard taken back finds a build whose creation is ${job.status} ${result} again`, async () => {
+    const { storyboards, build } = setUp()
+    const { id } = await build(job)
+    storyboards.discard(id, 'main')
+    expect(storyboards.restore(id, 'main')).toMatchObject(becomes)
+  })
 }
 
 test('a build starts only from what was approved, and every edit takes the approval back', async () => {

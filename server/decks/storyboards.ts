@@ -322,6 +322,8 @@ export function createStoryboards({
     restore(id, workspaceId) {
       const storyboard = find(id, workspaceId)
       if (storyboard.status !== 'discarded') return storyboard
+      // Another window may have had it built: its slideshow would be made, and paid for, once more.
+      if (storyboard.jobId) return settle(note(storyboard, { status: 'building' }))
       return note(storyboard, { status: storyboard.approvedAt ? 'approved' : 'draft' })
     },
 

@@ -272,14 +272,20 @@ test('whoever looks elsewhere or reloads while AI writes a storyboard comes back
 
 test('whoever discards a storyboard is led to the earlier one that waits behind it', async () => {
   service = await startService()
+  const ids: string[] = []
   for (const topic of ['Fünf Übungen für den Nacken', 'Drei Fehler beim Dehnen']) {
-    await service.request('/api/storyboards', { body: { brief: { topic, language: 'de' } } })
+    const { body } = await service.request('/api/storyboards', { body: { brief: { topic, language: 'de' } } })
+    ids.push(body.storyboard.id)
   }
   const { page } = await openPage(service.url, { locale: 'de', width: 900, height: 600 })
   await page.getByRole('button', { name: 'Neue Slideshow' }).first().click()
   await page.getByText(/„Drei Fehler beim Dehnen“ wartet/).waitFor()
   await page.getByRole('button', { name: 'Verwerfen' }).click()
-  await page.getByText(/„Fünf Übungen für den Nacken“ wartet/).waitFor()
+  const earlier = page.getByText(/„Fünf Übungen für den Nacken“ wartet/)
+  await earlier.waitFor()
+  // Another window has had enough of that one, too.
+  await service.request(`/api/storyboards/${ids[0]}/discard`, { body: {} })
+  await earlier.waitFor({ state: 'detached' })
 })
 
 test('a storyboard that could not be discarded is still offered, and not called discarded', async () => {

@@ -4,6 +4,7 @@ import { runsOnPhone } from '../../clients/desktop-bridge.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { endPlan, type Plan, planUnderWay, takeWritten } from '../../clients/lasting-plans.ts'
 import { discardStoryboard, readLatestStoryboard, takeBackDiscard } from '../../clients/storyboard-client.ts'
+import { useChangesOf } from '../../clients/use-changes.ts'
 import { activeWorkspaceId, roadToBrand } from '../../clients/workspace-scope.ts'
 import { Button } from '../../kit/Button.tsx'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -41,6 +42,8 @@ export default function StoryboardResumeBanner({
     look()
     return () => ended.abort()
   }, [])
+  // Another window may have had it built, or discarded it.
+  useChangesOf(['storyboard'], () => void readLatest().then(setFound, () => {}))
   if (begun) {
     const end = () => {
       endPlan(begun.plan.wish, activeWorkspaceId())
