@@ -49,6 +49,7 @@ async function startStopped() {
     id: 'au',
     workspaceId: 'main',
     name: 'Tipps',
+    topics: { mode: 'list', list: ['Kaffee'], theme: '' },
     images: 'ai',
     language: 'de',
     slideCount: 4,

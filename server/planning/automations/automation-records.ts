@@ -117,18 +117,6 @@ export function createAutomationRecords({
     }
   }
 
-  /** A draft that failed is tried again about the same, unless its owner wants to hear no more of that. */
-  function forgetTopics({ id, topics }: Automation, earlier: Automation['topics']): void {
-    const { mode, theme, list } = topics
-    const isSameSource = mode === earlier.mode && theme === earlier.theme
-    for (const run of runs.ofAutomation(id)) {
-      const isToMake = run.state === 'failed' || run.state === 'queued'
-      if (!run.topic || !isToMake) continue
-      const isWanted = mode === 'list' ? list.includes(run.topic) : isSameSource
-      if (!isWanted) runs.note(run, { topic: undefined })
-    }
-  }
-
   /** What made one of its drafts fail is probably gone for the others, too. */
   function makeOthers({ id, automationId }: AutomationRun): void {
     const automation = find(automationId)
@@ -306,7 +294,6 @@ export function createAutomationRecords({
           const lacked = LACKS[run.error?.code ?? '']
           return lacked !== undefined && isChanged(lacked) && isMissed(run, now())
         })
-        if (isChanged('topics')) forgetTopics(next, previous.topics)
         const changed = save({
           ...next,
           ...(isMoved && {

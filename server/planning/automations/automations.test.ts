@@ -360,13 +360,16 @@ test.each([
 ])('a draft that failed is tried again as its owner wants it: $wish', async ({ topics, told }) => {
   saveAutomation({ schedule: { times: ['09:00'] } })
   server.schedulePass()
-  compose.mockRejectedValueOnce(new AppError('Das Guthaben ist aufgebraucht.'))
-  await server.processPass()
-  expect(runsOf()).toMatchObject([{ state: 'failed', topic: 'Kaffee kochen' }])
+  const answer = Promise.withResolvers()
+  compose.mockReturnValueOnce(answer.promise)
+  const pass = server.processPass()
   generate.mockResolvedValue({ ideas: [{ title: 'Tee ziehen lassen' }] })
   const look = { templateIds: ['money-habits'] }
   const schedule = { ...base.schedule, times: ['09:00'] }
   await ask('POST', '/au-1/update', { ...base, look, schedule, topics })
+  answer.reject(new AppError('Das Guthaben ist aufgebraucht.'))
+  await pass
+  expect(runsOf()).toMatchObject([{ state: 'failed', topic: 'Kaffee kochen' }])
   await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/retry`)
   await expect.poll(() => runsOf()).toMatchObject([{ state: 'ready', topic: told }])
 })

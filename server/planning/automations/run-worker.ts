@@ -13,6 +13,15 @@ const KEPT_TOPICS = 500
 const KEPT_HOOKS = 120
 const AVOIDED = 40
 
+/** Where its topics come from. */
+const sourceOf = ({ mode, theme }: Automation['topics']) => (mode === 'list' ? mode : `${mode}: ${theme}`)
+
+/** Its owner may have struck it off since, or let the automation tell of something else. */
+function isWanted({ topic = '', topicSource }: AutomationRun, topics: Automation['topics']): boolean {
+  if (topics.mode === 'list') return topics.list.includes(topic)
+  return topicSource === undefined || topicSource === sourceOf(topics)
+}
+
 interface RunWorkerOptions {
   runs: Runs
   records: AutomationRecords
@@ -107,7 +116,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       const { topics, history } = automation
       const list = topics.mode === 'list' ? topics.list : []
       const isFree = run.topic && !isRepeat(run.topic, history.topics.slice(-RECENT_TOPICS), list)
-      const topic = isFree ? run.topic : await chooseTopic(automation, workspace)
+      const topic = isFree && isWanted(run, topics) ? run.topic : await chooseTopic(automation, workspace)
       if (!topic) {
         throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })
       }
@@ -117,7 +126,7 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       if (records.find(automation.id)?.updatedAt !== automation.updatedAt) {
         return runs.move(current, 'queued', { attempts: current.attempts - 1 })
       }
-      const begun = runs.note(current, { topic })
+      const begun = runs.note(current, { topic, topicSource: sourceOf(topics) })
       const made = await generator.draft({
         automation,
         workspace,

@@ -149,6 +149,8 @@ export type AutomationRun = {
   startedAt?: string
   error?: { code: string; message: string; recovery?: Recovery | null; at: string } | null
   topic?: string
+  /** The list that its topic was taken from, or what an AI was told. */
+  topicSource?: string
   /** The creation that makes its draft. */
   pendingJobId?: string | null
   draftId?: string
