@@ -252,6 +252,18 @@ test('what comes late for a studio that was left shows in the one that is open',
   expect(service.stored).toMatchObject({ fades: { videoInMs: 700 }, export: { preset: 'instagram' } })
 })
 
+test('what comes late for a studio that was left changes no slides: they may have been edited since', async () => {
+  const { session, service, slides, edit, close } = openSession()
+  await passed(0)
+  close()
+  const edited = [aSlide({ title: 'Eins, besser' }), aSlide({ title: 'Zwei' })]
+  edit(edited)
+  session.change((now) => faded(now, 700))
+  await passed(900)
+  expect(service.stored?.fades.videoInMs).toBe(700)
+  expect(slides()).toBe(edited)
+})
+
 test('a draft that was never saved gets its video saved with its first id', async () => {
   const { session, service, lengthen } = openSession({ draftId: null })
   lengthen(100)

@@ -324,12 +324,13 @@ export function createProjectSession({
 
   /**
    * The slides carry their own timing for posts without a video project. The film also knows by it which ones it had
-   * before: they get theirs with its first change, whatever that was, and those that it has yet to meet get none.
+   * before: they get theirs with its first change, whatever that was, and those that it has yet to meet get none. A
+   * studio that was left, where a recording may still arrive, doesn't know what was written on them since.
    */
   function writeBack(): void {
     clearTimeout(writeBackTimer)
     const film = history.present
-    if (!isTouched || !setSlides || shownFilm() !== film) return
+    if (!isOpen || !isTouched || !setSlides || shownFilm() !== film) return
     const current = slides()
     const timed = toLegacySlides(film, current)
     if (slideTimingKey(timed) === slideTimingKey(current)) return
