@@ -356,6 +356,11 @@ test('a subject whose draft was stopped is left to it, as long as there are othe
 test.each([
   { wish: 'keeps its subject', topics: { list: ['Früh aufstehen', 'Kaffee kochen'] }, told: 'Kaffee kochen' },
   { wish: 'strikes it off the list', topics: { list: ['Früh aufstehen'] }, told: 'Früh aufstehen' },
+  {
+    wish: 'words its subject better',
+    topics: { list: ['Guten Kaffee kochen'] },
+    told: 'Guten Kaffee kochen',
+  },
   { wish: 'leaves the subjects to an AI', topics: { mode: 'ai', theme: 'Tee' }, told: 'Tee ziehen lassen' },
 ])('a draft that failed is tried again as its owner wants it: $wish', async ({ topics, told }) => {
   saveAutomation({ schedule: { times: ['09:00'] } })

@@ -116,7 +116,10 @@ export function createRunWorker({ runs, records, generator, workspaceFor, now }:
       const { topics, history } = automation
       const list = topics.mode === 'list' ? topics.list : []
       const isFree = run.topic && !isRepeat(run.topic, history.topics.slice(-RECENT_TOPICS), list)
-      const topic = isFree && isWanted(run, topics) ? run.topic : await chooseTopic(automation, workspace)
+      const isKept = isFree && isWanted(run, topics)
+      // Its owner may only have worded it better, which would count as told by this very draft.
+      if (run.topic && !isKept) runs.note(run, { topic: undefined })
+      const topic = isKept ? run.topic : await chooseTopic(automation, workspace)
       if (!topic) {
         throw new AppError('Alle Themen wurden schon verwendet.', { code: 'topics-exhausted' })
       }
