@@ -180,7 +180,7 @@ function menusOf(controls: readonly Control[]): Control[] {
 }
 
 /** Waits for a control whose name begins like this, also in a menu that switches it off at first. */
-async function findControl(visit: Visit, name: string, menu?: Control): Promise<Control> {
+async function findControl(visit: Visit, name: string, isFirst: boolean, menu?: Control): Promise<Control> {
   const { page } = visit
   let found: Control | undefined
   // What a menu switches off may wait for the service's next look at its automations, every half a minute.
@@ -193,15 +193,20 @@ async function findControl(visit: Visit, name: string, menu?: Control): Promise<
         found =
           controls.find((control) => control.name === name && isInPage(control)) ??
           controls.find((control) => control.name.startsWith(name))
-        if (!found && menu) {
+        if (found) return 'there'
+        const { hash, heading, layers } = await ask(page, 'where')
+        if (menu) {
           await page.keyboard.press('Escape')
           await press(visit, menu)
+        } else if (isFirst && layers.length > 0) {
+          // On a busy machine, what the last way opened may show only after it was left.
+          await page.keyboard.press('Escape')
         }
-        return found?.name ?? 'nothing'
+        return `not on ${[hash, heading, ...layers].join(', ')}`
       },
-      { timeout },
+      { timeout, message: name },
     )
-    .toContain(name)
+    .toBe('there')
   return found!
 }
 
@@ -223,8 +228,8 @@ interface Walk {
 async function faultsAlong(visit: Visit, way: readonly string[], locale: 'en' | 'de'): Promise<string[]> {
   const faults: string[] = []
   let menu: Control | undefined
-  for (const name of way) {
-    const control = await findControl(visit, name, menu)
+  for (const [index, name] of way.entries()) {
+    const control = await findControl(visit, name, index === 0, menu)
     menu = control.opensMenu ? control : undefined
     const pressed = await press(visit, control)
     const fresh = pressed?.fresh ?? []
