@@ -240,8 +240,25 @@ test('what was begun on a slide stays with it while another window moves and del
   await see(1)
   send()
   await page.getByText('Image saved to your image collection.').waitFor()
+
+  // One that is picked meanwhile is the newer wish, whoever writes on its slide.
+  const { promise: sentLate, resolve: sendLate } = Promise.withResolvers<void>()
+  await page.route('**/api/vault', async (route) => {
+    await sentLate
+    await route.continue()
+  })
+  await tools.locator('input[type=file]').setInputFiles('public/ui/starter/dusk-01.jpg')
+  await tools.getByTitle('home-1.jpg').click()
+  const pictureOf = async () => (await slidesOf(id))[0].image
+  await expect.poll(pictureOf).toMatch(/media/)
+  const picked = await pictureOf()
+  await elsewhere(([slide]) => [{ ...slide, title: 'Elsewhere' }])
+  await page.getByRole('img', { name: 'Slide 1: Elsewhere' }).first().waitFor()
+  sendLate()
+  await tools.getByTitle('dusk-01.jpg').waitFor()
   await retitle(page, 'Left')
   await expect.poll(() => titlesOf(id)).toEqual(['Left'])
+  expect(await pictureOf()).toBe(picked)
 
   // Undo shows the slide that it changes, wherever that is by now.
   const shown = page.locator('.film-thumb[aria-current=true]')

@@ -70,6 +70,8 @@ export function ImagePanel(): JSX.Element {
   )
   const pick = ({ url }: ImageChoice) => {
     if (url === image) return
+    // A photo that is still being uploaded was the earlier wish.
+    props.editor.uploads.delete(slideKey)
     commands.seal()
     // A picture that is chosen is meant to be seen. Its texts stay as they are.
     commands.changeSlide((current) =>
