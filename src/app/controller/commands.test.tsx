@@ -432,17 +432,18 @@ test('whoever restores or opens a slideshow that was deleted for good elsewhere 
   }
 })
 
-test('what is written in a slideshow that is deleted for good elsewhere goes on as one of its own, with its film', async () => {
+test('what is written in a slideshow that is deleted for good elsewhere goes on as one of its own, with its name and film', async () => {
   service.drafts = (body) =>
     body.id === 'd1'
       ? Response.json({ error: 'Gelöscht', code: 'draft-purged' }, { status: 409 })
       : { ...body, updatedAt: 'now' }
   const film = { schema: 'radarez-video-project' }
   service['video-studio/project/d1'] = () => ({ project: film })
-  app.commands.loadDraft(aDraft('d1', ['One']))
+  app.commands.loadDraft({ ...aDraft('d1', ['One']), title: 'One' })
   type('Mine')
   const saved = await app.commands.saveDraft()
   expect(saved.id).not.toBe('d1')
+  expect(saved.title).toBe('Mine')
   expect(titles()).toEqual(['Mine'])
   await vi.waitFor(() =>
     expect(bodiesOf(`video-studio/project/${saved.id}`)).toMatchObject([{ project: film }]),

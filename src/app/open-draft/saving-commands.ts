@@ -21,6 +21,7 @@ import {
   isBriefStarted,
   isTranslated,
   receive,
+  savedTitle,
 } from './open-draft.ts'
 import { type DraftPayload, draftVersion, dropUnsaved, stashUnsavedDraft } from './unsaved-drafts.ts'
 
@@ -164,13 +165,16 @@ export function storedElsewhere(error: unknown): Draft | null {
 
 /** The open draft goes on as one of its own, beside the stored one. */
 function becomeCopy(app: AppController, why: string): void {
-  const { editor } = app.get().draft
+  const { draft } = app.get()
+  const { editor } = draft
   const [original, copy] = [editor.draftId, requestId()]
   dropUnsaved(deviceStorage(app.workspace.id), original, Date.now())
   editor.draftId = copy
   if (original) void keptFilms().then(({ copyFilm }) => copyFilm(original, copy).catch(() => {}))
   const translation = { status: 'idle' } as const
-  changeDraft(app, editor, { draftId: null, stored: null, savedSignature: null, unanswered: [], translation })
+  const anew = { draftId: null, stored: null, savedSignature: null, unanswered: [], translation }
+  // With nothing stored, its name no longer follows the cover.
+  receive(app, editor, 'edits of others', { ...anew, draftTitle: savedTitle(draft) })
   app.commands.warn(why)
 }
 
