@@ -80,7 +80,11 @@ export default defineConfig({
         test: {
           name: 'e2e',
           ...patience,
-          setupFiles: [...patience.setupFiles, path('./tests/support/close-windows.ts')],
+          setupFiles: [
+            ...patience.setupFiles,
+            path('./tests/support/close-windows.ts'),
+            path('./tests/support/tell-pages.ts'),
+          ],
           sequence: { groupOrder: 2 },
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],

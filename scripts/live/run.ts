@@ -11,6 +11,7 @@ import { startAccountPages } from '../../tests/support/account-pages.ts'
 import { startApiPlatforms } from '../../tests/support/api-platforms.ts'
 import { FAKE_KEY, startFakeProviders } from '../../tests/support/fake-providers.ts'
 import { freePort } from '../../tests/support/free-port.ts'
+import { stillOrnaments } from '../../tests/support/open-page.ts'
 import { HOME_ADDRESS, HOME_ROUTE, PHONE_SCREEN } from '../../tests/support/phone-door.ts'
 import { createInstagram } from '../../tests/support/platforms/instagram.ts'
 import { createTikTok } from '../../tests/support/platforms/tiktok.ts'
@@ -109,6 +110,8 @@ async function open(after?: RunningProgram): Promise<void> {
     return page !== undefined
   })
   page?.setDefaultTimeout(15_000)
+  await page?.addInitScript(stillOrnaments)
+  await page?.evaluate(stillOrnaments)
   Object.assign(world, { program, page, url })
 }
 
@@ -212,6 +215,7 @@ async function pair(): Promise<Page> {
   phones ??= await chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
   const phone = await (await phones.newContext(PHONE_SCREEN)).newPage()
   phone.setDefaultTimeout(15_000)
+  await phone.addInitScript(stillOrnaments)
   await phone.goto(pairingUrl)
   await phone.waitForURL(`http://${HOME_ADDRESS}:*/#workspace`)
   return Object.assign(world, { phone }).phone

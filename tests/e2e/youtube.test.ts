@@ -146,6 +146,7 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   const slides = [{ ...draft.slides[0], title: 'What the sea brings back' }, draft.slides[1]]
   await service.request('/api/drafts', { body: { ...draft, slides, basedOn: draft.updatedAt } })
 
+  await page.goto(`${service.url}/#settings?section=accounts`)
   const account = page.locator('[data-platform=youtube]')
   await account.getByRole('button', { name: 'More actions for YouTube' }).click()
   await page.getByRole('menuitem', { name: 'Add another channel' }).click()
@@ -156,6 +157,7 @@ test('the new version of a planned post keeps its YouTube channel, also once the
   await openDraft(page, /What the tide brings back/)
   await button('Review new version').click()
   const channel = page.getByRole('combobox', { name: 'YouTube account' })
+  await channel.waitFor()
   await expect.poll(() => channel.inputValue()).toBe('UCloma123456')
   await channel.selectOption('Second channel')
   await expect.poll(() => channel.inputValue()).toBe('UCother12345')

@@ -37,7 +37,7 @@ export async function newProfile(options?: BrowserContextOptions): Promise<Brows
 }
 
 /** What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. */
-function stillOrnaments(): void {
+export function stillOrnaments(): void {
   const sheet = new CSSStyleSheet()
   sheet.replaceSync('.mascot *, .spinner, .skeleton, .toast-time { animation: none !important }')
   document.adoptedStyleSheets.push(sheet)
