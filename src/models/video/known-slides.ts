@@ -124,7 +124,12 @@ export function findSlides(
     const isNew = timed.length > 0 && !timed.includes(index)
     return (place: number) => isFree(place) && !(isNew && isInFilm(place))
   }
-  const isCopied = (index: number) => pairs.some((pair) => pair.index === index && pair.alike >= SAME_LOOK)
+  const isShownBy = (slide: unknown, place: number) =>
+    isOwn[place] && pictures[place] === appearanceOf(slide).picture
+  const isCopied = (index: number) =>
+    pairs.some(
+      (pair) => pair.index === index && (pair.alike >= SAME_LOOK || isShownBy(slides[index], pair.place)),
+    )
   /** What has nothing left but its neighbours was rewritten in place, unless it is a copy of another one. */
   const findInPlace = (index: number, row: readonly number[]) => {
     if (found[index] !== -1 || isCopied(index)) return

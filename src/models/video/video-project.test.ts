@@ -225,6 +225,15 @@ describe('a shot belongs to its slide', () => {
       gives: ['0:1', '1:7', '2:2', '3:4'],
     },
     {
+      why: 'one deleted, and the one before it copied and written anew',
+      before: photos,
+      now: [photos[0]!, photo('a', 'Kalt duschen'), photos[2]!, photos[3]!].map((shown) => ({
+        ...shown,
+        videoDurationSeconds: 7,
+      })),
+      gives: ['0:1', '1:7', '2:3', '3:4'],
+    },
+    {
       why: 'one deleted, and another copied and written anew, all on one photo',
       before: habits.map((title) => photo('a', title)),
       now: [habits[0], 'Kalt duschen', habits[1], habits[3]].map((title) => photo('a', title)),
