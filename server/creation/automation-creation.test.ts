@@ -97,6 +97,20 @@ test.each(['a person goes on with the slideshow', 'the run is tried again'])(
   },
 )
 
+test('an automation posts the subject that took the place of a struck one, though its owner goes on with that, too', async () => {
+  const { store, automations, continueCreation, creation } = await startStopped()
+  const automation = store.get<Automation>('automation', 'au')!
+  store.put('automation', { ...automation, topics: { ...automation.topics, list: ['Tee'] } })
+  const failed = store.get<AutomationRun>('automation-run', 'run')!
+  const slotAt = '2999-03-02T08:00:00.000Z'
+  store.put('automation-run', { ...failed, topic: 'Tee', trigger: 'schedule', slotAt })
+  continueCreation(creation())
+  expect(creation().status).toBe('pending')
+  await automations.processPass()
+  const tea = store.list<CreationJob>('adaptation-job').find(({ idea }) => idea === 'Tee')
+  expect(store.get('automation-run', 'run')).toMatchObject({ state: 'generating', pendingJobId: tea?.id })
+})
+
 test.each(['cancelled', 'blocked'] as const)(
   'a slideshow that a person went on with, and that is %s again, is left alone by its automation',
   async (status) => {

@@ -118,10 +118,9 @@ export function createAutomationRecords({
   }
 
   /** What made one of its drafts fail is probably gone for the others, too. */
-  function makeOthers({ id, automationId }: AutomationRun): void {
+  function makeOthers({ automationId }: AutomationRun): void {
     const automation = find(automationId)
-    if (!automation) return
-    makeAfterAll(automation, (run) => run.id !== id && isMissed(run, now()) && !runs.isForOwner(run))
+    if (automation) makeAfterAll(automation, (run) => isMissed(run, now()) && !runs.isForOwner(run))
   }
 
   function withHistory(

@@ -217,11 +217,12 @@ export function createRuns({ store, now }: RunsOptions) {
 
     /**
      * Its owner goes on with the creation itself. The run only follows it: one that waited for its turn would start it
-     * again after another stop.
+     * again after another stop. Since its subject was struck off or taken, it may be for another slideshow.
      */
     followAgain(id: string, pendingJobId: string): void {
       const run = get(id)
       if (run?.state !== 'failed' && run?.state !== 'queued') return
+      if (store.get<CreationJob>('adaptation-job', pendingJobId)?.idea !== run.topic) return
       const waiting = run.state === 'failed' ? move(run, 'queued') : run
       move(waiting, 'generating', { ...anew, attempts: 1, startedAt: time(), pendingJobId })
     },

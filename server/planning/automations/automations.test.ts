@@ -554,8 +554,8 @@ test('whoever goes on with pictures while the keychain is locked hears so, and g
   store.put('draft', { id: 'd', workspaceId: 'main', slides: [slide('Eins', '')] })
   server.schedulePass()
   await server.processPass()
-  const stopped = { status: 'needsReview', draftId: 'd', imageLimit: { reason: 'failed' } }
-  store.put('adaptation-job', { id: 'job', ...stopped, recovery: 'unlock' })
+  const stopped = { idea: 'Kaffee kochen', status: 'needsReview', draftId: 'd' }
+  store.put('adaptation-job', { id: 'job', ...stopped, imageLimit: { reason: 'failed' }, recovery: 'unlock' })
   await server.processPass()
   server.awaitRunAgain(runsOf()[0]!.id, 'job')
   await server.processPass()
