@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
 import { openDocumentStore } from '../core/document-store.ts'
 import { createContinueCreation } from './continue-creation.ts'
@@ -15,7 +16,9 @@ const finished = { status: 'completed', draftId: 'draft', language: 'en', langua
 function aVersion(remix: object, since: Partial<CreationJob> = finished) {
   const store = openDocumentStore({ file: ':memory:' })
   const now = () => new Date().toISOString()
-  const storyboards = { approvedFor: () => null as never, markBuilding: () => null }
+  const card = { title: 'Geplant', body: '', imageIdea: '' }
+  const storyboard = { id: 's', kind: 'remix', brief: { sourceId }, slides: [card] } as Storyboard
+  const storyboards = { approvedFor: () => storyboard, markBuilding: () => null }
   const begins = {
     store,
     records: createCreationRecords({ store, now }),
@@ -44,7 +47,7 @@ function aVersion(remix: object, since: Partial<CreationJob> = finished) {
     starts.fromPost({ sourceId, ...wishes }, { workspace: { id: 'main' } as Workspace, language })
   const { job } = ask(remix)
   const version = store.put<CreationJob>('adaptation-job', { ...job, ...since })
-  return { store, ask, version }
+  return { store, ask, version, card }
 }
 
 const inItsLanguage = { sourceLanguage: true }
@@ -68,4 +71,14 @@ test('a version that was thrown away is made anew', () => {
 test('after one whose missing photos its person has chosen, the same wish makes another one', () => {
   const { ask, version } = aVersion(inItsLanguage, { ...finished, status: 'needsReview' })
   expect(ask(inItsLanguage).job.id).not.toBe(version.id)
+})
+
+test('what was approved is never answered with a version of the words before', () => {
+  const ofStoryboard = { ...inItsLanguage, storyboardId: 's' }
+  const made = aVersion(ofStoryboard)
+  const running = aVersion(ofStoryboard, { status: 'running' })
+  for (const { ask } of [made, running]) expect(ask(ofStoryboard).isNew).toBe(false)
+  for (const { card } of [made, running]) card.title = 'Von mir'
+  expect(made.ask(ofStoryboard).isNew).toBe(true)
+  expect(() => running.ask(ofStoryboard)).toThrow('wird schon gebaut')
 })

@@ -119,13 +119,19 @@ export function createStarts(options: StartOptions) {
     order: CreationOrder,
     storyboard: Storyboard | null,
   ): Started {
-    const { approvedPlan } = order.inputs
     // What was prepared serves again, unless something else was approved meanwhile.
-    const isSame = earlier && JSON.stringify(earlier.approvedPlan) === JSON.stringify(approvedPlan)
+    const isSame = earlier && hasPlan(earlier, order.inputs.approvedPlan)
     const job = isSame ? continueCreation(earlier) : save(earlier, order)
     if (storyboard) storyboards.markBuilding(storyboard, job.id)
     if (!isSame) enqueue(job)
     return { job, isNew: true }
+  }
+
+  /** What a storyboard said before its last edit may be made already, since a stopped creation can go on with it. */
+  function answerWith(job: CreationJob, approvedPlan: unknown): Started {
+    if (hasPlan(job, approvedPlan)) return { job, isNew: false }
+    const text = 'Dieses Storyboard wird schon gebaut. Änderungen machst du jetzt im Editor.'
+    throw new AppError(text, { status: 409 })
   }
 
   function approved(input: JsonRecord, workspaceId: string, kind: StoryboardKind): Storyboard | null {
@@ -149,6 +155,7 @@ export function createStarts(options: StartOptions) {
         })
       }
       const storyboard = approved(input, workspaceId, 'create')
+      const approvedPlan = storyboard ? approvedCreatorPlan(storyboard) : undefined
       const given = (name: 'brand' | 'benefit', limit: number, fallback = '') =>
         textForm(name in input ? input[name] : workspace[name] || fallback)
           .trim()
@@ -170,8 +177,9 @@ export function createStarts(options: StartOptions) {
       const fingerprint = fingerprintOf(inputs)
       const isSame = (job: CreationJob) =>
         job.creationKind === 'idea' && job.fingerprint === fingerprint && job.workspaceId === workspaceId
-      const running = newestOf((job) => isSame(job) && isOpenCreation(job))
-      if (running) return { job: running, isNew: false }
+      const isMeant = (job: CreationJob) => (storyboard ? job.storyboardId === storyboard.id : isSame(job))
+      const running = newestOf((job) => isMeant(job) && isOpenCreation(job))
+      if (running) return answerWith(running, approvedPlan)
 
       const title = storyboard
         ? storyboardTitle(storyboard, idea)
@@ -179,7 +187,7 @@ export function createStarts(options: StartOptions) {
           ? variantTitle(idea, hookStyle, language)
           : ''
       return begin(
-        newestOf((job) => (storyboard ? job.storyboardId === storyboard.id : isSame(job)) && hasStopped(job)),
+        newestOf((job) => isMeant(job) && hasStopped(job)),
         {
           inputs: {
             ...inputs,
@@ -187,7 +195,7 @@ export function createStarts(options: StartOptions) {
             creationKind: 'idea',
             fingerprint,
             ...(title && { title }),
-            ...(storyboard && { approvedPlan: approvedCreatorPlan(storyboard) }),
+            ...(approvedPlan && { approvedPlan }),
           },
           text: 'Idee gespeichert. Texte und Bilder werden jetzt als Entwurf vorbereitet.',
           waiting: 'pending',
@@ -245,11 +253,13 @@ export function createStarts(options: StartOptions) {
         Date.parse(updatedAt) >= since &&
         // Whoever threw it away wants another one.
         isKept(store.get('draft', draftId ?? ''))
-      const answering = newestOf((job) => fits(job) && (isOpenCreation(job) || isJustMade(job)))
-      if (answering) return { job: answering, isNew: false }
+      const approvedPlan = storyboard ? approvedRemixFields(storyboard) : undefined
+      const answering = newestOf(
+        (job) => fits(job) && (isOpenCreation(job) || (isJustMade(job) && hasPlan(job, approvedPlan))),
+      )
+      if (answering) return answerWith(answering, approvedPlan)
 
       const earlier = newestOf((job) => fits(job) && hasStopped(job) && job.execution === 'native-direct')
-      const approvedPlan = storyboard && approvedRemixFields(storyboard)
       const order: CreationOrder = {
         inputs: {
           workspaceId,
@@ -310,6 +320,10 @@ export function createStarts(options: StartOptions) {
     },
   }
 }
+
+/** Whether it makes what was approved, word for word. */
+const hasPlan = (job: CreationJob, approvedPlan: unknown) =>
+  JSON.stringify(job.approvedPlan) === JSON.stringify(approvedPlan)
 
 /** It has stopped before its first picture. */
 const hasMadeNothing = ({ status, draftId, nativeImages }: CreationJob) =>
