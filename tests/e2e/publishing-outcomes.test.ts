@@ -160,27 +160,33 @@ test('whoever corrects a post that was refused is led to the new version, not to
   await button('Close').first().click()
 })
 
-test('a post that went out elsewhere while its owner wrote the next one shows when they come back', async () => {
-  const title = 'Why rye bread lasts'
+test.each([
+  { when: 'while its owner wrote the next one', title: 'Why rye bread lasts', isOpen: true },
+  { when: 'after its owner had left it for a new one', title: 'Why old cheese tastes', isOpen: false },
+])('a post that went out elsewhere $when shows when they come back', async ({ title, isOpen }) => {
   const { post } = await makePost(service, title)
   await openDraft(page, title)
   const publish = () =>
     button(/^Publish(?!ed)/)
       .last()
       .click()
+  const close = () => button('Close').first().click()
   await publish()
   await button('Back to editing').click()
+  if (!isOpen) await close()
   await sendAsDesktop(
     service,
     { ...sendRequest(post, 'main'), publicationId: post.id },
     { tiktok: 'published', instagram: 'published' },
   )
-  await page.getByText('TikTok already has these slides').waitFor()
-  await button('Close').first().click()
-  await (await chooseText(page, 'Heading')).fill('Why rye bread keeps')
+  if (isOpen) {
+    await page.getByText('TikTok already has these slides').waitFor()
+    await close()
+  }
+  await (await chooseText(page, 'Heading')).fill(`${title} best`)
   await publish()
   await page.getByRole('dialog').getByText('2 of 2 channels confirmed').waitFor()
-  await button('Close').first().click()
+  await close()
 })
 
 test('while the program still looks for a post, its owner can send the slideshow as they have corrected it since', async () => {

@@ -329,6 +329,7 @@ export class PublisherWorld {
       post.channel === channel &&
       post.account === account &&
       post.visible !== 'never' &&
+      !post.deleted &&
       this.editionOf(post.from) > this.editionOf(from)
     if (this.corrects && !this.isPresent(from)) this.assertNotCorrected(from, this.posts.findLast(isNewer))
     const number = this.posts.length + 1

@@ -148,10 +148,16 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   /** The main button plans for it, until the person decides otherwise. Once it has passed, they choose another one. */
   const [chosenTime, setChosenTime] = useState<string | null>()
   const [shown, setShown] = useState<ListedPublication | null>(null)
-  /** Attempts that the user has left behind for a new one. */
-  const [aside, setAside] = useState<readonly string[]>([])
-  /** Those of them that nobody had sent yet. */
-  const leftUnsent = useRef<readonly string[]>([])
+  /** Counts how often the panel was closed. */
+  const [opening, setOpening] = useState(0)
+  /** Attempts that the user has left behind for a new one, as they stood, and in which opening of the panel. */
+  const [left, setLeft] = useState<readonly { post: ListedPublication; leftIn: number }[]>([])
+  /** Whoever comes back sees what goes out at its time, and what was sent, or became clear, since they left it. */
+  const isAside = ({ id, status, startedAt }: ListedPublication) =>
+    left.some(({ post, leftIn }) => {
+      const isAsLeft = status !== 'scheduled' && status === post.status && startedAt === post.startedAt
+      return id === post.id && (leftIn === opening || isAsLeft)
+    })
   /** Opened for channels that the service itself posts to, however the others stand. */
   const [isForFurther, setForFurther] = useState(false)
   const [retryReady, setRetryReady] = useState(false)
@@ -169,7 +175,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
   const blocker = publications.find(
     (publication) =>
       (!shown?.republishRequestId || publication.status === 'publishing') &&
-      (publication.status === 'publishing' || !aside.includes(publication.id)) &&
+      (publication.status === 'publishing' || !isAside(publication)) &&
       blocksPublicationQueue(publication, {
         draftId,
         channels: queuedChannels(
@@ -205,7 +211,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
         post.draftId === draftId &&
         !post.trashedAt &&
         !post.deletionReport &&
-        !aside.includes(post.id) &&
+        !isAside(post) &&
         !isOutdated(post),
     )
     if (!own || lacksItsTime(own)) return null
@@ -272,7 +278,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
    */
   const beginAsPlanned = () => {
     const earlier = findEdited(publications) ?? unplanned
-    if (!earlier || aside.includes(earlier.id) || findOwn(publications)) return
+    if (!earlier || isAside(earlier) || findOwn(publications)) return
     // One that was prepared here has the channels that are chosen.
     const isOwn = earlier === unplanned && followed.current
     beginWith(earlier.id, isOwn ? [] : renewal(earlier).channels)
@@ -373,7 +379,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     workspaceId,
     operations,
     question,
-    aside,
+    isAside,
     retryReady,
     show: setShown,
     onPrepared: () => {
@@ -388,15 +394,11 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     operations.stop()
     closeToast(TEXTS_MISSING)
     setOpen(false)
+    setOpening(opening + 1)
     setPlanOpen(false)
     compose.confirm(false)
     // Another draft's post was only in the way, and the next opening may be for one that waits for its new version.
     setShown((last) => (last?.draftId === draftId && !findEdited(publications) ? last : null))
-    // Whoever comes back sees what is planned, also if the list doesn't know of it yet, and what has gone out meanwhile.
-    const isLeft = ({ id, status, startedAt }: ListedPublication) =>
-      status !== 'scheduled' && !(startedAt && leftUnsent.current.includes(id))
-    const left = publications.filter(isLeft).map(({ id }) => id)
-    setAside((last) => last.filter((id) => left.includes(id)))
     void desktopBridge()
       ?.closeBrowser?.()
       .catch(() => {})
@@ -429,9 +431,8 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
     if (channels.length > 0) panel.onSelectedChannelsChange(channels, true)
     // One that was just prepared or planned may not stand in the list yet, and would come back with it.
     const known = shown ? [shown, ...publications] : publications
-    const left = known.filter((one) => one.draftId === draftId)
-    leftUnsent.current = left.filter(({ startedAt }) => !startedAt).map(({ id }) => id)
-    setAside((last) => [...last, ...left.map(({ id }) => id)])
+    const own = known.filter((one) => one.draftId === draftId)
+    setLeft((last) => [...last, ...own.map((post) => ({ post, leftIn: opening }))])
     // What takes its place goes to the same accounts, as far as they are still there.
     for (const { channel, profiles } of compose.accounts) {
       const target = shown?.accountTargets?.[channel]
@@ -684,11 +685,7 @@ export default function PublishingPanel(panel: PublishingPanelProps): JSX.Elemen
               : t('Gib deiner Marke zuerst einen Namen: Einstellungen → Marke.')}
           </p>
         )}
-        <EarlierAttempts
-          publications={publications.filter(({ id }) => aside.includes(id))}
-          busy={busy}
-          onShow={showOther}
-        />
+        <EarlierAttempts publications={publications.filter(isAside)} busy={busy} onShow={showOther} />
       </div>
     </Modal>
   )

@@ -55,8 +55,8 @@ interface PublishingOptions {
   workspaceId: string
   operations: Operations
   question: Question
-  /** Attempts that the user has left behind. */
-  aside: readonly string[]
+  /** Whether the user has left this attempt behind. */
+  isAside: (publication: ListedPublication) => boolean
   retryReady: boolean
   show: (publication: ListedPublication) => void
   onPrepared: () => void
@@ -109,7 +109,7 @@ const publicationPath = ({ id }: ListedPublication, action: string) =>
 
 /** The road from the panel to the platforms. Each step is taken only while the panel is still there. */
 export function createPublishing(options: PublishingOptions): Publishing {
-  const { panel, compose, workspaceId, operations, question, aside, retryReady, show, onPrepared } = options
+  const { panel, compose, workspaceId, operations, question, isAside, retryReady, show, onPrepared } = options
   const { native, nativePublishing, onPhone } = panelAbilities()
   const { channels, captions, copy, video } = compose
 
@@ -117,7 +117,7 @@ export function createPublishing(options: PublishingOptions): Publishing {
     const list = await step(readPublicationHistory({ workspaceId, force: true }))
     const blocker = list.find(
       (publication) =>
-        (publication.status === 'publishing' || !aside.includes(publication.id)) &&
+        (publication.status === 'publishing' || !isAside(publication)) &&
         blocksPublicationQueue(publication, {
           draftId: panel.draftId,
           channels: queuedChannels(channels, video.youtube),
