@@ -9,7 +9,7 @@ const TRANSITIONS: Readonly<Record<ScheduleState, readonly ScheduleState[]>> = {
   missed: ['scheduled', 'cancelled'],
   sending: ['sent', 'tiktok-draft', 'uncertain', 'failed', 'scheduled'],
   failed: ['scheduled', 'cancelled'],
-  uncertain: ['sent'],
+  uncertain: ['sent', 'scheduled', 'cancelled'],
   'tiktok-draft': ['sent'],
   sent: [],
   cancelled: [],

@@ -711,6 +711,27 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
   expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
 
+test.each(['in the plan', 'on its own page'])(
+  'what is left of a post whose sending was unclear for a while gets one new time, asked for %s',
+  (place) => {
+    const unclear = { tiktok: { status: 'ready' }, instagram: { status: 'uncertain' } }
+    publication('a', { channels: unclear })
+    const job = plan('a')
+    clock += 10 * minute
+    claim()
+    publication('a', { status: 'uncertain', channels: unclear })
+    scheduler.sweep()
+    const move = () => scheduler.reschedule(job.id, { ...brand, slotAt: inMinutes(20) })
+    expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
+    publication('a', { status: 'blocked', channels: { ...unclear, instagram: { status: 'published' } } })
+    if (place === 'in the plan') move()
+    else plan('a', 20)
+    scheduler.sweep()
+    const open = scheduler.jobs().filter(({ state }) => state !== 'cancelled')
+    expect(open).toMatchObject([{ state: 'scheduled', channels: ['tiktok'], slotAt: inMinutes(20) }])
+  },
+)
+
 test('a post whose time was lifted counts as planned no longer, and can be planned again at once', () => {
   const job = plan('a')
   scheduler.publisher.cancel('a')

@@ -258,7 +258,8 @@ export function createScheduler({
         const left = replaced.flatMap(({ job: old, taken }) => giveWay(old, taken))
         publisher.schedule(publication.id, wish)
         // The new time takes the place of one at which it could not be sent.
-        const isReplaced = (old: StoredJob) => old.publicationId === publication.id && old.state === 'failed'
+        const isReplaced = (old: StoredJob) =>
+          old.publicationId === publication.id && ['failed', 'uncertain'].includes(old.state)
         for (const old of jobs().filter(isReplaced)) move(old, 'cancelled', { note: 'lifted' })
         keep(job)
         return left
@@ -271,11 +272,13 @@ export function createScheduler({
   function reschedule(id: string, input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const job = presentJob(id, workspaceId)
-    if (!hasOpenTime(job)) {
+    const publication = publicationOf(job.publicationId)
+    // What was unclear has been found since, and the rest was never sent.
+    const isCleared = job.state === 'uncertain' && publication?.status === 'blocked'
+    if (!hasOpenTime(job) && !isCleared) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
-    const publication = publicationOf(job.publicationId)
     const hasStopped = publication?.status === 'blocked' || publication?.status === 'uncertain'
     if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')

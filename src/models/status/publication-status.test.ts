@@ -130,6 +130,15 @@ describe('a whole publication', () => {
     },
   )
 
+  test('what was left out when the program was cut off waits for its person, not for its turn', () => {
+    const { status } = publicationStatus({
+      status: 'blocked',
+      startedAt: '2026-10-27T09:00:00.000Z',
+      channels: { instagram: live, tiktok: { status: 'ready' } },
+    })
+    expect(status).toMatchObject({ state: 'needs-you', next: 'Konto prüfen oder fortsetzen' })
+  })
+
   test('a post on its way that waits for its person says so, wherever else it is out', () => {
     const asking = { status: 'preparing', attention: 'music' }
     const { status } = publicationStatus({

@@ -185,6 +185,9 @@ export function publicationChannelStatus(
     case 'queued':
       // Its channels hear of the plan only when the time has come.
       if (publication?.status === 'scheduled') return makeStatus('waiting', { label: 'Geplant' })
+      // Its turn never came, and it doesn't come by itself.
+      if (publication?.status === 'blocked' && channel !== 'youtube')
+        return publicationChannelStatus({ status: 'blocked' }, channel, publication)
       // A Short that is queued has been sent off, and waits for the one before it.
       if (publication && publication.status !== 'ready' && channel === 'youtube')
         return makeStatus('waiting', { detail: 'Wartet auf den Videostart.' })
