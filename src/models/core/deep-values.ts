@@ -21,10 +21,19 @@ export function deepEqual(a: unknown, b: unknown): boolean {
   )
 }
 
-/** The same list, in which whatever equals something known is that very object: it need not be drawn or compared anew. */
+/**
+ * The same list, in which whatever equals something known is that very object: it need not be drawn or compared anew.
+ * Each object has one place, also where several are equal.
+ */
 export function keepSame<Item>(items: readonly Item[], known: readonly Item[]): Item[] {
-  return items.map((item, index) => {
-    if (deepEqual(known[index], item)) return known[index]!
-    return known.find((other) => deepEqual(other, item)) ?? item
-  })
+  const placed = new Set(items)
+  const keep = (item: Item, candidates: readonly Item[]) => {
+    if (known.includes(item)) return item
+    const same = candidates.find((other) => !placed.has(other) && deepEqual(other, item))
+    if (same === undefined) return item
+    placed.add(same)
+    return same
+  }
+  const inPlace = items.map((item, index) => keep(item, known.slice(index, index + 1)))
+  return inPlace.map((item) => keep(item, known))
 }

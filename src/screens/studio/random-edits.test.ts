@@ -24,9 +24,15 @@ function openDeck(slides: Slide[]) {
     slideIndex: 0,
     theme: 'paper',
     notify: () => {},
+    setTheme: () => {},
+    setStudioImage: () => {},
+    setSourceImageRights: () => {},
   } as unknown as StudioEditorProps
   let state = { selectedId: null, multi: [], publishChannels: ['tiktok'] } as unknown as EditorState
-  const history: EditorHistory<ChangeDescription> = createEditorHistory({ describe: describeEditorChange })
+  const history: EditorHistory<ChangeDescription> = createEditorHistory({
+    describe: describeEditorChange,
+    slideKeys,
+  })
   const observe = () => history.observe({ slides: props.slides, theme: 'paper', studioImage: '' }, '')
   props.setSlides = (next) => {
     const changed = typeof next === 'function' ? next(props.slides) : next
@@ -41,7 +47,6 @@ function openDeck(slides: Slide[]) {
   props.setSlideIndex = (next) => {
     props = { ...props, slideIndex: typeof next === 'function' ? next(props.slideIndex) : next }
   }
-  history.setRestore((restored) => props.setSlides(restored.slides))
   observe()
   const host = {
     props: () => props,
@@ -54,6 +59,7 @@ function openDeck(slides: Slide[]) {
     checks: () => null as never,
   }
   const deck = createOpenDeck(host)
+  history.setRestore(deck.restore)
   return { deck, history, commands: createEditorCommands(host, deck) }
 }
 
@@ -163,4 +169,18 @@ test('taking a look off brings back what it replaced, but not what was changed s
   expect(after?.design).toMatchObject({ titleFontStyle: 'serif', titleAlign: 'left', titleColor: '#00ff00' })
   expect(after?.design?.titleTextLook).toBeUndefined()
   expect(after?.layers).toEqual(before.layers)
+})
+
+test('what arrives late reaches the slide that asked, also when an undo has made it equal to its copy', async () => {
+  const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '' }]))
+  const act = (change: () => void) => {
+    change()
+    commands.seal()
+    deck.drawn()
+  }
+  act(() => commands.duplicateSlide(0))
+  act(() => commands.updateSlide({ title: 'Edited' }, 0))
+  act(() => commands.undo())
+  await deck.answerSlide(deck.slides()[0]!, (slide) => ({ ...slide, title: 'Late' }))
+  expect(deck.slides().map(({ title }) => title)).toEqual(['Late', 'One'])
 })
