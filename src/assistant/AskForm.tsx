@@ -17,20 +17,21 @@ interface AskFormProps {
   onSubmit: (message: MessageOf<'ask'>, values: Record<string, string>) => void
 }
 
-/** What was entered into forms that wait: closing the chat keeps it. */
-const entered = new WeakMap<object, Record<string, string>>()
+/** What was entered into forms that wait, by their message: closing the chat, or another brand, keeps it. */
+const entered = new Map<string, Record<string, string>>()
 
 /** What the assistant can't decide alone, asked as a small form. Once sent, it shows what was answered. */
 export function AskForm({ message, isLatest, onSubmit }: AskFormProps): JSX.Element {
   const { t } = useLocale()
-  const { ask, values: sent } = message
+  const { id: messageId, ask, values: sent } = message
   const [values, setValues] = useState<Record<string, string>>(
-    () => sent ?? entered.get(ask) ?? Object.fromEntries(ask.fields.map(({ id, value }) => [id, value])),
+    () =>
+      sent ?? entered.get(messageId) ?? Object.fromEntries(ask.fields.map(({ id, value }) => [id, value])),
   )
   // Also for a picture that arrives once the chat was closed.
   const enter = (id: string, value: string) => {
-    const next = { ...(entered.get(ask) ?? values), [id]: value }
-    entered.set(ask, next)
+    const next = { ...(entered.get(messageId) ?? values), [id]: value }
+    entered.set(messageId, next)
     setValues(next)
   }
   const [uploads, setUploads] = useState(0)

@@ -1,0 +1,26 @@
+import { afterEach, expect, test, vi } from 'vitest'
+import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
+import { setActiveWorkspace } from '../clients/workspace-scope.ts'
+import AssistantPanel from './AssistantPanel.tsx'
+
+afterEach(() => {
+  vi.unstubAllGlobals()
+  setActiveWorkspace(null)
+  sessionStorage.clear()
+})
+
+test('an answer that is half typed waits for whoever looks into another brand first', async () => {
+  const field = { id: 'a', label: 'Thema', type: 'text', options: [], value: '', placeholder: '' }
+  const ask = { id: 'ask', title: 'Worum geht es?', submit: '', fields: [field] }
+  vi.stubGlobal('fetch', async () => Response.json({ reply: 'Gern.', actions: [], automations: [], ask }))
+  await render(<AssistantPanel />)
+  await page.getByRole('button', { name: 'Assistent öffnen' }).click()
+  await page.getByRole('dialog').getByRole('textbox').fill('Such etwas')
+  await userEvent.keyboard('{Enter}')
+  await page.getByRole('textbox', { name: 'Thema' }).fill('Bienenwachs')
+  setActiveWorkspace({ id: 'tee', name: 'Tee' })
+  await expect.element(page.getByRole('textbox', { name: 'Thema' })).not.toBeInTheDocument()
+  setActiveWorkspace({ id: 'main', name: 'Seife' })
+  await expect.element(page.getByRole('textbox', { name: 'Thema' })).toHaveValue('Bienenwachs')
+})
