@@ -1045,7 +1045,10 @@ export class PublisherWorld {
       door === 'computer'
         ? await this.request(door, 'publications', request)
         : await this.request(door, 'mobile-publications', { requestId: randomUUID(), method, payload })
-    for (const { id, republishOf, startedAt } of this.store.list<StoredPublication>('publication')) {
+    const publications = this.store.list<StoredPublication>('publication')
+    // What was made from another post keeps its edition, also when that one is prepared anew.
+    for (const { id, republishOf } of publications) if (republishOf) this.editions.set(id, this.editionOf(id))
+    for (const { id, republishOf, startedAt } of publications) {
       const isReviewed = id === answer.body.id || (!this.editions.has(id) && !startedAt && !republishOf)
       if (isReviewed && this.isPresent(id)) this.editions.set(id, this.edition)
     }
