@@ -711,26 +711,34 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
   expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
 
-test.each(['in the plan', 'on its own page'])(
-  'what is left of a post whose sending was unclear for a while gets one new time, asked for %s',
-  (place) => {
-    const unclear = { tiktok: { status: 'ready' }, instagram: { status: 'uncertain' } }
-    publication('a', { channels: unclear })
-    const job = plan('a')
+test.each([
+  { since: 'is still unclear', status: 'uncertain', instagram: 'uncertain' },
+  { since: 'was found', status: 'blocked', instagram: 'published' },
+  { since: 'was found, and the rest was to go on', status: 'ready', instagram: 'published' },
+])('what an unclear post left unsent gets one new time, asked for anywhere: one channel $since', ({
+  status,
+  instagram,
+}) => {
+  for (const id of ['from-plan', 'from-own-page']) {
+    const tiktok = { status: 'ready' }
+    publication(id, { channels: { tiktok, instagram: tiktok } })
+    const job = plan(id)
     clock += 10 * minute
     claim()
-    publication('a', { status: 'uncertain', channels: unclear })
+    publication(id, { status: 'uncertain', channels: { tiktok, instagram: { status: 'uncertain' } } })
     scheduler.sweep()
+    publication(id, { status, channels: { tiktok, instagram: { status: instagram } } })
     const move = () => scheduler.reschedule(job.id, { ...brand, slotAt: inMinutes(20) })
-    expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
-    publication('a', { status: 'blocked', channels: { ...unclear, instagram: { status: 'published' } } })
-    if (place === 'in the plan') move()
-    else plan('a', 20)
+    if (id === 'from-plan') move()
+    else {
+      plan(id, 20)
+      expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
+    }
     scheduler.sweep()
-    const open = scheduler.jobs().filter(({ state }) => state !== 'cancelled')
+    const open = scheduler.jobs().filter((one) => one.publicationId === id && one.state !== 'cancelled')
     expect(open).toMatchObject([{ state: 'scheduled', channels: ['tiktok'], slotAt: inMinutes(20) }])
-  },
-)
+  }
+})
 
 test('a post whose time was lifted counts as planned no longer, and can be planned again at once', () => {
   const job = plan('a')
