@@ -712,33 +712,36 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
 })
 
 test.each([
-  { since: 'is still unclear', status: 'uncertain', instagram: 'uncertain' },
-  { since: 'was found', status: 'blocked', instagram: 'published' },
-  { since: 'was found, and the rest was to go on', status: 'ready', instagram: 'published' },
-])('what an unclear post left unsent gets one new time, asked for anywhere: one channel $since', ({
-  status,
-  instagram,
-}) => {
-  for (const id of ['from-plan', 'from-own-page']) {
-    const tiktok = { status: 'ready' }
-    publication(id, { channels: { tiktok, instagram: tiktok } })
-    const job = plan(id)
-    clock += 10 * minute
-    claim()
-    publication(id, { status: 'uncertain', channels: { tiktok, instagram: { status: 'uncertain' } } })
-    scheduler.sweep()
-    publication(id, { status, channels: { tiktok, instagram: { status: instagram } } })
-    const move = () => scheduler.reschedule(job.id, { ...brand, slotAt: inMinutes(20) })
-    if (id === 'from-plan') move()
-    else {
-      plan(id, 20)
-      expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
+  { case: 'is still unclear', first: 'uncertain', status: 'uncertain', instagram: 'uncertain' },
+  { case: 'was found', first: 'uncertain', status: 'blocked', instagram: 'published' },
+  { case: 'was found, and the rest goes on', first: 'uncertain', status: 'ready', instagram: 'published' },
+  { case: 'is live, and the rest goes on', first: 'published', status: 'ready', instagram: 'published' },
+])(
+  'what a post left unsent gets one new time, asked for anywhere: its other channel $case',
+  ({ first, status, instagram }) => {
+    for (const id of ['from-plan', 'from-own-page']) {
+      const tiktok = { status: 'ready' }
+      publication(id, { channels: { tiktok, instagram: tiktok } })
+      const job = plan(id)
+      clock += 10 * minute
+      claim()
+      const stopped = first === 'uncertain' ? first : 'blocked'
+      publication(id, { status: stopped, channels: { tiktok, instagram: { status: first } } })
+      scheduler.sweep()
+      const resumeImmutable = status === 'ready'
+      publication(id, { status, resumeImmutable, channels: { tiktok, instagram: { status: instagram } } })
+      const move = () => scheduler.reschedule(job.id, { ...brand, slotAt: inMinutes(20) })
+      if (id === 'from-plan') move()
+      else {
+        plan(id, 20)
+        expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
+      }
+      scheduler.sweep()
+      const open = scheduler.jobs().filter((one) => one.publicationId === id && one.state !== 'cancelled')
+      expect(open).toMatchObject([{ state: 'scheduled', channels: ['tiktok'], slotAt: inMinutes(20) }])
     }
-    scheduler.sweep()
-    const open = scheduler.jobs().filter((one) => one.publicationId === id && one.state !== 'cancelled')
-    expect(open).toMatchObject([{ state: 'scheduled', channels: ['tiktok'], slotAt: inMinutes(20) }])
-  }
-})
+  },
+)
 
 test('a post whose time was lifted counts as planned no longer, and can be planned again at once', () => {
   const job = plan('a')

@@ -210,7 +210,8 @@ export function createScheduler({
     if (publication.transport !== 'desktop') throw new AppError('Planen braucht die Mac-App.')
     // A time that was lifted a moment ago is in nobody's way.
     sweep(workspaceId)
-    if (isPlanned(publication.id)) throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
+    if (isPlanned(publication.id))
+      throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
     const runId = textForm(input.automationRunId)
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
@@ -283,7 +284,9 @@ export function createScheduler({
     if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
     }
-    if (!hasStopped && job.state === 'failed' && job.lastError?.preUpload !== true) {
+    // Since its attempt, what nobody has got yet was to go on.
+    const goesOn = hasStopped || publication.resumeImmutable === true
+    if (!goesOn && job.state === 'failed' && job.lastError?.preUpload !== true) {
       throw new AppError('Nach einem Sendeversuch bitte den Status auf der Plattform prüfen.')
     }
     const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
