@@ -711,24 +711,35 @@ test('a post that failed and is planned anew, or sent by hand, no longer waits f
   expect(jobOf(anew)).toMatchObject({ state: 'cancelled', note: 'sent-manually' })
 })
 
-test.each(['in the plan', 'on its own page'])(
-  'what is left of a post whose sending was unclear for a while gets one new time, asked for %s',
-  (place) => {
-    const unclear = { tiktok: { status: 'ready' }, instagram: { status: 'uncertain' } }
-    publication('a', { channels: unclear })
-    const job = plan('a')
-    clock += 10 * minute
-    claim()
-    publication('a', { status: 'uncertain', channels: unclear })
-    scheduler.sweep()
-    const move = () => scheduler.reschedule(job.id, { ...brand, slotAt: inMinutes(20) })
-    expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
-    publication('a', { status: 'blocked', channels: { ...unclear, instagram: { status: 'published' } } })
-    if (place === 'in the plan') move()
-    else plan('a', 20)
-    scheduler.sweep()
-    const open = scheduler.jobs().filter(({ state }) => state !== 'cancelled')
-    expect(open).toMatchObject([{ state: 'scheduled', channels: ['tiktok'], slotAt: inMinutes(20) }])
+test.each([
+  { case: 'is still unclear', first: 'uncertain', status: 'uncertain', instagram: 'uncertain' },
+  { case: 'was found', first: 'uncertain', status: 'blocked', instagram: 'published' },
+  { case: 'was found, and the rest goes on', first: 'uncertain', status: 'ready', instagram: 'published' },
+  { case: 'is live, and the rest goes on', first: 'published', status: 'ready', instagram: 'published' },
+])(
+  'what a post left unsent gets one new time, asked for anywhere: its other channel $case',
+  ({ first, status, instagram }) => {
+    for (const id of ['from-plan', 'from-own-page']) {
+      const tiktok = { status: 'ready' }
+      publication(id, { channels: { tiktok, instagram: tiktok } })
+      const job = plan(id)
+      clock += 10 * minute
+      claim()
+      const stopped = first === 'uncertain' ? first : 'blocked'
+      publication(id, { status: stopped, channels: { tiktok, instagram: { status: first } } })
+      scheduler.sweep()
+      const resumeImmutable = status === 'ready'
+      publication(id, { status, resumeImmutable, channels: { tiktok, instagram: { status: instagram } } })
+      const move = () => scheduler.reschedule(job.id, { ...brand, slotAt: inMinutes(20) })
+      if (id === 'from-plan') move()
+      else {
+        plan(id, 20)
+        expect(move).toThrow('Dieser Termin kann nicht verschoben werden.')
+      }
+      scheduler.sweep()
+      const open = scheduler.jobs().filter((one) => one.publicationId === id && one.state !== 'cancelled')
+      expect(open).toMatchObject([{ state: 'scheduled', channels: ['tiktok'], slotAt: inMinutes(20) }])
+    }
   },
 )
 

@@ -191,6 +191,9 @@ export function createScheduler({
     return left.length === 0 || isReleasedAlone(shortOf(job.publicationId) ?? {}) ? [] : [job.publicationId]
   }
 
+  const isPlanned = (publicationId: string) =>
+    jobs().some((job) => job.publicationId === publicationId && ACTIVE_STATES.includes(job.state))
+
   function create(input: JsonRecord & { workspaceId: string }) {
     const { workspaceId } = input
     const idempotencyKey = textForm(input.idempotencyKey)
@@ -207,10 +210,8 @@ export function createScheduler({
     if (publication.transport !== 'desktop') throw new AppError('Planen braucht die Mac-App.')
     // A time that was lifted a moment ago is in nobody's way.
     sweep(workspaceId)
-    const isPlanned = jobs().some(
-      (job) => job.publicationId === publication.id && ACTIVE_STATES.includes(job.state),
-    )
-    if (isPlanned) throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
+    if (isPlanned(publication.id))
+      throw new AppError('Dieser Post ist schon geplant.', { code: 'already-scheduled' })
     const runId = textForm(input.automationRunId)
     if (runId) assertWished?.(runId, publication, textForm(input.slotAt))
     const slot = readSlot(input.slotAt)
@@ -273,9 +274,9 @@ export function createScheduler({
     const { workspaceId } = input
     const job = presentJob(id, workspaceId)
     const publication = publicationOf(job.publicationId)
-    // What was unclear has been found since, and the rest was never sent.
-    const isCleared = job.state === 'uncertain' && publication?.status === 'blocked'
-    if (!hasOpenTime(job) && !isCleared) {
+    // Of an unclear post, its publication knows which channels were never sent.
+    const mayHaveRest = job.state === 'uncertain' && !isPlanned(job.publicationId)
+    if (!hasOpenTime(job) && !mayHaveRest) {
       throw new AppError('Dieser Termin kann nicht verschoben werden.')
     }
     const slot = readSlot(input.slotAt)
@@ -283,7 +284,9 @@ export function createScheduler({
     if (!publication || !(hasStopped || ['scheduled', 'ready'].includes(publication.status))) {
       throw new AppError('Diese Vorschau ist nicht mehr sendebereit. Bitte neu vorbereiten.')
     }
-    if (!hasStopped && job.state === 'failed' && job.lastError?.preUpload !== true) {
+    // Since its attempt, what nobody has got yet was to go on.
+    const goesOn = hasStopped || publication.resumeImmutable === true
+    if (!goesOn && job.state === 'failed' && job.lastError?.preUpload !== true) {
       throw new AppError('Nach einem Sendeversuch bitte den Status auf der Plattform prüfen.')
     }
     const timezone = validTimeZone(input.timezone) ? input.timezone : job.timezone
