@@ -31,7 +31,9 @@ let browser: Promise<Browser> | undefined
 export async function newProfile(options?: BrowserContextOptions): Promise<BrowserContext> {
   browser ??= chromium.launch({ executablePath: findBrowser(), args: [HOME_ROUTE] })
   const profile = await (await browser).newContext(options)
+  profile.on('page', leaveLargeBodies)
   await profile.addInitScript(stillOrnaments)
+  await profile.addInitScript(drawOnlyEnds)
   await profile.addInitScript(loadWhenOpened)
   return profile
 }
@@ -39,8 +41,38 @@ export async function newProfile(options?: BrowserContextOptions): Promise<Brows
 /** What never stops moving makes every open window draw sixty pictures a second, and takes half the computer. */
 export function stillOrnaments(): void {
   const sheet = new CSSStyleSheet()
-  sheet.replaceSync('.mascot *, .spinner, .skeleton, .toast-time { animation: none !important }')
+  const ornaments = '.mascot *, .spinner, .skeleton, .toast-time, .status-progress-bar, .auto-busy-spinner'
+  sheet.replaceSync(`${ornaments} { animation: none !important }`)
   document.adoptedStyleSheets.push(sheet)
+}
+
+/** All other motion lasts as long as ever, but shows its end at once: each picture takes some 20 ms of computing. */
+function drawOnlyEnds(): void {
+  const sheet = new CSSStyleSheet()
+  sheet.replaceSync(`*, ::before, ::after {
+    animation-timing-function: step-start !important;
+    transition-timing-function: step-start !important;
+  }`)
+  document.adoptedStyleSheets.push(sheet)
+}
+
+interface InsidePage {
+  _connection: {
+    toImpl(page: unknown): {
+      delegate: { _mainFrameSession: { _client: { send(method: string, values: object): Promise<unknown> } } }
+    }
+  }
+}
+
+/**
+ * The browser tells the tests of each request with all that it sends. For a post, that is every slide as a picture,
+ * and telling it takes seconds of computing. Playwright has no setting for it.
+ */
+function leaveLargeBodies(page: Page): void {
+  const { _connection } = page as unknown as InsidePage
+  const { _client } = _connection.toImpl(page).delegate._mainFrameSession
+  // A page that closes at once no longer answers.
+  _client.send('Network.enable', { maxPostDataSize: 100_000 }).catch(() => {})
 }
 
 /** Loading every screen ahead of its use takes a second of the computer's time, in hundreds of pages that show two. */
