@@ -32,7 +32,8 @@ export async function startAccountPages(
 
   async function platformPage(host: string, path: string, cookies: string) {
     const address = new URL(path, `https://${host}`)
-    const newcomer = address.searchParams.get('handle')
+    // Other pages name the creator whose posts they show.
+    const newcomer = address.pathname === '/' && address.searchParams.get('handle')
     if (newcomer) return signIn(newcomer)
     const handle = /(?:^|; )sessionid=([^;]+)/.exec(cookies)?.[1]
     const treatment = handle === undefined ? 'expired' : treatments.get(handle)
