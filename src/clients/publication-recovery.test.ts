@@ -79,6 +79,14 @@ test('a running attempt shows the action disabled, an idle approved one not at a
   expect(['ready', 'publishing', 'published'].map(availability)).toEqual(['hidden', 'disabled', 'offered'])
 })
 
+test('a post whose Short was stopped once it was made can be sent again', () => {
+  const isDisabled = (cancelled: boolean) => {
+    const youtube = { status: 'rendered-waiting-social', cancelled }
+    return republishAvailability(aPublication({ youtubeEnabled: true, youtube }), undefined, 'main').disabled
+  }
+  expect([isDisabled(false), isDisabled(true)]).toEqual([true, false])
+})
+
 const anOccurrence = (fields: Partial<ListedPublication> = {}) => ({
   id: 'p2',
   fingerprint: 'f2',

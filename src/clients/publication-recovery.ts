@@ -119,6 +119,10 @@ export interface RepublishAvailability {
   disabled: boolean
 }
 
+/** Its owner stopped it once it was made, and it waits for nothing but their word. */
+const isStoppedShort = (state: { status?: string; cancelled?: boolean } | null | undefined) =>
+  state?.status === 'rendered-waiting-social' && state.cancelled === true
+
 export function republishAvailability(
   publication: Publication,
   requested: readonly string[] | string | undefined,
@@ -127,8 +131,9 @@ export function republishAvailability(
   const channels = republishChannels(publication, requested)
   const stateOf = (channel: string) =>
     channel === 'youtube' ? publication?.youtube : publication?.channels?.[channel]
-  const statuses = [publication?.status, ...channels.map((channel) => stateOf(channel)?.status)]
-  const isActive = statuses.some((status) => activeStatuses.includes(status ?? ''))
+  const isActive = [publication, ...channels.map(stateOf)].some(
+    (state) => activeStatuses.includes(state?.status ?? '') && !isStoppedShort(state),
+  )
   const hasEnded = Boolean(publication?.deletionReport) || endedStatuses.includes(publication?.status ?? '')
   return {
     channels,
