@@ -136,8 +136,11 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
+    const isGivenUp = (run: AutomationRun) =>
+      (run.autopilot?.status === 'preparing' || run.autopilot?.status === 'prepared') &&
+      !goesOutByItself(run, automation)
     const reported = own
-      .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run))
+      .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run) && !isGivenUp(run))
       .reduce<AutomationRun | null>(
         (last, run) =>
           last?.autopilot && run.autopilot && last.autopilot.at >= run.autopilot.at ? last : run,
