@@ -28,7 +28,7 @@ import { readableDocument } from '../../core/parse-document.ts'
 import type { AutomationRecords } from './automation-records.ts'
 import { isMissed, type Runs } from './automation-runs.ts'
 import { DAY_MS, nextSlot } from './automation-slots.ts'
-import type { RunWorker } from './run-worker.ts'
+import { isWanted, type RunWorker } from './run-worker.ts'
 import { isRepeat, RECENT_TOPICS } from './topics.ts'
 
 const WINDOW_DAYS = 3
@@ -87,10 +87,11 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
   const isAutopilot = (automation: Automation) =>
     autopilotActive(automation) && automation.status === 'active'
 
-  /** A draft whose time was given up waits for its owner, as do a test run and what they had thrown away. */
+  /** A draft whose time or subject was given up waits for its owner, as do a test run and what they had thrown away. */
   const goesOutByItself = (run: AutomationRun, automation: Automation) =>
     isAutopilot(automation) &&
     run.trigger !== 'manual' &&
+    isWanted(run, automation.topics) &&
     !draftOf(run)?.restoredAt &&
     (Date.parse(run.slotAt) <= now() || records.hasSlot(automation, Date.parse(run.slotAt)))
 
@@ -135,8 +136,11 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
+    const isGivenUp = (run: AutomationRun) =>
+      (run.autopilot?.status === 'preparing' || run.autopilot?.status === 'prepared') &&
+      !goesOutByItself(run, automation)
     const reported = own
-      .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run))
+      .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run) && !isGivenUp(run))
       .reduce<AutomationRun | null>(
         (last, run) =>
           last?.autopilot && run.autopilot && last.autopilot.at >= run.autopilot.at ? last : run,

@@ -1145,6 +1145,37 @@ test('a discarded draft that came back from the trash waits for its owner, thoug
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 
+test('a draft whose subject its owner strikes off while it is made waits for them, though the automation posts by itself', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  const automation = saveAutomation({
+    delivery: 'autopilot',
+    autopilot: consent,
+    schedule: { times: ['09:00'] },
+  })
+  server.schedulePass()
+  const answer = Promise.withResolvers()
+  compose.mockReturnValueOnce(answer.promise)
+  const pass = server.processPass()
+  await expect.poll(() => compose.mock.calls.length).toBe(1)
+  const look = { templateIds: ['money-habits'] }
+  const { schedule } = automation
+  const tell = (list: string[]) =>
+    ask('POST', '/au-1/update', { ...base, look, schedule, topics: { mode: 'list', list } })
+  await tell(['Früh aufstehen'])
+  answer.resolve({ slides: [slide('Kaffee')], hook: 'Kaffee', fields: {}, engine: null, formatName: null })
+  await pass
+  const items = async () => (await ask('GET', '/autopilot?runner=a')).body.items
+  expect(await items()).toEqual([])
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval' }])
+  await tell(['Früh aufstehen', 'Kaffee kochen'])
+  expect(await items()).toHaveLength(1)
+  await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`, { status: 'preparing' })
+  const told = async () => (await ask('GET', '')).body.automations
+  expect(await told()).toMatchObject([{ lastAutopilot: { status: 'preparing' } }])
+  await tell(['Früh aufstehen'])
+  expect(await told()).toMatchObject([{ lastAutopilot: null }])
+})
+
 test('automatic posting keeps to the account that its posts went to, though none was agreed to by name', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   saveAutomation({ delivery: 'autopilot', autopilot: consent })

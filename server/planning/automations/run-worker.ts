@@ -1,4 +1,5 @@
 import { AppError } from '../../../src/models/core/app-error.ts'
+import { oneLine } from '../../../src/models/core/text.ts'
 import { type Automation, type AutomationRun, MAX_PER_DAY } from '../../../src/models/planning/automation.ts'
 import { dayKey } from '../../../src/models/planning/time-zones.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
@@ -17,8 +18,8 @@ const AVOIDED = 40
 const sourceOf = ({ mode, theme }: Automation['topics']) => (mode === 'list' ? mode : `${mode}: ${theme}`)
 
 /** Its owner may have struck it off since, or let the automation tell of something else. */
-function isWanted({ topic = '', topicSource }: AutomationRun, topics: Automation['topics']): boolean {
-  if (topics.mode === 'list') return topics.list.includes(topic)
+export function isWanted({ topic, topicSource }: AutomationRun, topics: Automation['topics']): boolean {
+  if (topics.mode === 'list') return !topic || topics.list.some((listed) => oneLine(listed) === topic)
   return topicSource === undefined || topicSource === sourceOf(topics)
 }
 
