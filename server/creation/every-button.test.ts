@@ -268,20 +268,35 @@ test('a slideshow that waits for another one can be stopped', async () => {
   await patient.stop(first.id)
 })
 
-test('a storyboard that is built again, with other words, pays only for pictures that it lacks', async () => {
-  const { storyboardId, id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
-  const path = `/api/storyboards/${storyboardId}`
-  const { storyboard } = (await patient.service.request(path)).body
-  const slides = storyboard.slides.with(1, { ...storyboard.slides[1], title: 'Von mir' })
-  await ask(patient, path, { slides })
-  await ask(patient, `${path}/approve`, {})
-  patient.behave = () => 'good'
-  const idea = storyboard.brief.topic
-  expect(await patient.start({ idea, storyboardId })).toBe(id)
-  const { draft } = await patient.reaches(id, ({ job }) => job.status === 'completed')
-  expect(draft?.slides[1]?.title).toBe('Von mir')
-  expect(patient.answered.filter((question) => question !== 'copy').toSorted()).toEqual([1, 2, 3, 4, 'words'])
-})
+test.each(['after its creation was stopped', 'after that went on with the earlier ones'])(
+  'a storyboard that is built again, with other words, pays only for pictures that it lacks: %s',
+  async (since) => {
+    const { storyboardId, id } = await reach({ state: 'stopped', hangs: [3, 4], meanwhile: stop, offers: [] })
+    const path = `/api/storyboards/${storyboardId}`
+    const { storyboard } = (await patient.service.request(path)).body
+    const slides = storyboard.slides.with(1, { ...storyboard.slides[1], title: 'Von mir' })
+    await ask(patient, path, { slides })
+    await ask(patient, `${path}/approve`, {})
+    patient.behave = () => 'good'
+    const isMade = ({ job }: CreationProgress) => job.status === 'completed'
+    const wentOn = since.includes('went on')
+    if (wentOn) {
+      await ask(patient, '/api/public-adapt', { jobId: id })
+      await patient.reaches(id, isMade)
+    }
+    const rebuilt = await patient.start({ idea: storyboard.brief.topic, storyboardId })
+    expect(rebuilt === id).toBe(!wentOn)
+    const { draft } = await patient.reaches(rebuilt, isMade)
+    expect(draft?.slides[1]?.title).toBe('Von mir')
+    expect(patient.answered.filter((question) => question !== 'copy').toSorted()).toEqual([
+      1,
+      2,
+      3,
+      4,
+      'words',
+    ])
+  },
+)
 
 interface Gap {
   draftId?: string

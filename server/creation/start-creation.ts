@@ -87,6 +87,7 @@ export function createStarts(options: StartOptions) {
   function save(
     earlier: CreationJob | undefined,
     { inputs, initial, text, waiting }: CreationOrder,
+    made = earlier,
   ): CreationJob {
     const now = records.now()
     return store.put<CreationJob>('adaptation-job', {
@@ -105,10 +106,10 @@ export function createStarts(options: StartOptions) {
       updatedAt: now,
       events: withEvent(earlier?.events, now, text),
       // What was paid for serves again, where the new plan asks for the same.
+      ...(made && { sparePictures: sparePictures(made, made.preparation?.slides ?? []) }),
       ...(earlier && {
         ...takeBackPartial(store, earlier, now),
         timings: earlier.timings,
-        sparePictures: sparePictures(earlier, earlier.preparation?.slides ?? []),
         remixStickers: earlier.remixStickers,
       }),
     })
@@ -121,7 +122,9 @@ export function createStarts(options: StartOptions) {
   ): Started {
     // What was prepared serves again, unless something else was approved meanwhile.
     const isSame = earlier && hasPlan(earlier, order.inputs.approvedPlan)
-    const job = isSame ? continueCreation(earlier) : save(earlier, order)
+    // One that went on with the earlier words is a slideshow of its own, with the same pictures.
+    const made = earlier ?? (storyboard ? newestOf((job) => job.storyboardId === storyboard.id) : undefined)
+    const job = isSame ? continueCreation(earlier) : save(earlier, order, made)
     if (storyboard) storyboards.markBuilding(storyboard, job.id)
     if (!isSame) enqueue(job)
     return { job, isNew: true }
