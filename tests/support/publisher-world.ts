@@ -641,8 +641,13 @@ export class PublisherWorld {
         case 'plan': {
           const slotAt = new Date(this.clock + (2 + Math.floor(this.random() * 40)) * minute).toISOString()
           this.lifted.delete(id)
-          return planned
-            ? this.request(door, `schedule/jobs/${planned.id}/reschedule`, { slotAt, timezone: 'UTC' })
+          // The plan shows an unclear post at its first time, and moves that.
+          const unclear = this.store
+            .list<{ id: string; publicationId?: string; state?: string }>('schedule-job')
+            .find((job) => job.publicationId === id && job.state === 'uncertain')
+          const shown = planned ?? (unclear && this.chance(0.7) ? unclear : undefined)
+          return shown
+            ? this.request(door, `schedule/jobs/${shown.id}/reschedule`, { slotAt, timezone: 'UTC' })
             : this.request(door, 'schedule/jobs', {
                 publicationId: id,
                 reviewToken: publication.reviewToken ?? null,
