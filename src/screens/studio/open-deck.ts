@@ -1,6 +1,6 @@
 import type { EditorHistoryBinding } from '../../clients/use-editor-history.ts'
 import type { AnswerSlide, AnswerSlides, StudioEditorProps } from '../../features/frame/screen-props.ts'
-import { deepEqual, keepSame } from '../../models/core/deep-values.ts'
+import { deepEqual } from '../../models/core/deep-values.ts'
 import type { ChangeDescription } from '../../models/editor/change-descriptions.ts'
 import type { EditorSnapshot } from '../../models/editor/editor-history.ts'
 import { elementBox } from '../../models/editor/slide-elements.ts'
@@ -89,8 +89,14 @@ export function createOpenDeck(host: EditorHost): OpenDeck {
       return host.props().answerSlide(asked, (slide, index) => storable(slide, change(slide, index)))
     },
     restore({ slides, theme, studioImage, sourceImageRights, texts }) {
+      const { slideKeys } = host.props().editor
       // What is the same stays the same object, so that only the rest is drawn again.
-      deck.changeSlides((shown) => keepSame(slides, shown))
+      deck.changeSlides((shown) =>
+        slides.map((slide) => {
+          const same = shown[slideKeys.find(slide, shown)]
+          return deepEqual(same, slide) ? same! : slide
+        }),
+      )
       const { setTheme, setStudioImage, setSourceImageRights, setTexts } = host.props()
       setTheme((current) => (theme as typeof current | undefined) ?? current)
       setStudioImage(studioImage ?? '')

@@ -171,16 +171,26 @@ test('taking a look off brings back what it replaced, but not what was changed s
   expect(after?.layers).toEqual(before.layers)
 })
 
-test('what arrives late reaches the slide that asked, also when an undo has made it equal to its copy', async () => {
+test('what arrives late reaches the slide that asked, whichever undo has brought back one that equals it', async () => {
   const { deck, commands } = openDeck(openStoredSlides([{ title: 'One', body: '' }]))
   const act = (change: () => void) => {
     change()
     commands.seal()
     deck.drawn()
   }
+  const titles = () => deck.slides().map(({ title }) => title)
   act(() => commands.duplicateSlide(0))
   act(() => commands.updateSlide({ title: 'Edited' }, 0))
   act(() => commands.undo())
   await deck.answerSlide(deck.slides()[0]!, (slide) => ({ ...slide, title: 'Late' }))
-  expect(deck.slides().map(({ title }) => title)).toEqual(['Late', 'One'])
+  expect(titles()).toEqual(['Late', 'One'])
+
+  act(() => commands.undo())
+  const asked = deck.slides()[1]!
+  act(() => commands.removeSlide(0))
+  // Typed, and taken back by hand.
+  act(() => commands.updateSlide({ title: 'One' }, 0))
+  act(() => commands.undo())
+  await deck.answerSlide(asked, (slide) => ({ ...slide, title: 'Late' }))
+  expect(titles()).toEqual(['One', 'Late'])
 })
