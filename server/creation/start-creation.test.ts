@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { CreationJob } from '../../src/models/creation/creation-job.ts'
+import { earlyPicture, finishedPictures } from '../../src/models/creation/native-images.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Storyboard } from '../../src/models/storyboard/storyboard-cards.ts'
 import type { Workspace } from '../../src/models/workspace/workspaces.ts'
@@ -81,4 +82,14 @@ test('what was approved is never answered with a version of the words before', (
   for (const { card } of [made, running]) card.title = 'Von mir'
   expect(made.ask(ofStoryboard).isNew).toBe(true)
   expect(() => running.ask(ofStoryboard)).toThrow('wird schon gebaut')
+})
+
+test('a version that was stopped while it was still read can be built with other words, and keeps its first pictures', () => {
+  const ofStoryboard = { ...inItsLanguage, storyboardId: 's' }
+  const slides = [{ imagePrompt: 'The same shot', sourceIndex: 0 }]
+  const nativeImages = [earlyPicture({ index: 0, assetURL: '/media/a.png' }, slides[0]!)]
+  const { ask, card } = aVersion(ofStoryboard, { status: 'cancelled', nativeImages })
+  card.title = 'Von mir'
+  const [picture] = finishedPictures(ask(ofStoryboard).job, slides)
+  expect(picture?.assetURL).toBe('/media/a.png')
 })

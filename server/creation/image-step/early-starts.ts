@@ -5,6 +5,7 @@ import {
   type PreparedSlide,
 } from '../../../src/models/creation/creation-job.ts'
 import {
+  earlyPicture,
   finishedPictures,
   type NativeImage,
   normalizeNativeImages,
@@ -86,7 +87,7 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
       const current = records.find(jobId)
       if (!current || current.status === 'cancelled') throw new AppError('Der Auftrag wurde beendet.')
       const images = normalizeNativeImages(current.nativeImages, count)
-      images[index] ??= { ...image, early: true }
+      images[index] ??= earlyPicture(image, slide)
       const nativeImages = images.filter(Boolean)
       const text = `Bild ${nativeImages.length} von ${count} ist fertig (Slide ${index + 1}).`
       const fields = { nativeImages, imageCount: nativeImages.length, imageTotal: count }

@@ -1,11 +1,14 @@
 import { AppError } from '../core/app-error.ts'
 import { isRecord, type JsonRecord } from '../core/json.ts'
+import { MAX_SLIDES } from '../drafts/slide-mapping.ts'
 
 /** A finished picture of a creation. */
 export interface NativeImage extends JsonRecord {
   /** The place of its slide, from 0. */
   index: number
   assetURL: string
+  /** Of one that was drawn before its slide was written. */
+  drawnFrom?: string
 }
 
 /** A picture of an earlier plan of the same slideshow, for the slide that asks for the same again. */
@@ -23,14 +26,22 @@ interface Drawn {
 const drawnFrom = ({ imagePrompt, sourceIndex, styleSourceIndex }: Drawn) =>
   JSON.stringify([imagePrompt, sourceIndex ?? null, styleSourceIndex ?? null])
 
+/** One that doesn't wait for its slide. The creation may stop before there is any. */
+export const earlyPicture = (image: NativeImage, slide: Drawn): NativeImage => ({
+  ...image,
+  drawnFrom: drawnFrom(slide),
+})
+
 /** What was paid for, once the plan has changed. */
 export function sparePictures(
   { nativeImages, sparePictures: earlier = [] }: { nativeImages?: unknown; sparePictures?: SparePicture[] },
   slides: readonly Drawn[],
 ): SparePicture[] {
-  const made = normalizeNativeImages(nativeImages, slides.length).flatMap((image, index) =>
-    image ? [{ drawnFrom: drawnFrom(slides[index]!), image }] : [],
-  )
+  const made = normalizeNativeImages(nativeImages, MAX_SLIDES).flatMap((image, index) => {
+    const slide = slides[index]
+    const wanted = slide ? drawnFrom(slide) : image?.drawnFrom
+    return image && wanted ? [{ drawnFrom: wanted, image }] : []
+  })
   return [...made, ...earlier]
 }
 
