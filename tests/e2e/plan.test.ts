@@ -395,6 +395,17 @@ test('one press plans no stopped post whose slides have been corrected since', a
   expect(await movable.count()).toBe(0)
 })
 
+test('a post that is planned for one channel and unclear on another asks to look there, not for another time', async () => {
+  const title = 'What the gull may have posted'
+  const { post } = await makePost(service, title, { sent: { tiktok: 'refused', instagram: 'unclear' } })
+  await planPost(service, post, 2)
+  await page.goto(`${service.url}/#plan`)
+  await page.reload()
+  const row = page.locator('.plan-row', { hasText: title })
+  await row.getByText('Instagram: Check the result on the platform').waitFor()
+  expect(await row.locator('.plan-row-actions').innerText()).toBe('Check on platform')
+})
+
 test('where a planned post goes is no choice for the next slideshow', async () => {
   const title = 'What the gulls leave'
   const { post } = await makePost(service, title, { channels: ['tiktok'] })

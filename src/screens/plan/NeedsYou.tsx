@@ -182,6 +182,8 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
 /** What helps most comes last, beside the edge of its row. */
 function rowSteps({ job, post }: PostRowProps['item']): PostStep[] {
   if (!post) return [job.state === 'uncertain' ? 'look' : 'plan']
+  // Its time stands: another channel may have it already.
+  if (job.state === 'scheduled' && publicationStatus(post).status.state === 'uncertain') return ['look']
   const [first, ...others] = postSteps(post)
   if (!first) return ['look']
   // It may be out already.
@@ -210,10 +212,8 @@ interface Reason {
 
 function reasonOf({ job, post }: PostRowProps['item']): Reason {
   const { status, channels } = publicationStatus(post)
-  if (!post || status.state === 'uncertain') return { reason: whyUnsent(job) }
-  return {
-    reason: status.reason || status.detail,
-    values: status.values as TextValues,
-    names: troubledChannels(channels),
-  }
+  if (!post) return { reason: whyUnsent(job) }
+  const names = troubledChannels(channels)
+  if (status.state === 'uncertain') return { reason: whyUnsent({ state: 'uncertain' }), names }
+  return { reason: status.reason || status.detail, values: status.values as TextValues, names }
 }
