@@ -32,8 +32,9 @@ export async function startAccountPages(
 
   async function platformPage(host: string, path: string, cookies: string) {
     const address = new URL(path, `https://${host}`)
+    const isLogin = /^\/(?:accounts\/)?login\/?$/.test(address.pathname)
     // Other pages name the creator whose posts they show.
-    const newcomer = address.pathname === '/' && address.searchParams.get('handle')
+    const newcomer = (isLogin || address.pathname === '/') && address.searchParams.get('handle')
     if (newcomer) return signIn(newcomer)
     const handle = /(?:^|; )sessionid=([^;]+)/.exec(cookies)?.[1]
     const treatment = handle === undefined ? 'expired' : treatments.get(handle)
@@ -41,9 +42,7 @@ export async function startAccountPages(
     if (treatment === 'broken') return { breaksOff: true } as const
     if (treatment === 'captcha') return '<div id="captcha-box">Slide to verify</div>'
     if (treatment === 'building') return feed('')
-    if (/^\/(?:accounts\/)?login\/?$/.test(address.pathname)) {
-      return handle === undefined ? signInForm : { location: '/' }
-    }
+    if (isLogin) return handle === undefined ? signInForm : { location: '/' }
     const own = handle === undefined ? undefined : ownPage(host, path, handle)
     const page = own ?? (await publicPages.answer(host, path))
     if (page !== undefined) return page
