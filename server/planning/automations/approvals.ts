@@ -66,10 +66,20 @@ interface ApprovalsOptions {
   now: () => number
   /** A draft that is published or planned needs nobody's word any more. */
   isHandled: (draftId: string, workspaceId: string) => boolean
+  /** Its owner made a post of it themselves, and threw that away. */
+  isPostDiscarded: (run: AutomationRun) => boolean
 }
 
 /** What the plan screen shows of a brand's automations. */
-export function createApprovals({ store, runs, records, worker, now, isHandled }: ApprovalsOptions) {
+export function createApprovals({
+  store,
+  runs,
+  records,
+  worker,
+  now,
+  isHandled,
+  isPostDiscarded,
+}: ApprovalsOptions) {
   function draftOf({ draftId }: AutomationRun): Draft | null {
     const draft = draftId ? readableDocument<Draft>(store, 'draft', draftId) : null
     return draft && !draft.trashedAt ? draft : null
@@ -93,6 +103,7 @@ export function createApprovals({ store, runs, records, worker, now, isHandled }
     run.trigger !== 'manual' &&
     isWanted(run, automation.topics) &&
     !draftOf(run)?.restoredAt &&
+    !isPostDiscarded(run) &&
     (Date.parse(run.slotAt) <= now() || records.hasSlot(automation, Date.parse(run.slotAt)))
 
   function approvalsOf(automation: Automation): ApprovalItem[] {

@@ -1145,6 +1145,22 @@ test('a discarded draft that came back from the trash waits for its owner, thoug
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 
+test('a draft whose post its owner planned and then threw away waits for them, though the automation posts by itself', async () => {
+  const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
+  saveAutomation({ delivery: 'autopilot', autopilot: consent, schedule: { times: ['09:00'] } })
+  server.schedulePass()
+  await server.processPass()
+  const { id, draftId } = runsOf()[0]!
+  const items = async () => (await ask('GET', '/autopilot?runner=a')).body.items
+  const discarded = { workspaceId: 'main', status: 'ready', draftId, trashedAt: '2026' }
+  // The automation takes back what it has prepared in vain, and begins anew.
+  store.put('publication', { ...discarded, id: 'prepared', automationRunId: id })
+  expect(await items()).toHaveLength(1)
+  store.put('publication', { ...discarded, id: 'own' })
+  expect(await items()).toEqual([])
+  expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
+})
+
 test('a draft whose subject its owner strikes off while it is made waits for them, though the automation posts by itself', async () => {
   const consent = { consentAt: '2026', consentVersion: 1, channels: ['tiktok'] }
   const automation = saveAutomation({

@@ -91,6 +91,11 @@ export function createAutomations({
         belongsToWorkspace(each, workspaceId) &&
         !(each.automationRunId === id && each.status === 'ready' && !each.scheduledAt && !each.startedAt),
     ) !== undefined
+  /** What was prepared for a run is taken back in the same way, but nobody has seen it. */
+  const isPostDiscarded = ({ draftId }: AutomationRun) =>
+    store
+      .cachedList<StoredPublication>('publication')
+      .some((each) => each.draftId === draftId && each.trashedAt && !each.automationRunId)
   const publicationOf = (id: unknown) =>
     readableDocument<StoredPublication>(store, 'publication', textForm(id))
   /** What its owner has prepared stays. */
@@ -107,7 +112,7 @@ export function createAutomations({
   const records = createAutomationRecords({ store, runs, now, rhythmsOf, leadMs, isTaken })
   const generator = createAutomationGenerator({ store, now: runs.time, knownIds, ...services })
   const worker = createRunWorker({ runs, records, generator, workspaceFor, now })
-  const approvals = createApprovals({ store, runs, records, worker, now, isHandled })
+  const approvals = createApprovals({ store, runs, records, worker, now, isHandled, isPostDiscarded })
   const wish = createAutopilotWish({
     runs,
     records,
