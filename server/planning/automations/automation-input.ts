@@ -52,7 +52,6 @@ const idsOf = (value: unknown, form: RegExp) =>
   distinct(listOf(value).flatMap((id) => idOf(id, form) ?? [])).slice(0, MAX_LOOKS)
 const isMissing = (id: string, known?: ReadonlySet<string>) => known !== undefined && !known.has(id)
 
-/** What a person wrote, checked and in order. The first thing that is wrong is said. */
 /**
  * What its editor left as it was stays as it is now: another window may have changed it. A consent is for the channels
  * that were seen with it.
@@ -76,6 +75,7 @@ export function withOthersChanges({ basedOn, ...input }: JsonRecord, previous: A
   }
 }
 
+/** What a person wrote, checked and in order. The first thing that is wrong is said. */
 export function readAutomation(input: JsonRecord, context: AutomationContext): AutomationFields {
   const { known, previous } = context
   const name = textOf(input.name, 80)
@@ -84,9 +84,14 @@ export function readAutomation(input: JsonRecord, context: AutomationContext): A
   const topics = readTopics(recordOf(input.topics))
 
   const given = recordOf(input.look)
+  // One that was deleted since it was chosen is left out: its owner couldn't take it off.
+  const chosen = (kind: 'templateIds' | 'formatIds', form: RegExp, existing?: ReadonlySet<string>) =>
+    idsOf(given[kind], form).filter(
+      (id) => !isMissing(id, existing) || !listOf(recordOf(previous?.look)[kind]).includes(id),
+    )
   const look = {
-    templateIds: idsOf(given.templateIds, /^[a-z0-9-]{1,60}$/),
-    formatIds: idsOf(given.formatIds, /^sf-[\w-]{8,60}$/),
+    templateIds: chosen('templateIds', /^[a-z0-9-]{1,60}$/, known.templates),
+    formatIds: chosen('formatIds', /^sf-[\w-]{8,60}$/, known.formats),
   }
   const images = oneOf(IMAGE_SOURCES, input.images, 'starter')
   if (look.templateIds.length + look.formatIds.length === 0 && images !== 'ai') {

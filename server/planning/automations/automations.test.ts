@@ -968,6 +968,21 @@ test('templates that were deleted since are passed over', async () => {
   expect(compose.mock.lastCall?.[0].template).toEqual({ kind: 'format', id: 'sf-there' })
 })
 
+test('an automation is changed as before once one of its templates was deleted', async () => {
+  store.put('slide-format', { id: 'sf-still-there', workspaceId: 'main' })
+  store.put('slide-format', {
+    id: 'sf-since-gone',
+    workspaceId: 'main',
+    deletedAt: '2026-03-01T00:00:00.000Z',
+  })
+  saveAutomation({ look: { templateIds: [], formatIds: ['sf-since-gone', 'sf-still-there'] } })
+  // Its editor shows, and sends, only what there is.
+  const look = { templateIds: [], formatIds: ['sf-still-there'] }
+  const opened = { ...base, look }
+  const saved = await ask('POST', '/au-1/update', { ...opened, name: 'Neu', basedOn: opened })
+  expect(saved.body).toMatchObject({ name: 'Neu', look })
+})
+
 test('automatic posting covers only channels that its owner has seen', async () => {
   saveAutomation({ channels: ['tiktok', 'instagram'] })
   const consent = { enabled: true, autopilotConsent: true, accounts: {} }
