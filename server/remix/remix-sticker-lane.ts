@@ -3,6 +3,7 @@ import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { isRecord, type JsonRecord, recordOf } from '../../src/models/core/json.ts'
 import type {
+  DoneSticker,
   StickerItem,
   StickerPlan,
   StickerRecord,
@@ -58,7 +59,7 @@ export function createStickerLane({
 }: StickerLaneOptions): StickerLane {
   const plan = normalizeStickerPlan(stored)
   const planned = plan?.items ?? []
-  const items = finishedOf(saved)
+  const items = finishedOf(saved, planned)
   const isOpen = ({ key }: StickerItem) => !items[key]
   const waiting = planned.filter((item) => isOpen(item) && !item.local)
   let shapes = planned.filter((item) => isOpen(item) && item.local)
@@ -78,7 +79,9 @@ export function createStickerLane({
       if (usedUp && !item.local) throw usedUp.error
       const style = isRecord(imageStyle) ? (imageStyle as JsonRecord) : null
       const sticker = await makeSticker(item, { job, workspaceId, signal, imageStyle: style })
-      if (sticker.assetURL) return { status: 'done', ...sticker }
+      if (sticker.assetURL) {
+        return { status: 'done', ...sticker, ...(item.wished && { wish: item.description }) }
+      }
       throw new AppError('Der Sticker wurde nicht gespeichert.')
     } catch (error) {
       const limit = isImageLimitError(error)
@@ -142,12 +145,14 @@ export function createStickerLane({
   }
 }
 
-/** Failed ones get another chance. */
-function finishedOf(saved: unknown): Record<string, StickerResult> {
+/** Failed ones get another chance. Wished ones are named by their places, and their slides may have moved since. */
+function finishedOf(saved: unknown, planned: readonly StickerItem[]): Record<string, StickerResult> {
   const entries = Object.entries(recordOf(recordOf(saved).items))
   // Written by this module.
-  return Object.fromEntries(entries.filter(([, result]) => recordOf(result).status === 'done')) as Record<
-    string,
-    StickerResult
-  >
+  const done = entries.filter(([, result]) => recordOf(result).status === 'done') as [string, DoneSticker][]
+  const wished = planned.flatMap(({ key, description, wished }) => {
+    const made = wished && done.find(([, { wish }]) => wish === description)
+    return made ? [[key, made[1]] as const] : []
+  })
+  return Object.fromEntries([...done.filter(([, { wish }]) => wish === undefined), ...wished])
 }

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import type { Decoration } from '../../src/models/references/decorations.ts'
+import type { InsertSlot } from '../../src/models/remix/edit-plan.ts'
 import type { StickerItem, StickerResult } from '../../src/models/remix/sticker-plan.ts'
 import { normalizeLayers } from '../../src/models/slide/design-contract.ts'
 import { sharedArea } from '../../src/models/slide/shared-area.ts'
@@ -11,6 +12,7 @@ import type { ImageLayer, SlideLayer } from '../../src/models/slide/slide-types.
 import { normalizedTextFrames } from '../../src/models/slide/text-frames.ts'
 import { analysedSlide } from '../../tests/support/template-post.ts'
 import { createImageLimiter } from '../ai/image-pool.ts'
+import { wishedStickers } from './remix-deck.ts'
 import { createStickerLane, type LaneContext } from './remix-sticker-lane.ts'
 import { planRemixStickers } from './remix-stickers.ts'
 import { createStickerMaker } from './sticker-maker.ts'
@@ -215,4 +217,30 @@ test('once the allowance is used up, no further sticker is asked for', async () 
   await lane.drain()
   expect(makeSticker).toHaveBeenCalledTimes(1)
   expect(lane.record()).toMatchObject({ total: 3, done: 0, failed: 3 })
+})
+
+test('a wished sticker stays with its slide, also where the storyboard was moved around since', async () => {
+  const makeSticker = async ({ description }: StickerItem) => ({
+    assetURL: `/media/${description}.png`,
+    assetId: null,
+    width: 1,
+    height: 1,
+    generator: null,
+  })
+  const laneFor = (wishes: string[], saved?: object) => {
+    const slots = wishes.map((sticker) => ({ kind: 'insert', sticker }) as InsertSlot)
+    const plan = { ...wishedStickers(slots), version: 1 }
+    return createStickerLane({ plan, saved, limiter: createImageLimiter(2), makeSticker })
+  }
+  const context: LaneContext = { job: {}, slides: [], canWrite: () => true, write: () => {} }
+  const lane = laneFor(['moon', 'candle', 'sun'])
+  for (let item = lane.claim(); item; item = lane.claim()) void lane.run(item, context)
+  await lane.drain()
+
+  const moved = laneFor(['candle', 'moon', 'star'], lane.record())
+  expect(moved.state.items).toMatchObject({
+    'wish-1': { assetURL: '/media/candle.png' },
+    'wish-2': { assetURL: '/media/moon.png' },
+  })
+  expect([moved.claim()?.description, moved.remaining]).toEqual(['star', 0])
 })

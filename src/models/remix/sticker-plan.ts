@@ -43,7 +43,13 @@ export interface MadeSticker {
   generator: string | null
 }
 
-export type StickerResult = ({ status: 'done' } & MadeSticker) | { status: 'failed'; error: string }
+export interface DoneSticker extends MadeSticker {
+  status: 'done'
+  /** What its person asked for; none for one of the template's. */
+  wish?: string
+}
+
+export type StickerResult = DoneSticker | { status: 'failed'; error: string }
 
 /** What a creation keeps about its stickers. */
 export interface StickerRecord {
