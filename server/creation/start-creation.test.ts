@@ -84,12 +84,22 @@ test('what was approved is never answered with a version of the words before', (
   expect(() => running.ask(ofStoryboard)).toThrow('wird schon gebaut')
 })
 
-test('a version that was stopped while it was still read can be built with other words, and keeps its first pictures', () => {
+const early = { imagePrompt: 'A candle', styleSourceIndex: 0 }
+/** Its words say where it needs room for text. */
+const written = { ...early, imagePrompt: 'A candle. Keep the top calm.' }
+const drawn = {
+  nativeImages: [earlyPicture({ index: 0, assetURL: '/media/a.png' }, early)],
+  remixStickers: { total: 1, done: 1, failed: 0, items: {} },
+}
+const earlier: { since: string; job: Partial<CreationJob> }[] = [
+  { since: 'was stopped while it was still read', job: { status: 'cancelled' } },
+  { since: 'went on as it was', job: { ...finished, preparation: { slides: [written] } as never } },
+]
+test.each(earlier)('other words get the pictures and stickers of a version that $since', ({ job }) => {
   const ofStoryboard = { ...inItsLanguage, storyboardId: 's' }
-  const slides = [{ imagePrompt: 'The same shot', sourceIndex: 0 }]
-  const nativeImages = [earlyPicture({ index: 0, assetURL: '/media/a.png' }, slides[0]!)]
-  const { ask, card } = aVersion(ofStoryboard, { status: 'cancelled', nativeImages })
+  const { ask, card } = aVersion(ofStoryboard, { ...job, ...drawn })
   card.title = 'Von mir'
-  const [picture] = finishedPictures(ask(ofStoryboard).job, slides)
-  expect(picture?.assetURL).toBe('/media/a.png')
+  const started = ask(ofStoryboard).job
+  expect(finishedPictures(started, [early])[0]?.assetURL).toBe('/media/a.png')
+  expect(started.remixStickers).toEqual(drawn.remixStickers)
 })

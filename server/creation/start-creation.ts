@@ -106,11 +106,13 @@ export function createStarts(options: StartOptions) {
       updatedAt: now,
       events: withEvent(earlier?.events, now, text),
       // What was paid for serves again, where the new plan asks for the same.
-      ...(made && { sparePictures: sparePictures(made, made.preparation?.slides ?? []) }),
+      ...(made && {
+        sparePictures: sparePictures(made, made.preparation?.slides ?? []),
+        remixStickers: made.remixStickers,
+      }),
       ...(earlier && {
         ...takeBackPartial(store, earlier, now),
         timings: earlier.timings,
-        remixStickers: earlier.remixStickers,
       }),
     })
   }

@@ -83,7 +83,7 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
       records,
     })
     const origin = { jobId, workspaceId, index, slide, referencePath }
-    return importPicture(picture, origin, (image) => {
+    const made = await importPicture(picture, origin, (image) => {
       const current = records.find(jobId)
       if (!current || current.status === 'cancelled') throw new AppError('Der Auftrag wurde beendet.')
       const images = normalizeNativeImages(current.nativeImages, count)
@@ -94,6 +94,7 @@ export function createEarlyStarts(options: EarlyStartsOptions): EarlyStarts {
       // Where the texts have failed meanwhile, the next try finds what was paid for.
       if (!records.write(jobId, text, fields)) records.note(jobId, fields)
     })
+    return earlyPicture(made, slide)
   }
 
   return {

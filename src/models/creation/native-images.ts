@@ -39,8 +39,9 @@ export function sparePictures(
 ): SparePicture[] {
   const made = normalizeNativeImages(nativeImages, MAX_SLIDES).flatMap((image, index) => {
     const slide = slides[index]
-    const wanted = slide ? drawnFrom(slide) : image?.drawnFrom
-    return image && wanted ? [{ drawnFrom: wanted, image }] : []
+    // Its slide may say more of it than was known early, which is what the next early start asks for.
+    const wishes = new Set([slide && drawnFrom(slide), image?.drawnFrom])
+    return image ? [...wishes].flatMap((wish) => (wish ? [{ drawnFrom: wish, image }] : [])) : []
   })
   return [...made, ...earlier]
 }
