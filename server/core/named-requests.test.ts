@@ -89,14 +89,17 @@ test('a refusal that nobody heard is told as well', async () => {
   expect(write).toHaveBeenCalledOnce()
 })
 
-test('texts that are written for a slideshow hold up the end of the service until they are done', async () => {
-  const id = name()
-  const answer = await loseAnswer(id, '/api/studio/generate')
-  expect(onMaking).toHaveBeenLastCalledWith(1)
-  answer.resolve('words')
-  await ask(id)
-  expect(onMaking).toHaveBeenLastCalledWith(0)
-})
+test.each(['/api/studio/generate', '/api/agent/rewrite'])(
+  'texts that are written for a slideshow hold up the end of the service until they are done: %s',
+  async (path) => {
+    const id = name()
+    const answer = await loseAnswer(id, path)
+    expect(onMaking).toHaveBeenLastCalledWith(1)
+    answer.resolve('words')
+    await ask(id)
+    expect(onMaking).toHaveBeenLastCalledWith(0)
+  },
+)
 
 test('who stops is no longer worked for', async () => {
   const id = name()

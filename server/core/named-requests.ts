@@ -29,6 +29,7 @@ const FREE: ReadonlySet<string> = new Set([
 
 /** Slideshows and parts of them. They may take minutes, and end with the service. */
 const MAKING: ReadonlySet<string> = new Set([
+  '/api/agent/rewrite',
   '/api/agent/slide-image',
   '/api/ai/voice',
   '/api/drafts/translate',
