@@ -29,6 +29,7 @@ export type Delivery = Pick<
   | 'id'
   | 'createdAt'
   | 'draftId'
+  | 'automationRunId'
   | 'status'
   | 'fingerprint'
   | 'imageHashes'
@@ -193,12 +194,13 @@ export function newReviewToken(): string {
 export function deliveryOf(publication: StoredPublication): Delivery | undefined {
   if (publication.deletionReport) return undefined
   const { id, createdAt, draftId, status, fingerprint, imageHashes, instagramHashes, drawnHash } = publication
-  const { accountTargets, targets, channels, recreateOf, recreateChannel } = publication
+  const { automationRunId, accountTargets, targets, channels, recreateOf, recreateChannel } = publication
   const { recreateSourceFingerprint, recreateSourceReceiptId, recreateSourceHashes } = publication
   return {
     id,
     createdAt,
     draftId,
+    automationRunId,
     status,
     fingerprint,
     imageHashes,

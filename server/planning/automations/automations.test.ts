@@ -1173,6 +1173,10 @@ test('a draft whose post its owner planned and then threw away waits for them, t
   expect(await items()).toHaveLength(1)
   store.put('publication', { ...discarded, id: 'own' })
   expect(await items()).toEqual([])
+  // It is no less thrown away once the trash is emptied.
+  store.removeDoc('publication', 'own')
+  store.put('publication-purge-tombstone', { id: 'own', sent: { id: 'own', draftId } })
+  expect(await items()).toEqual([])
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 

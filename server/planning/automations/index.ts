@@ -92,10 +92,14 @@ export function createAutomations({
         !(each.automationRunId === id && each.status === 'ready' && !each.scheduledAt && !each.startedAt),
     ) !== undefined
   /** What was prepared for a run is taken back in the same way, but nobody has seen it. */
-  const isPostDiscarded = ({ draftId }: AutomationRun) =>
-    store
-      .cachedList<StoredPublication>('publication')
-      .some((each) => each.draftId === draftId && each.trashedAt && !each.automationRunId)
+  function isPostDiscarded({ draftId }: AutomationRun): boolean {
+    const inTrash = store.cachedList<StoredPublication>('publication').filter(({ trashedAt }) => trashedAt)
+    // Whoever empties the trash doesn't want it back.
+    const purged = store.cachedList<{ id: string; sent?: StoredPublication }>('publication-purge-tombstone')
+    return [...inTrash, ...purged.flatMap(({ sent }) => sent ?? [])].some(
+      (post) => post.draftId === draftId && !post.automationRunId,
+    )
+  }
   const publicationOf = (id: unknown) =>
     readableDocument<StoredPublication>(store, 'publication', textForm(id))
   /** What its owner has prepared stays. */
