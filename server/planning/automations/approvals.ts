@@ -147,9 +147,9 @@ export function createApprovals({
     const isAwaited = ({ state }: AutomationRun) => state === 'queued' || state === 'generating'
     const settled = new Set(own.filter((run) => !isAwaited(run)).map(({ slotAt }) => Date.parse(slotAt)))
     const next = automation.status === 'active' ? nextSlot(schedule, now(), settled) : null
+    /** Nothing of it is on its way, so nothing holds it up either. */
     const isGivenUp = (run: AutomationRun) =>
-      (run.autopilot?.status === 'preparing' || run.autopilot?.status === 'prepared') &&
-      !goesOutByItself(run, automation)
+      run.autopilot?.status !== 'scheduled' && !goesOutByItself(run, automation)
     const reported = own
       .filter((run) => run.autopilot && !isTakenBack(run.autopilot) && !isDiscarded(run) && !isGivenUp(run))
       .reduce<AutomationRun | null>(

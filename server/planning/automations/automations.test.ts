@@ -1204,11 +1204,14 @@ test('a draft whose subject its owner strikes off while it is made waits for the
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ delivery: 'approval' }])
   await tell(['Früh aufstehen', 'Kaffee kochen'])
   expect(await items()).toHaveLength(1)
-  await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`, { status: 'preparing' })
   const told = async () => (await ask('GET', '')).body.automations
-  expect(await told()).toMatchObject([{ lastAutopilot: { status: 'preparing' } }])
-  await tell(['Früh aufstehen'])
-  expect(await told()).toMatchObject([{ lastAutopilot: null }])
+  for (const outcome of [{ status: 'preparing' }, { status: 'paused', code: 'account-signin' }]) {
+    await tell(['Früh aufstehen', 'Kaffee kochen'])
+    await ask('POST', `/runs/${encodeURIComponent(runsOf()[0]!.id)}/autopilot`, outcome)
+    expect(await told()).toMatchObject([{ lastAutopilot: outcome }])
+    await tell(['Früh aufstehen'])
+    expect(await told()).toMatchObject([{ lastAutopilot: null }])
+  }
 })
 
 test('automatic posting keeps to the account that its posts went to, though none was agreed to by name', async () => {
