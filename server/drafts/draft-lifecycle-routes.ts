@@ -3,6 +3,7 @@ import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { isShortUnderWay } from '../../src/models/publishing/publication-evidence.ts'
 import { belongsToWorkspace, workspaceFromRequest } from '../../src/models/workspace/workspaces.ts'
 import type { CoreStore } from '../core/document-store.ts'
 import { body, json } from '../core/reply.ts'
@@ -19,7 +20,6 @@ interface DraftLifecycleOptions {
 }
 
 const purgeConfirmation = 'KMOVI_OLVBSBJ_VKDCBG'
-const youtubeAtWork = ['queued', 'rendering', 'rendered-waiting-social', 'uploading', 'processing']
 
 /** Puts drafts into the trash or the archive and back, and deletes them for good. */
 export function createDraftLifecycleRoutes({
@@ -60,7 +60,7 @@ export function createDraftLifecycleRoutes({
   async function refuseWhileOnYoutube(draft: Draft, workspaceId: string): Promise<void> {
     const history = await youtubeHistory()
     const uploads = history.filter(
-      (record) => youtubeAtWork.includes(String(record.status)) && belongsToWorkspace(record, workspaceId),
+      (record) => isShortUnderWay(record) && belongsToWorkspace(record, workspaceId),
     )
     const isUploading = uploads.some(({ publicationId }) => {
       const publication = store.get('publication', String(publicationId))

@@ -5,7 +5,9 @@ import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { type Workspace, workspaceMetadata } from '../../src/models/workspace/workspaces.ts'
+import { serveRoutes } from '../../tests/support/serve-routes.ts'
 import { type CoreStore, openDocumentStore } from '../core/document-store.ts'
+import { createDraftLifecycleRoutes } from './draft-lifecycle-routes.ts'
 import { createSaveDraft, type SaveDraft } from './draft-routes.ts'
 import { draftTrashBlocker, estimateCreation, savePartialDrafts } from './draft-utilities.ts'
 
@@ -39,6 +41,21 @@ describe('a draft stays out of the trash', () => {
       expect(draftTrashBlocker(store, { id: 'd' }, 'main')?.code).toBe(code)
     })
   }
+})
+
+test('a draft whose Short was stopped once it was made can go to the trash', async () => {
+  const short = { publicationId: 'p', status: 'rendered-waiting-social', cancelled: false }
+  const youtubeHistory = () => [short]
+  const brands = { workspaceFor: () => workspaceMetadata({ id: 'main' }, null, { create: true }) }
+  const now = () => new Date().toISOString()
+  const { ask, stop } = await serveRoutes(createDraftLifecycleRoutes({ store, brands, youtubeHistory, now }))
+  const { id } = saveDraft({ slides: [{ title: 'A' }] })
+  store.put('publication', { id: 'p', draftId: id, status: 'blocked' })
+  const trash = async () => (await ask('/api/drafts/trash', { id, trashed: true })).status
+  expect(await trash()).toBe(409)
+  short.cancelled = true
+  expect(await trash()).toBe(200)
+  await stop()
 })
 
 test('a creation takes as long as the middle of those before it', () => {

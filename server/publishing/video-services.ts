@@ -1,6 +1,7 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import type { Draft } from '../../src/models/drafts/draft-types.ts'
+import { isShortUnderWay } from '../../src/models/publishing/publication-evidence.ts'
 import type { FrozenVideo, LicensedMusic } from '../../src/models/publishing/publication-record.ts'
 
 /** One Short, or the video of one reel, as its workflow stores it. */
@@ -92,8 +93,6 @@ export const withoutVideo: VideoServices = {
   freezeUpload: notSetUp,
 }
 
-const workingStatuses = ['queued', 'rendering', 'rendered-waiting-social', 'uploading', 'processing']
-
 /** Whether the video of a publication is being made or uploaded. */
 export function hasActiveVideoWork(
   history: readonly VideoWorkRecord[],
@@ -103,8 +102,6 @@ export function hasActiveVideoWork(
   return history.some(
     (record) =>
       record.publicationId === publicationId &&
-      // Its owner stopped it, and it waits for nothing but their word.
-      !(record.status === 'rendered-waiting-social' && record.cancelled === true) &&
-      (workingStatuses.includes(record.status) || (uploaded && record.status === 'uploaded')),
+      (isShortUnderWay(record) || (uploaded && record.status === 'uploaded')),
   )
 }

@@ -5,7 +5,7 @@ import { CONFIRMATIONS } from '../models/publishing/confirmations.ts'
 import type { ListedPublication } from '../models/publishing/listed-publication.ts'
 import { channelSteps, type PostState, postState } from '../models/publishing/post-steps.ts'
 import type { InstagramMediaType } from '../models/publishing/preview-targets.ts'
-import { mayBeOut } from '../models/publishing/publication-evidence.ts'
+import { isStoppedOnceMade, mayBeOut } from '../models/publishing/publication-evidence.ts'
 import type { AccountTarget } from '../models/publishing/publication-types.ts'
 import { type PublishNative as Publish, startPublication } from './start-publication.ts'
 
@@ -119,10 +119,6 @@ export interface RepublishAvailability {
   disabled: boolean
 }
 
-/** Its owner stopped it once it was made, and it waits for nothing but their word. */
-const isStoppedShort = (state: { status?: string; cancelled?: boolean } | null | undefined) =>
-  state?.status === 'rendered-waiting-social' && state.cancelled === true
-
 export function republishAvailability(
   publication: Publication,
   requested: readonly string[] | string | undefined,
@@ -132,7 +128,7 @@ export function republishAvailability(
   const stateOf = (channel: string) =>
     channel === 'youtube' ? publication?.youtube : publication?.channels?.[channel]
   const isActive = [publication, ...channels.map(stateOf)].some(
-    (state) => activeStatuses.includes(state?.status ?? '') && !isStoppedShort(state),
+    (state) => activeStatuses.includes(state?.status ?? '') && !isStoppedOnceMade(state ?? {}),
   )
   const hasEnded = Boolean(publication?.deletionReport) || endedStatuses.includes(publication?.status ?? '')
   return {

@@ -1,7 +1,7 @@
 import { accountHandle } from './account-handle.ts'
 import { publicationChannelDeletionState } from './deletion-state.ts'
 import type { ListedPublication } from './listed-publication.ts'
-import { channelsWithShort, mayBeOut } from './publication-evidence.ts'
+import { channelsWithShort, isShortUnderWay, mayBeOut } from './publication-evidence.ts'
 import { type ChannelRowKind, projectPublicationChannel } from './publication-state.ts'
 import type { ChannelRecord } from './publication-types.ts'
 
@@ -131,7 +131,6 @@ const REFUSALS: Readonly<Partial<Record<PostStep, string>>> = {
 
 /** What runs keeps its post in one piece. */
 const underWay: readonly PostState[] = ['rendering', 'preparing', 'sending']
-const workingShorts = ['queued', 'rendering', 'rendered-waiting-social', 'uploading', 'processing']
 const settled = ['ready', 'blocked', 'published', 'pending-review', 'uncertain', 'reported']
 
 /** It was to go out by itself. */
@@ -445,11 +444,7 @@ export function postSteps(post: ListedPost): readonly PostStep[] {
     return [...steps].filter((step) => step === 'look' || step === 'cancel' || step === 'stop')
   }
   // What has a time, or is being made into a video, is stopped first.
-  const { status: short = '', cancelled = false } = post.youtube ?? {}
-  const isStopped = short === 'rendered-waiting-social' && cancelled
-  if (post.status === 'scheduled' || (workingShorts.includes(short) && !isStopped)) {
-    steps.delete('trash')
-  }
+  if (post.status === 'scheduled' || isShortUnderWay(post.youtube ?? {})) steps.delete('trash')
   return [...steps].sort((a, b) => lastSteps.indexOf(a) - lastSteps.indexOf(b))
 }
 

@@ -120,6 +120,27 @@ const beforeUpload: readonly unknown[] = ['waiting-social', 'queued', 'rendering
 /** Nothing of a Short has left, and it still may. */
 export const isBeforeUpload = ({ status }: { status?: unknown }): boolean => beforeUpload.includes(status)
 
+interface ShortState {
+  status?: unknown
+  cancelled?: unknown
+}
+
+/** Its owner stopped a Short once it was made, and it waits for nothing but their word. */
+export const isStoppedOnceMade = ({ status, cancelled }: ShortState): boolean =>
+  status === 'rendered-waiting-social' && cancelled === true
+
+const underWay: readonly unknown[] = [
+  'queued',
+  'rendering',
+  'rendered-waiting-social',
+  'uploading',
+  'processing',
+]
+
+/** Whether the video of a post is being made or uploaded, or goes out next. */
+export const isShortUnderWay = (short: ShortState): boolean =>
+  underWay.includes(short.status) && !isStoppedOnceMade(short)
+
 /** Its owner has sent a Short by itself, whatever becomes of its post. */
 export const isReleasedAlone = ({ youtubeStartApproval, cancelled }: JsonRecord): boolean =>
   Boolean(youtubeStartApproval) && cancelled !== true
