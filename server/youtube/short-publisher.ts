@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { AppError, messageOf } from '../../src/models/core/app-error.ts'
 import { clipText } from '../../src/models/core/clip-text.ts'
 import { type JsonRecord, recordOf, recordsOf } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import { normalizeContentLanguage } from '../../src/models/language/content-language.ts'
 import { LEGACY_WORKSPACE_ID } from '../../src/models/workspace/workspaces.ts'
@@ -353,10 +354,12 @@ export function createYoutubeShortPublisher({
 
     const { publicationId } = claim
     let accessToken: string | undefined
+    let mayHaveBegun = false
     try {
       const { token } = await checkChannel(account)
       accessToken = token
       update(publicationId, { uploadBegun: true })
+      mayHaveBegun = true
       const providerVideoId = await uploadVideo({
         accessToken,
         metadata: metadataOf(claim),
@@ -375,7 +378,7 @@ export function createYoutubeShortPublisher({
         file.change(({ records }) => records.splice(records.findIndex(isOwn(publicationId)), 1))
         throw error
       }
-      return recordFailure(publicationId, error, accessToken === undefined)
+      return recordFailure(publicationId, storageProblem(error) ?? error, !mayHaveBegun)
     }
   }
 
@@ -398,13 +401,13 @@ export function createYoutubeShortPublisher({
     }
   }
 
-  function recordFailure(publicationId: string, error: unknown, hadNoToken: boolean): PublishResult {
+  function recordFailure(publicationId: string, error: unknown, hasNotBegun: boolean): PublishResult {
     const { code, preUpload, uploadStarted } = error as Partial<
       Record<'code' | 'preUpload' | 'uploadStarted', unknown>
     >
     const authFailure = code === 'YOUTUBE_AUTH' || code === 'YOUTUBE_RECONNECT_REQUIRED'
     // Without a session, nothing can have been uploaded.
-    const isUnsent = hadNoToken || preUpload === true || (authFailure && uploadStarted !== true)
+    const isUnsent = hasNotBegun || preUpload === true || (authFailure && uploadStarted !== true)
     const outcome = {
       status: isUnsent ? 'failed' : 'upload-ambiguous',
       retry: isUnsent,
@@ -413,7 +416,12 @@ export function createYoutubeShortPublisher({
       authFailure,
       error: messageOf(error),
     } as const
-    update(publicationId, outcome)
+    try {
+      update(publicationId, outcome)
+    } catch (cause) {
+      // The next upload settles its claim, which says whether it had begun.
+      if (!storageProblem(cause)) throw cause
+    }
     return { publicationId, ...outcome }
   }
 

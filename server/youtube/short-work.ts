@@ -199,8 +199,10 @@ export function createShortWork(parts: ShortWorkParts) {
   }
 
   async function recordFailure(publicationId: string, cause: unknown): Promise<void> {
-    const error = storageProblem(cause) ?? cause
-    const wasSending = records.find(publicationId)?.status === 'uploading'
+    const refusal = storageProblem(cause)
+    const error = refusal ?? cause
+    // What a disk refuses is thrown only before YouTube hears of the video.
+    const wasSending = !refusal && records.find(publicationId)?.status === 'uploading'
     const message = messageOf(error)
     const code = (error as { code?: unknown } | null)?.code
     const isRefused =

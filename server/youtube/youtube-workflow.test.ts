@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { appendFile, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
@@ -662,6 +663,41 @@ test.runIf(canMount)(
     unlock()
     await locked
     await expect.poll(() => statusOf(room, publication)).toBe('published')
+    expect(youtube.videos).toHaveLength(1)
+  },
+)
+
+test.runIf(canMount)(
+  'a Short that the disk refused before its upload reads as not sent, and its film goes out with the next post',
+  async () => {
+    const room = await openRoom()
+    const publication = room.publication()
+    const { promise, resolve: unlock } = Promise.withResolvers<void>()
+    let locked: Promise<void> | undefined
+    youtube.treatment.mood = ({ name }) => {
+      const claims = join(room.data, 'dividaro-youtube-shorts.json')
+      if (name.includes('channels') && existsSync(claims)) locked ??= whileLocked(claims, () => promise)
+      return undefined
+    }
+    await room.workflow.enqueue(publication.id)
+    release(room, publication)
+    await expect.poll(() => statusOf(room, publication)).toBe('failed')
+    expect(room.workflow.status(publication.id)).toMatchObject({
+      failurePhase: 'before-upload',
+      error: expect.stringContaining('schreibgeschützt'),
+    })
+    // Its claim can't even be settled.
+    const second = room.publication()
+    await room.workflow.enqueue(second.id)
+    release(room, second)
+    await expect.poll(() => statusOf(room, second)).toBe('failed')
+    expect(room.workflow.status(second.id)).toMatchObject({ failurePhase: 'before-upload' })
+    unlock()
+    await locked
+    const third = room.publication()
+    await room.workflow.enqueue(third.id)
+    release(room, third)
+    await expect.poll(() => statusOf(room, third)).toBe('published')
     expect(youtube.videos).toHaveLength(1)
   },
 )

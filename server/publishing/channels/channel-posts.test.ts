@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
+import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { recordOf } from '../../../src/models/core/json.ts'
 import { APP_PASSWORD, type Disturbance, startApiPlatforms } from '../../../tests/support/api-platforms.ts'
+import { canMount, whileReadOnly } from '../../../tests/support/read-only-disk.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import { createMemoryKeychain } from './api-channel-stub.ts'
 import { createApiChannelConnections } from './channel-connections.ts'
@@ -292,6 +293,21 @@ test('a post that was being sent when the service ended is unclear and never sen
   await expect(posts.start(aPost())).rejects.toMatchObject({ code: 'duplicate' })
   await isGone()
   expect(await posts.start(aPost())).toMatchObject({ status: 'published' })
+})
+
+test.runIf(canMount)('a disk that refuses the pictures reads as a refusal: nothing was sent', async () => {
+  const disk = join(folder, 'channel-posts')
+  await mkdir(disk)
+  const input = aPost()
+  await whileReadOnly(disk, () =>
+    expect(service().start(input)).rejects.toMatchObject({
+      code: 'invalid',
+      status: undefined,
+      message: expect.stringContaining('Es wurde nichts gespeichert.'),
+    }),
+  )
+  expect(platforms.posts).toHaveLength(0)
+  expect(await service().start(input)).toMatchObject({ status: 'published' })
 })
 
 test('a post that went out while the disk ran full is known to be out, and stored once there is room', async () => {

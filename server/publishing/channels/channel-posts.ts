@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { AppError, messageOf } from '../../../src/models/core/app-error.ts'
@@ -223,7 +224,15 @@ export function createApiChannelPosts({
     if (!dryRun) refuseDuplicate(content)
     const sources = slides.map(({ bytes }) => bytes)
     const folder = join(dataRoot, 'channel-posts', id)
-    const { jpegs, pdf, files } = await writeMedia(folder, sources, { channel, format })
+    const { jpegs, pdf, files } = await writeMedia(folder, sources, { channel, format }).catch(
+      async (error) => {
+        // On a full disk, half of them would take the last room.
+        await rm(folder, { recursive: true, force: true })
+        const problem = storageProblem(error)
+        // Nothing has left by then, and only a refusal tells so.
+        throw problem ? invalid(problem.message) : error
+      },
+    )
 
     const altTexts = listOf(input.altTexts).map(textForm)
     const ownPostId = adapter.newPostId?.(account.accountId)

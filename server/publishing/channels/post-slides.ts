@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
 import { mkdir, writeFile } from 'node:fs/promises'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { AppError } from '../../../src/models/core/app-error.ts'
 import {
   type ApiChannelId,
   CHANNEL_CAPABILITIES,
 } from '../../../src/models/publishing/channel-capabilities.ts'
+import { makeFolder } from '../../core/library-place.ts'
 import { loadSharp } from '../../core/load-sharp.ts'
 import { slidesToPdf } from './pdf.ts'
 
@@ -71,7 +72,8 @@ export async function writeMedia(
   for (const source of sent) jpegs.push(await channelJpeg(source, maxBytes))
   const pdf = isDocument ? slidesToPdf(jpegs, { title: 'Radarez' }) : null
 
-  await mkdir(folder, { recursive: true, mode: 0o700 })
+  await makeFolder(dirname(folder))
+  await mkdir(folder, { mode: 0o700 })
   const files: WrittenFile[] = []
   const write = async (name: string, bytes: Buffer, type?: string) => {
     await writeFile(join(folder, name), bytes, { flag: 'wx', mode: 0o600 })
