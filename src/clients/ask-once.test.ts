@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { askOnce } from './ask-once.ts'
+import { isWrittenOn } from './draft-reads.ts'
 
 /** Each request as the service gets it, and what becomes of it. */
 const service = vi.fn<(path: string, name: string | null) => Response | Promise<Response>>()
@@ -38,6 +39,25 @@ test('the next try after a lost answer asks for the same, and the one after that
   expect(found).toBe(lost)
   expect(other).not.toBe(lost)
 })
+
+for (const [since, stored, isSame] of [
+  ['was left as it is', { updatedAt: '1' }, true],
+  ['was written on', { updatedAt: '2' }, false],
+  ['was thrown away', { updatedAt: '1', trashedAt: '2' }, false],
+  ['was deleted for good', null, false],
+] as const) {
+  test(`a slideshow that was made although its answer got lost, and ${since}, is ${isSame ? '' : 'not '}the next one of its template`, async () => {
+    const made = { id: 'd1', updatedAt: '1' }
+    service.mockImplementationOnce(lose).mockImplementation((path) => {
+      if (path === '/api/starter-templates/use') return Response.json(made)
+      return Response.json({ ...made, ...stored }, { status: stored ? 200 : 404 })
+    })
+    const open = () => askOnce('starter-templates/use', wish, { ...once, isUsed: isWrittenOn })
+    await expect(open()).rejects.toThrow()
+    await open()
+    expect(new Set(names().filter(Boolean)).size).toBe(isSame ? 1 : 2)
+  })
+}
 
 test('what has failed while nobody heard it is begun anew', async () => {
   service.mockImplementationOnce(lose).mockImplementationOnce(refuse).mockImplementation(answer('words'))

@@ -5,12 +5,14 @@ import { apiRequest, type JsonRequestOptions } from './json-request.ts'
 import { untilAnswered } from './until-answered.ts'
 import { activeWorkspaceId, lastingFetch, requestId } from './workspace-scope.ts'
 
-interface AskOnceOptions extends Omit<JsonRequestOptions, 'headers'> {
+interface AskOnceOptions<Answer> extends Omit<JsonRequestOptions, 'headers'> {
   /** What makes it the same wish, where its body also says what changes by itself, such as the time. */
   wish?: unknown
   mostTries?: number
   /** Only what was wished for before, also by the page before this one: nothing new is begun. */
   takesUp?: boolean
+  /** Whether its person has gone on with what an earlier try has made. Then the same wish means another one. */
+  isUsed?: (made: Answer) => Promise<boolean>
 }
 
 const KEY = 'radarez:unanswered-wishes'
@@ -86,11 +88,12 @@ export async function askOnce<Answer = JsonRecord>(
     wish: same = body,
     mostTries,
     takesUp,
+    isUsed = async () => false,
     timeoutMs,
     signal: stopped,
     workspaceId = activeWorkspaceId(),
     ...options
-  }: AskOnceOptions = {},
+  }: AskOnceOptions<Answer> = {},
 ): Promise<Answer> {
   const wish = sortedJson([workspaceId, path, same])
 
@@ -124,7 +127,8 @@ export async function askOnce<Answer = JsonRecord>(
   leftAlone.delete(wish)
   if (earlier) {
     try {
-      return await ask(earlier)
+      const made = await ask(earlier)
+      if (!(await isUsed(made).catch(() => false))) return made
     } catch (error) {
       // That try has failed in the meantime; this is a new one. What may be paid for already is its person's to decide.
       if (takesUp || !wasRefused(error) || wasCutOff(error)) throw error

@@ -84,11 +84,22 @@ const switchTo = <Answer = Automation>(id: string, action: string, workspaceId?:
 export const pauseAutomation = (id: string) => switchTo(id, 'pause')
 export const resumeAutomation = (id: string, workspaceId?: string) => switchTo(id, 'resume', workspaceId)
 export const deleteAutomation = (id: string) => switchTo<{ deleted: true }>(id, 'delete')
+
+/** It is over, and its draft waits for nobody any more. */
+async function isSettled({ id }: AutomationRun): Promise<boolean> {
+  const [{ automations }, { approvals }] = await Promise.all([readAutomations(), readApprovals()])
+  const state = automations.flatMap(({ runs }) => runs).find((run) => run.id === id)?.state
+  return state !== 'queued' && state !== 'generating' && approvals.every(({ runId }) => runId !== id)
+}
+
 /** Each draft may cost money. */
-const make = <Answer>(path: string) => askOnce<Answer>(`automations/${path}`, {}, { timeoutMs: TIMEOUT_MS })
+const make = <Answer>(path: string, isUsed: (made: Answer) => Promise<boolean>) =>
+  askOnce<Answer>(`automations/${path}`, {}, { timeoutMs: TIMEOUT_MS, isUsed })
 /** Makes one draft now. */
-export const runAutomation = (id: string) => make<{ run: AutomationRun }>(`${encodeURIComponent(id)}/run`)
-export const retryRun = (runId: string) => make<AutomationRun>(`runs/${encodeURIComponent(runId)}/retry`)
+export const runAutomation = (id: string) =>
+  make<{ run: AutomationRun }>(`${encodeURIComponent(id)}/run`, ({ run }) => isSettled(run))
+export const retryRun = (runId: string) =>
+  make<AutomationRun>(`runs/${encodeURIComponent(runId)}/retry`, isSettled)
 
 interface NewAutomation {
   workspace?: Partial<Workspace>

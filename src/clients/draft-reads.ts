@@ -1,4 +1,4 @@
-import { AppError } from '../models/core/app-error.ts'
+import { AppError, isRefused } from '../models/core/app-error.ts'
 import { UNREACHABLE } from '../models/core/unreachable.ts'
 import type { DraftCard } from '../models/drafts/draft-card.ts'
 import type { Draft } from '../models/drafts/draft-types.ts'
@@ -18,6 +18,16 @@ export async function readDraft(id: string, workspaceId?: string): Promise<Draft
   } catch (error) {
     const isSilence = error instanceof DOMException && error.name === 'TimeoutError'
     throw isSilence ? new AppError(UNREACHABLE, { cause: error }) : error
+  }
+}
+
+/** Whether somebody has written on a slideshow since it was made, or thrown it away. */
+export async function isWrittenOn({ id, updatedAt }: Draft): Promise<boolean> {
+  try {
+    const draft = await readDraft(id)
+    return draft.updatedAt !== updatedAt || Boolean(draft.trashedAt)
+  } catch (error) {
+    return isRefused(error)
   }
 }
 

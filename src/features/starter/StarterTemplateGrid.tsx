@@ -3,6 +3,7 @@ import { Check } from 'lucide'
 import { useState } from 'react'
 import { aiBilling, useAiSetup } from '../../clients/ai-setup.ts'
 import { askOnce } from '../../clients/ask-once.ts'
+import { isWrittenOn } from '../../clients/draft-reads.ts'
 import { useLocale } from '../../clients/LocaleProvider.tsx'
 import { Button } from '../../kit/Button.tsx'
 import { DeckCard } from '../../kit/DeckCard.tsx'
@@ -70,6 +71,7 @@ export function StarterTemplateGrid({
       const draft = await askOnce<Draft>('starter-templates/use', request, {
         failure: NOT_OPENED,
         mostTries: 1,
+        isUsed: isWrittenOn,
       })
       // Whoever went elsewhere finds it among the drafts.
       if (isShown.current) onOpen?.(draft)

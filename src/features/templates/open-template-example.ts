@@ -1,4 +1,5 @@
 import { askOnce } from '../../clients/ask-once.ts'
+import { isWrittenOn } from '../../clients/draft-reads.ts'
 import { AppError } from '../../models/core/app-error.ts'
 import { DEFAULT_CREATOR_FORMAT } from '../../models/creator/create-form.ts'
 import type { SlideFormat } from '../../models/decks/slide-format.ts'
@@ -6,7 +7,11 @@ import type { Draft } from '../../models/drafts/draft-types.ts'
 import type { TemplateReference } from '../../models/drafts/template-reference.ts'
 import { templatePreviewDeck } from '../starter/template-preview-deck.ts'
 
-const failure = 'Die Vorlage konnte nicht geöffnet werden.'
+const options = {
+  failure: 'Die Vorlage konnte nicht geöffnet werden.',
+  mostTries: 1,
+  isUsed: isWrittenOn,
+}
 
 interface ExampleOptions {
   formats: readonly SlideFormat[]
@@ -20,14 +25,10 @@ export async function openTemplateExample(
   { formats, language, brand }: ExampleOptions,
 ): Promise<Draft> {
   if (template.kind === 'starter') {
-    return askOnce<Draft>('starter-templates/use', { id: template.id, language }, { failure, mostTries: 1 })
+    return askOnce<Draft>('starter-templates/use', { id: template.id, language }, options)
   }
   const deck = await templatePreviewDeck(template, { formats, language })
   if (!deck) throw new AppError('Diese Vorlage ist nicht mehr verfügbar.')
   const { id: _, ...content } = deck
-  return askOnce<Draft>(
-    'drafts',
-    { ...content, brand, format: DEFAULT_CREATOR_FORMAT },
-    { failure, mostTries: 1 },
-  )
+  return askOnce<Draft>('drafts', { ...content, brand, format: DEFAULT_CREATOR_FORMAT }, options)
 }
