@@ -541,6 +541,15 @@ test.each([
   },
 )
 
+test('a slideshow that is named by its cover still is when AI words that anew after it was left', async () => {
+  const stored = storeDrafts({ ...aDraft('d1', ['One', 'Two']), title: 'One' })
+  app.commands.loadDraft(stored.d1 as unknown as Draft)
+  const { editor, slides } = app.get().draft
+  await app.commands.openDraft(aDraft('d2', ['Other']))
+  await answerSlide(app, editor, slides[0]!, (slide) => ({ ...slide, title: 'Uno' }))
+  expect(stored.d1).toMatchObject({ title: 'Uno', slides: [{ title: 'Uno' }, { title: 'Two' }] })
+})
+
 test('words that AI shortens leave what was typed on a later visit during the same translation', async () => {
   const { template, answer, translation, translated } = await beginTranslation()
   const stored = storeDrafts(aDraft('d1', ['One', 'Two']))

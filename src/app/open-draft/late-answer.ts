@@ -1,6 +1,7 @@
 import { readWorkspaceView } from '../../clients/workspace-scope.ts'
 import type { AnswerSlides } from '../../features/frame/screen-props.ts'
 import { AppError } from '../../models/core/app-error.ts'
+import { textForm } from '../../models/core/text.ts'
 import { SAVED_TITLE_LENGTH, topicTitle } from '../../models/creator/topic-title.ts'
 import { EDITED_FIELDS, joinEdits } from '../../models/drafts/join-edits.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
@@ -10,7 +11,15 @@ import { emptyDraft } from '../controller/app-store.ts'
 import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { rememberView } from '../controller/navigation-commands.ts'
 import { saveJoined } from './kept-edits.ts'
-import { changeDraft, draftPayload, hasUnsavedEdits, isAwaited, isSameBrief, receive } from './open-draft.ts'
+import {
+  changeDraft,
+  draftPayload,
+  hasUnsavedEdits,
+  isAwaited,
+  isSameBrief,
+  receive,
+  savedTitle,
+} from './open-draft.ts'
 import { deviceStorage, keepOpenIdea } from './saving-commands.ts'
 import { type DraftPayload, draftVersion, dropUnsaved, stashAnswer, unsavedFor } from './unsaved-drafts.ts'
 
@@ -102,6 +111,13 @@ export function answerSlide(
   })
 }
 
+/** What it is called once it holds these slides, as while it is open. */
+function titleWith(slides: Slide[], { title: given, base, slides: before }: LeftDraft): string {
+  const title = textForm(given)
+  const stored = base ? { ...base, title, slides: before } : null
+  return savedTitle({ draftTitle: title, topic: title, slides, stored, coverBefore: '' })
+}
+
 async function answerLater(
   app: AppController,
   editor: EditorContext,
@@ -111,10 +127,10 @@ async function answerLater(
   const left = leftDrafts.get(editor)!
   const slides = change(left.slides)
   if (slides === left.slides) return null
-  const title = topicTitle(left.idea, SAVED_TITLE_LENGTH)
+  const title = isAnew ? topicTitle(left.idea, SAVED_TITLE_LENGTH) : titleWith(slides, left)
   // By now, the service may have what waited on this device.
   const unanswered = [...(left.unanswered ?? []), draftVersion(left)]
-  const answered = { ...left, slides, id: editor.draftId, unanswered, ...(isAnew && { title }) }
+  const answered = { ...left, slides, id: editor.draftId, unanswered, title }
 
   const shown = shownFor(app)
   const { draft } = shown.get()

@@ -16,7 +16,13 @@ export const coverName = (title: unknown) => topicTitle(oneLine(plainText(title)
  * Nobody types the name of a slideshow. One that was read off its cover, or came with its template, follows what the
  * cover says now: post texts take it for what the slideshow is about.
  */
-export function savedTitle({ draftTitle, topic, slides, stored, coverBefore }: OpenDraft): string {
+export function savedTitle({
+  draftTitle,
+  topic,
+  slides,
+  stored,
+  coverBefore,
+}: Pick<OpenDraft, 'draftTitle' | 'topic' | 'slides' | 'stored' | 'coverBefore'>): string {
   const cover = coverName(slides[0]?.title)
   const before = coverName(stored?.slides[0]?.title) || coverBefore
   // Whose cover was emptied keeps its name only until another one is written.
