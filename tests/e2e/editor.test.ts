@@ -3,6 +3,7 @@ import { createCanvas, loadImage } from '@napi-rs/canvas'
 import { unzipSync } from 'fflate'
 import type { Locator, Page } from 'playwright'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import type { Draft } from '../../src/models/drafts/draft-types.ts'
 import type { Slide, SlideDesign, SlideLayer } from '../../src/models/slide/slide-types.ts'
 import { closeBrowser, newProfile, type OpenOptions, openPage } from '../support/open-page.ts'
 import { type Picture, pictureDifference } from '../support/picture-difference.ts'
@@ -313,6 +314,22 @@ test.each(['Frühstück bei Loma', 'My brand'])(
       .toBeLessThan(150)
   },
 )
+
+test('whoever places the name of a renamed brand gets its new one', async () => {
+  const rename = (name: string) => service.request('/api/workspaces', { body: { id: 'main', name } })
+  const title = 'Made before the change'
+  const slides = [{ title: 'Beans', body: '', design }]
+  await service.request('/api/drafts', { body: { title, brand: 'Blue Cafe', slides } })
+  await rename('Café Azul')
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: title }).click()
+  await page.getByRole('group', { name: 'Editing tools' }).getByRole('button', { name: 'Look' }).click()
+  await page.getByRole('button', { name: 'App name & slide indicator' }).press('Enter')
+  await page.getByText('Top left', { exact: true }).click()
+  const names = async () => (await service.request('/api/state')).body.drafts.map(({ brand }: Draft) => brand)
+  await expect.poll(names).toContain('Café Azul')
+  await rename('My brand')
+})
 
 test('the same by keyboard alone', async () => {
   const title = 'A day by keyboard'

@@ -1,5 +1,6 @@
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
 import type { EditorContext } from '../../models/editor/slide-operations.ts'
+import { ownBrandName } from '../../models/workspace/workspaces.ts'
 import type { AppController, OpenDraft } from '../controller/app-types.ts'
 import { changeDraft } from './open-draft.ts'
 
@@ -31,7 +32,9 @@ export function createDraftSetters(app: AppController, editor: EditorContext): D
       const { brandForm, draft } = app.get()
       if (draft.editor !== editor) return
       const current = { ...brandForm, brand: draft.brand || brandForm?.brand }
-      const { brand = '', ...form } = typeof next === 'function' ? next(current) : next
+      // Whoever names none leaves it to the brand, once that has a name.
+      const unnamed = ownBrandName(brandForm?.brand) ? '' : draft.brand
+      const { brand = unnamed, ...form } = typeof next === 'function' ? next(current) : next
       touchBrief(app, editor)
       // The name on these slides; the brand itself keeps its own until it is saved.
       changeDraft(app, editor, { brand })

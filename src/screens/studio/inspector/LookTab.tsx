@@ -159,8 +159,8 @@ function DesignSections({ design }: { design: SlideDesign }): JSX.Element {
           // Each place can be chosen again once the brand has a name.
           value={isUnnamed && isPlaced ? undefined : (design.brandPlacement ?? 'none')}
           onChange={(brandPlacement) => {
-            // Slides keep the name that they were made under. Those without one take what the brand is called by now.
-            if (isUnnamed) props.setBrand(({ brand: _none, ...form }) => form)
+            // Slides keep the name that they were made under, until it gets a place: they take what the brand is called by now.
+            if (brandPlacement !== 'none') props.setBrand(({ brand: _none, ...form }) => form)
             change({ brandPlacement })
           }}
         />
