@@ -1604,7 +1604,8 @@ test('an export shows the slideshow that it was asked for, whichever is open whe
   const saved = Promise.withResolvers<void>()
   service.drafts = async (body) => {
     await saved.promise
-    return { ...body, updatedAt: '' }
+    // A phone has added one.
+    return { ...body, slides: [...(body.slides as Slide[]), ...aDraft('', ['Three']).slides], updatedAt: '' }
   }
   const files: Blob[] = []
   vi.spyOn(URL, 'createObjectURL').mockImplementation((file) => {
@@ -1616,7 +1617,7 @@ test('an export shows the slideshow that it was asked for, whichever is open whe
   app.commands.loadDraft(aDraft('d2', ['Other']))
   saved.resolve()
   await exporting
-  expect(await files[0]?.text()).toContain('slide-02.png')
+  expect(await files[0]?.text()).toContain('slide-03.png')
 
   // Nobody takes a slide for finished whose picture is still on its way.
   const { editor, slides } = app.get().draft

@@ -11,13 +11,13 @@ import type { ReferencePost } from '../../features/frame/screen-props.ts'
 import { AppError, messageOf } from '../../models/core/app-error.ts'
 import { type JsonRecord, listOf, recordOf } from '../../models/core/json.ts'
 import { textForm } from '../../models/core/text.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
 import { hasPendingImages } from '../../models/drafts/pending-images.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { plainText } from '../../models/slide/text-spans.ts'
 import { answerSlide } from '../open-draft/late-answer.ts'
 import { changeDraft } from '../open-draft/open-draft.ts'
-import type { AppController, AppState, OpenDraft } from './app-types.ts'
-import { draftBrand } from './brand-facts.ts'
+import type { AppController, OpenDraft } from './app-types.ts'
 
 // What is taken out of the program and brought back into it. Few people do so at once, so it is loaded after the page.
 
@@ -26,11 +26,13 @@ interface StoredOriginals {
   errors: { index: number; error: string }[]
 }
 
-/** The slides as pictures, with the text beside them and the draft as it was saved. */
-export async function slidesArchive(state: AppState, saved: unknown): Promise<Blob> {
+type ExportedDraft = Pick<Draft, 'slides' | 'theme' | 'brand' | 'image' | 'language' | 'caption'>
+
+/** A draft as it was saved, with its slides as pictures and the text beside them. */
+export async function slidesArchive(saved: ExportedDraft): Promise<Blob> {
   return zipArchive({
-    ...(await drawSlides(state)),
-    'caption.txt': state.draft.caption,
+    ...(await drawSlides(saved)),
+    'caption.txt': saved.caption,
     'draft.json': JSON.stringify(saved, null, 2),
   })
 }
@@ -44,22 +46,21 @@ export const importResearchText = (text: string, workspaceId: string) =>
 
 const twoDigits = (number: number): string => String(number).padStart(2, '0')
 
-async function drawSlides(state: AppState): Promise<ArchiveEntries> {
+async function drawSlides(draft: ExportedDraft): Promise<ArchiveEntries> {
   const [{ drawSlide }, { releaseCanvas }, { withSlideNamed }, { requireStickers }] = await Promise.all([
     import('../../render/slide-renderer.ts'),
     import('../../render/canvas.ts'),
     import('../../render/missing-picture.ts'),
     import('../../render/extra-layers.ts'),
   ])
-  const { slides, theme, studioImage } = state.draft
+  const { slides, theme, brand, language } = draft
   if (hasPendingImages(slides)) throw new AppError('Bilder werden noch erstellt …')
   await requireStickers(slides)
-  const { brand, language } = draftBrand(state)
   const entries: ArchiveEntries = {}
   for (const [index, slide] of slides.entries()) {
     const canvas = document.createElement('canvas')
     try {
-      const image = slide.image || studioImage
+      const image = slide.image || draft.image
       const drawing = drawSlide(canvas, slide, index, slides.length, theme, brand, image, language)
       await withSlideNamed(index, drawing)
       entries[`slide-${twoDigits(index + 1)}.png`] = await pngOf(canvas, index + 1)

@@ -2,7 +2,7 @@ import { downloadBlob } from '../../clients/download.ts'
 import { MOST_PICTURE_BYTES } from '../../clients/picture-upload.ts'
 import { isSnapshot } from '../../clients/state-reader.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import type { JsonRecord } from '../../models/core/json.ts'
+import type { Draft } from '../../models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
@@ -17,8 +17,7 @@ export function createExportCommands(app: AppController): ExportCommands {
   return {
     async exportSlides() {
       app.get().draft.editor.settle?.()
-      const state = app.get()
-      const { editor, exporting, slides, topic } = state.draft
+      const { editor, exporting, slides, topic } = app.get().draft
       if (exporting) return
       changeDraft(app, editor, { exporting: true })
       app.update({ error: '' })
@@ -26,10 +25,11 @@ export function createExportCommands(app: AppController): ExportCommands {
         if (slides.length < 1 || slides.length > MAX_SLIDES) {
           throw new AppError('Zum Exportieren brauchst du 1 bis 35 Slides.')
         }
+        // Saving brings in what another window or device has changed.
         const saved = isSnapshot(app.get().brandState) ? draftFields(app) : await commands.saveDraft()
         const { slidesArchive, slugOf } = await archives()
-        downloadBlob(await slidesArchive(state, saved), `vazuved-research-${slugOf(topic)}.zip`)
-        commands.notify('{v0} PNGs (1080 × 1350) und Beschreibung exportiert.', { v0: slides.length })
+        downloadBlob(await slidesArchive(saved), `vazuved-research-${slugOf(topic)}.zip`)
+        commands.notify('{v0} PNGs (1080 × 1350) und Beschreibung exportiert.', { v0: saved.slides.length })
       } catch (error) {
         commands.fail(error)
       } finally {
@@ -76,7 +76,7 @@ export function createExportCommands(app: AppController): ExportCommands {
 }
 
 /** The draft as it is in the open editor. */
-function draftFields(app: AppController): JsonRecord {
+function draftFields(app: AppController): Draft {
   const { base: _base, basedOn: _basedOn, unanswered: _unanswered, ...fields } = draftPayload(app.get())
-  return { ...fields, id: app.get().draft.draftId }
+  return { ...fields, id: app.get().draft.draftId } as unknown as Draft
 }
