@@ -503,7 +503,8 @@ test('a slideshow that is being translated is not exported or sent in its first 
   service.drafts = (body) => ({ ...body, updatedAt: 'saved' })
   type('My own', 1)
   await app.commands.exportSlides()
-  expect(app.get().error).toContain('gerade übersetzt')
+  // It would still stand there once that is over.
+  expect(app.get().error).toBe('')
   // As the publishing panel does.
   await expect(app.commands.saveDraft()).rejects.toThrow('gerade übersetzt')
   expect(bodiesOf('drafts')).toEqual([])

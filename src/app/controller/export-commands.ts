@@ -5,7 +5,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import type { JsonRecord } from '../../models/core/json.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
+import { BEING_TRANSLATED, changeDraft, draftPayload, isTranslated } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
 
 const archives = loadedAhead(() => import('./export-archives.ts'))
@@ -20,6 +20,7 @@ export function createExportCommands(app: AppController): ExportCommands {
       const state = app.get()
       const { editor, exporting, slides, topic } = state.draft
       if (exporting) return
+      if (isTranslated(state) && !isSnapshot(state.brandState)) return commands.warn(BEING_TRANSLATED)
       changeDraft(app, editor, { exporting: true })
       app.update({ error: '' })
       try {
