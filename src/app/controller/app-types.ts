@@ -239,7 +239,8 @@ export interface NavigationCommands {
 
 export interface SavingCommands {
   hasUnsavedEdits(): boolean
-  saveDraft(): Promise<Draft>
+  /** Refuses while its slides are being translated, unless whoever saves it would rather lose that. */
+  saveDraft(options?: { costsTranslation?: boolean }): Promise<Draft>
   /**
    * Whatever leaves the open draft waits for this. True when its edits are saved or kept on this device; false when
    * they would be lost.

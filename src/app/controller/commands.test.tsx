@@ -498,6 +498,21 @@ test('a translation that is on its way is asked for once, and leaves what was ty
   expect(bodiesOf('drafts/translate')).toHaveLength(1)
 })
 
+test('a slideshow that is being translated is not exported or sent in its first language, at the cost of the translation', async () => {
+  const { answer, translation, translated } = await beginTranslation()
+  service.drafts = (body) => ({ ...body, updatedAt: 'saved' })
+  type('My own', 1)
+  await app.commands.exportSlides()
+  // It would still stand there once that is over.
+  expect(app.get().error).toBe('')
+  // As the publishing panel does.
+  await expect(app.commands.saveDraft()).rejects.toThrow('gerade übersetzt')
+  expect(bodiesOf('drafts')).toEqual([])
+  answer.resolve({ draft: translated })
+  await translation
+  expect(titles()).toEqual(['Uno', 'My own'])
+})
+
 test('new texts that wait for a translation can be stopped at once, and are not asked for later', async () => {
   const { answer, translation, translated } = await beginTranslation()
   const writing = app.commands.generate({ ai: false })

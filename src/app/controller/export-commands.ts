@@ -5,7 +5,7 @@ import { AppError } from '../../models/core/app-error.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { MAX_SLIDES } from '../../models/drafts/slide-mapping.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
-import { changeDraft, draftPayload } from '../open-draft/open-draft.ts'
+import { BEING_TRANSLATED, changeDraft, draftPayload, isTranslated } from '../open-draft/open-draft.ts'
 import type { AppController, ExportCommands } from './app-types.ts'
 
 const archives = loadedAhead(() => import('./export-archives.ts'))
@@ -19,6 +19,7 @@ export function createExportCommands(app: AppController): ExportCommands {
       app.get().draft.editor.settle?.()
       const { editor, exporting, slides, topic } = app.get().draft
       if (exporting) return
+      if (isTranslated(state) && !isSnapshot(state.brandState)) return commands.warn(BEING_TRANSLATED)
       changeDraft(app, editor, { exporting: true })
       app.update({ error: '' })
       try {

@@ -12,6 +12,7 @@ import { normalizeTemplateReference } from '../../models/drafts/template-referen
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import { bringHome, isInFront } from '../open-draft/late-answer.ts'
 import {
+  BEING_TRANSLATED,
   changeDraft,
   draftPayload,
   isBriefStarted,
@@ -210,8 +211,7 @@ export function createTextCommands(app: AppController): TextCommands {
     },
 
     textsUnderWay(draftId = app.get().draft.editor.draftId) {
-      if (commands.isTranslating(draftId))
-        return 'Die Slides werden gerade übersetzt. Versuch es danach noch einmal.'
+      if (commands.isTranslating(draftId)) return BEING_TRANSLATED
       const { editor } = app.get().draft
       const isMeant = ({ asked }: Writing) =>
         draftId ? asked.editor.draftId === draftId : asked.editor === editor

@@ -101,6 +101,7 @@ export function hasUnsavedEdits(state: AppState): boolean {
  * it, on this page and this device.
  */
 export const isTranslated = ({ draft }: AppState): boolean => draft.translation.status === 'running'
+export const BEING_TRANSLATED = 'Die Slides werden gerade übersetzt. Versuch es danach noch einmal.'
 
 /** Changes the draft of one editor; nothing once another draft is open. */
 export function changeDraft(

@@ -13,6 +13,7 @@ import { normalizeContentLanguage } from '../../models/language/content-language
 import type { AppController, AppState, SavingCommands } from '../controller/app-types.ts'
 import { loadedAhead } from '../navigation/lazy-screen.ts'
 import {
+  BEING_TRANSLATED,
   briefFields,
   changeDraft,
   coverName,
@@ -49,7 +50,9 @@ export function createSavingCommands(app: AppController): SavingCommands {
   return {
     hasUnsavedEdits: () => hasUnsavedEdits(app.get()),
 
-    async saveDraft() {
+    async saveDraft({ costsTranslation = false } = {}) {
+      // Whoever sends or exports it would also get its first language.
+      if (isTranslated(app.get()) && !costsTranslation) throw new AppError(BEING_TRANSLATED)
       const { draft, pendingTrash } = app.get()
       const { editor } = draft
       if (draft.draftId && pendingTrash === draft.draftId) {
@@ -96,11 +99,11 @@ export function createSavingCommands(app: AppController): SavingCommands {
         const stored = storedElsewhere(error)
         if (stored && app.get().draft.editor === editor) {
           if (!app.commands.joinStoredDraft(stored)) becomeCopy(app, BECOMES_A_COPY)
-          return await app.commands.saveDraft()
+          return await app.commands.saveDraft({ costsTranslation })
         }
         if (isPurged(error) && app.get().draft.editor === editor) {
           becomeCopy(app, OUTLIVES)
-          return await app.commands.saveDraft()
+          return await app.commands.saveDraft({ costsTranslation })
         }
         // A closed window or a crash must not take along what the service could not take.
         // A page that is left ends its requests, too: what was typed since then is kept already and must stay.
@@ -135,7 +138,7 @@ export function createSavingCommands(app: AppController): SavingCommands {
         }
         // The autosave is off while the brief covers the slides.
         if (!saved && hasUnsavedEdits(app.get())) {
-          const ownSave = await app.commands.saveDraft().catch(() => null)
+          const ownSave = await app.commands.saveDraft({ costsTranslation: true }).catch(() => null)
           if (!ownSave) break
         }
       }

@@ -14,7 +14,7 @@ const TEXTS_KEPT = '{count} Texte blieben unverändert, weil Formatierung verlor
 export async function translate(app: AppController, wish: Translation, takesUp: boolean): Promise<void> {
   const { draftId } = wish
   if (!takesUp && hasUnsavedEdits(app.get())) {
-    const saved = await app.commands.saveDraft()
+    const saved = await app.commands.saveDraft({ costsTranslation: true })
     // Saved as one of its own, it is offered its own translation.
     if (saved.id !== draftId) return
   }

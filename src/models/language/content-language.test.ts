@@ -121,6 +121,8 @@ test.each([
   ['it', 'La torta di mele, la crema di zucca, la pasta fatta a mano', 'it'],
   ['tr', 'En iyi kahvaltı, en güzel simit, en sıcak çay, en tatlı reçel', 'tr'],
   ['fr', 'Why we close early: this is how it works for your table and for the kitchen', 'en'],
+  ['fr', 'Cinco platos para la semana: pide el pan por la mañana, con tu voz y con calma', 'es'],
+  ['fr', 'Cinque parole per il mercato: il pane è più economico la mattina, con la tua voce', 'it'],
 ] as const)('slides asked for in "%s" that say "%s" are in "%s"', (asked, title, written) => {
   expect(writtenLanguage([{ title }], asked)).toBe(written)
 })

@@ -122,9 +122,11 @@ export function writtenLanguage(
   const { ok, detected } = contentLanguageCheck(texts, asked)
   if (ok || !detected) return asked
   const words = new Map(stopwords)
-  const shared = sharedWords[asked]?.split(' ') ?? []
-  const isOnlyIn = (one: ContentLanguage, other: ContentLanguage) => (word: string) =>
-    words.get(one)?.has(word) && !words.get(other)?.has(word) && !shared.includes(word)
+  const isOnlyIn = (one: ContentLanguage, other: ContentLanguage) => {
+    const shared = sharedWords[other]?.split(' ') ?? []
+    return (word: string) =>
+      words.get(one)?.has(word) && !words.get(other)?.has(word) && !shared.includes(word)
+  }
   const all = wordsOf(texts.join(' '))
   if (all.filter(isOnlyIn(detected, asked)).length < MIN_SCORE) return asked
   const cover = wordsOf(texts.slice(0, 2).join(' '))
