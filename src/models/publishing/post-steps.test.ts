@@ -293,3 +293,9 @@ test.each([
   })
   expect([isSeenTo(post, [next, post]), isSettledSince(post, [next, post])]).toEqual([isSeen, false])
 })
+
+test('what goes out on time by itself never comes before a channel that may have its post already', () => {
+  const channels = { tiktok: { status: 'ready' }, instagram: { status: 'uncertain' } }
+  const post = aPost({ ...stopped, status: 'scheduled', channels, ...planned('scheduled') })
+  expect(postSteps(post)[0]).toBe('look')
+})

@@ -71,9 +71,10 @@ const STEPS: Readonly<Record<PostState, readonly PostStep[]>> = {
   'signed-out': ['reconnect', 'plan', 'cancel', 'send', 'again', 'trash'],
   blocked: ['reconnect', 'continue', 'plan', 'look', 'again', 'trash'],
   waiting: ['send', 'plan', 'stop', 'again', 'trash'],
-  planned: ['plan', 'cancel', 'send', 'again', 'trash'],
   unknown: ['look', 'link', 'reconnect', 'again', 'trash'],
   manual: ['look', 'link', 'again', 'trash'],
+  // It goes out by itself.
+  planned: ['plan', 'cancel', 'send', 'again', 'trash'],
   cancelled: ['continue', 'send', 'plan', 'again', 'trash'],
   preparing: ['stop'],
   sending: ['stop'],

@@ -182,8 +182,6 @@ function PostRow({ item, plan, titleOf, onResult, onReviewApproval }: PostRowPro
 /** What helps most comes last, beside the edge of its row. */
 function rowSteps({ job, post }: PostRowProps['item']): PostStep[] {
   if (!post) return [job.state === 'uncertain' ? 'look' : 'plan']
-  // Its time stands: another channel may have it already.
-  if (job.state === 'scheduled' && publicationStatus(post).status.state === 'uncertain') return ['look']
   const [first, ...others] = postSteps(post)
   if (!first) return ['look']
   // It may be out already.
