@@ -17,7 +17,8 @@ export function createExportCommands(app: AppController): ExportCommands {
   return {
     async exportSlides() {
       app.get().draft.editor.settle?.()
-      const { editor, exporting, slides, topic } = app.get().draft
+      const state = app.get()
+      const { editor, exporting, slides, topic } = state.draft
       if (exporting) return
       if (isTranslated(state) && !isSnapshot(state.brandState)) return commands.warn(BEING_TRANSLATED)
       changeDraft(app, editor, { exporting: true })
