@@ -2,7 +2,6 @@ import { creationFailure } from '../../src/models/ai/recovery.ts'
 import { AppError } from '../../src/models/core/app-error.ts'
 import { recordsOf } from '../../src/models/core/json.ts'
 import { clamp } from '../../src/models/core/numbers.ts'
-import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { CreationJob, PreparedSlide } from '../../src/models/creation/creation-job.ts'
 import { prepareCreatorSlides } from '../../src/models/creator/art-direction.ts'
@@ -87,7 +86,7 @@ export function createPreparationQueue(options: PreparationQueueOptions): Prepar
     try {
       await prepare(job, controller.signal)
     } catch (error) {
-      const failure = creationFailure(storageProblem(error) ?? error)
+      const failure = creationFailure(error)
       await untilStored(() => {
         const { status, phase } = records.find(job.id) ?? {}
         if (controller.signal.aborted || (status !== 'pending' && status !== 'preparing')) return

@@ -52,7 +52,7 @@ export function createPublicationRoutes({
     store,
     video,
     now,
-    history,
+    history: () => history({ isLook: true }),
     workspaceFor,
     factsOf,
     versionOf,

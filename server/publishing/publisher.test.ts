@@ -121,6 +121,17 @@ test.each([
   }
 })
 
+test('while the disk takes nothing, posts are listed although one has come due, and none is sent as if it were ready', async () => {
+  const { id } = await prepare()
+  const stored = room.store.get<StoredPublication>('publication', id)!
+  room.store.put('publication', { ...stored, status: 'scheduled', scheduledAt: '2020-01-01T09:00:00.000Z' })
+  room.store.database.exec('PRAGMA query_only = 1')
+  expect(room.publisher.history({ isLook: true })).toMatchObject([{ id, status: 'scheduled' }])
+  expect(() => room.publisher.history()).toThrow('Es wurde nichts gespeichert.')
+  room.store.database.exec('PRAGMA query_only = 0')
+  expect(room.publisher.history({ isLook: true })).toMatchObject([{ id, status: 'ready' }])
+})
+
 test('a new version that is planned takes the place of the one that was edited', async () => {
   const first = await prepare()
   const scheduledAt = new Date(Date.now() + 3_600_000).toISOString()

@@ -1,5 +1,6 @@
 import { AppError } from '../../src/models/core/app-error.ts'
 import type { JsonRecord } from '../../src/models/core/json.ts'
+import { storageProblem } from '../../src/models/core/storage-problem.ts'
 import { textForm } from '../../src/models/core/text.ts'
 import type { SlideshowChannelId } from '../../src/models/publishing/channel-capabilities.ts'
 import { CONFIRMATIONS } from '../../src/models/publishing/confirmations.ts'
@@ -398,20 +399,27 @@ export function createPublisher({
       supersedePreviews(publications.all().filter(({ status }) => status === 'published'))
     },
 
-    /** Every publication, newest first. Planned ones whose time has come are ready from now on. */
-    history(): PublicPublication[] {
+    /**
+     * Every publication, newest first. Planned ones whose time has come are ready from now on; to whoever only looks,
+     * they stay planned while the disk is full.
+     */
+    history({ isLook = false } = {}): PublicPublication[] {
       for (const publication of publications.all()) {
         const { status, scheduledAt, scheduleMode } = publication
         if (status !== 'scheduled' || !(Date.parse(scheduledAt ?? '') <= Date.parse(now()))) continue
-        publications.save({
-          ...publication,
-          status: 'ready',
-          due: true,
-          error:
-            scheduleMode === 'auto-at-slot'
-              ? null
-              : 'Termin erreicht. Chrome-Konto und Vorschau erneut prüfen, dann ausdrücklich veröffentlichen. Kein automatischer Versand.',
-        })
+        try {
+          publications.save({
+            ...publication,
+            status: 'ready',
+            due: true,
+            error:
+              scheduleMode === 'auto-at-slot'
+                ? null
+                : 'Termin erreicht. Chrome-Konto und Vorschau erneut prüfen, dann ausdrücklich veröffentlichen. Kein automatischer Versand.',
+          })
+        } catch (error) {
+          if (!isLook || !storageProblem(error)) throw error
+        }
       }
       return [...publications.all()]
         .sort((a, b) => (a.createdAt < b.createdAt ? 1 : a.createdAt > b.createdAt ? -1 : 0))

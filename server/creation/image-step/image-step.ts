@@ -1,7 +1,6 @@
 import { creationFailure } from '../../../src/models/ai/recovery.ts'
 import { messageOf } from '../../../src/models/core/app-error.ts'
 import { recordOf } from '../../../src/models/core/json.ts'
-import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import { textForm } from '../../../src/models/core/text.ts'
 import { type CreationJob, isOpenCreation } from '../../../src/models/creation/creation-job.ts'
 import { untilStored } from '../../core/until-stored.ts'
@@ -56,7 +55,7 @@ export function createImageStep({ services, remix, records }: ImageStepOptions):
 
   /** Left unsaid, it would keep all others waiting. */
   function block({ id }: CreationJob, prefix: string, error: unknown, code: string): Promise<void> {
-    const failure = creationFailure(storageProblem(error) ?? error)
+    const failure = creationFailure(error)
     const fields: CreationFields = {
       status: 'blocked',
       phase: 'images',

@@ -3,9 +3,11 @@ import { AppError } from '../../../src/models/core/app-error.ts'
 import { storageProblem } from '../../../src/models/core/storage-problem.ts'
 import type { CreationJob } from '../../../src/models/creation/creation-job.ts'
 import type { NativeImage } from '../../../src/models/creation/native-images.ts'
+import type { Draft } from '../../../src/models/drafts/draft-types.ts'
 import { openDocumentStore } from '../../core/document-store.ts'
 import { createCreationRecords } from '../creation-records.ts'
 import type { CreationServices } from '../creation-services.ts'
+import { endOfRun } from './run-ending.ts'
 import { createRunPictures } from './run-pictures.ts'
 
 const DECLINED = new AppError('Declined.')
@@ -119,7 +121,7 @@ test('a provider that never delivers is not asked for all 35 pictures', async ()
   expect(await ask((place) => place % 8 === 7)).toEqual([35, false])
 })
 
-test('a picture that the disk refuses is no picture of the slideshow', async () => {
+test('a picture that the disk refuses is no picture of the slideshow, which says why in words', async () => {
   const { pictures, shown } = aRun({
     motif: 'object-detail',
     draw: async () => {},
@@ -130,6 +132,13 @@ test('a picture that the disk refuses is no picture of the slideshow', async () 
   await pictures.drawAll()
   expect(shown).toEqual([0])
   expect(pictures.images).toEqual([imageOf(0), undefined, undefined])
+  const draft = { slides: [{ title: 'Brot', backgroundPending: true }] } as unknown as Draft
+  const end = endOfRun({ job: {} as CreationJob, pictures, draft, draftId: 'one', at: '' })
+  expect(end.fields).toMatchObject({
+    status: 'needsReview',
+    errorDetail: expect.stringContaining('kein Speicherplatz'),
+    recovery: 'retry',
+  })
 })
 
 test('when the first picture of people is declined, the next one shows who they are', async () => {

@@ -1,5 +1,6 @@
 import { AppError, messageOf } from '../core/app-error.ts'
 import { recordOf } from '../core/json.ts'
+import { storageProblem } from '../core/storage-problem.ts'
 
 const recoveries = [
   'signin',
@@ -61,7 +62,8 @@ export function failureFields(error: unknown): Failure {
   return { errorDetail: withoutContinuing(messageOf(error)), recovery: recoveryOf(error) }
 }
 
-/** The same of a slideshow in the making. */
-export function creationFailure(error: unknown): Failure {
+/** The same of a slideshow in the making, also where the disk has refused what was made. */
+export function creationFailure(cause: unknown): Failure {
+  const error = storageProblem(cause) ?? cause
   return { errorDetail: messageOf(error), recovery: recoveryOf(error) }
 }
