@@ -4,6 +4,7 @@ import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 import { findBrowser } from './scripts/find-browser.ts'
 import LongFirst from './scripts/long-first.ts'
+import { sharedTests } from './scripts/shared-tests.ts'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
@@ -25,23 +26,30 @@ const inNode = {
   hookTimeout: 120_000,
 } as const
 
-/** These neither start programs nor move to another time zone, so a thread will do: it costs half as much. */
-const inThreads = ['src/{clients,kit,models,screens}/**/!(week-model).test.ts']
-
 // *.test.ts runs in Node, *.test.tsx in a real browser, tests/e2e drives the whole product.
 export default defineConfig({
   test: {
     reporters: ['default', './scripts/summary-reporter.ts'],
     sequence: { sequencer: LongFirst },
     projects: [
-      { test: { name: 'threads', ...inNode, include: inThreads, pool: 'threads' } },
+      {
+        resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
+        test: {
+          name: 'shared',
+          ...inNode,
+          setupFiles: [...patience.setupFiles, path('./tests/support/known-english.ts')],
+          include: sharedTests,
+          pool: 'threads',
+          isolate: false,
+        },
+      },
       {
         resolve: { alias: { electron: path('./desktop/standin/index.ts') } },
         test: {
           name: 'node',
           ...inNode,
           include: ['{src,server,desktop,extension,scripts}/**/*.test.ts'],
-          exclude: inThreads,
+          exclude: sharedTests,
         },
       },
       {

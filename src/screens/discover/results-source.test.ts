@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { setCurrentLocale } from '../../locales/translate.ts'
 import { resultsSource, searchDateLabel } from './results-source.ts'
 
 test('the page knows whether its posts are fresh', () => {
@@ -19,6 +20,7 @@ test('the page knows whether its posts are fresh', () => {
 })
 
 test('a day begins at midnight, not a day ago', () => {
+  setCurrentLocale('de')
   const at = (text: string) => new Date(text).getTime()
   const label = (text: string) => searchDateLabel(at(text), { now: at('2026-03-02T00:01'), locale: 'en-US' })
   expect(label('2026-03-01T23:59')).toMatch(/^gestern, 23:59/)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import type { StudioEditorProps } from '../../features/frame/screen-props.ts'
+import { setCurrentLocale } from '../../locales/translate.ts'
 import { createManualSlide } from '../../models/editor/slide-list.ts'
 import { createEditorContext } from '../../models/editor/slide-operations.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
@@ -97,6 +98,7 @@ test.each([
   ['editor.replaceImage', { slide: 1, prompt: ' ' }, 'Beschreib das Bild.'],
   ['toString', {}, 'Diese Änderung kann ich im Editor nicht ausführen.'],
 ])('%s says why it can’t', async (command, args, message) => {
+  setCurrentLocale('de')
   const { surface, titles } = openEditor(['Eins'])
   await expect(surface.apply(command, args)).rejects.toThrow(message)
   expect(titles()).toEqual(['Eins'])
