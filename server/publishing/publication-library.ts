@@ -23,7 +23,7 @@ import { comparePosts, type FactSources, openPostFacts } from './post-facts.ts'
 import { type PublicPublication, publicView } from './public-view.ts'
 import { withShorts } from './publication-glue.ts'
 import { activePublicationStatuses, purgeLineageBlocker } from './publication-mutations.ts'
-import { deliveryOf, type PurgeTombstone } from './publication-store.ts'
+import { tombstoneOf } from './publication-store.ts'
 import { hasActiveVideoWork, type VideoServices, type VideoWorkRecord } from './video-services.ts'
 
 interface LibraryOptions extends FactSources {
@@ -193,10 +193,9 @@ export function createPublicationLibrary({
     store.transaction(
       () => {
         for (const publication of publications) {
-          const { id } = publication
-          const tombstone: PurgeTombstone = { id, workspaceId, createdAt, sent: deliveryOf(publication) }
+          const tombstone = tombstoneOf(publication, { workspaceId, createdAt })
           store.putRow('publication-purge-tombstone', tombstone)
-          store.removeDoc('publication', id)
+          store.removeDoc('publication', publication.id)
         }
       },
       { durable: true },

@@ -20,6 +20,9 @@ export interface PurgeTombstone {
   id: string
   workspaceId: string
   createdAt: string
+  /** What it was made of, whatever became of its posts. */
+  draftId?: string
+  automationRunId?: string
   sent?: Delivery
 }
 
@@ -190,7 +193,15 @@ export function newReviewToken(): string {
   return randomBytes(24).toString('hex')
 }
 
-/** What a tombstone keeps. After a deletion report nothing is left that could be posted twice. */
+export const tombstoneOf = (
+  publication: StoredPublication,
+  removal: Pick<PurgeTombstone, 'workspaceId' | 'createdAt'>,
+): PurgeTombstone => {
+  const { id, draftId, automationRunId } = publication
+  return { ...removal, id, draftId, automationRunId, sent: deliveryOf(publication) }
+}
+
+/** What is kept of its posts. After a deletion report nothing is left that could be posted twice. */
 export function deliveryOf(publication: StoredPublication): Delivery | undefined {
   if (publication.deletionReport) return undefined
   const { id, createdAt, draftId, status, fingerprint, imageHashes, instagramHashes, drawnHash } = publication

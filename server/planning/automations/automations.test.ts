@@ -11,6 +11,7 @@ import type { Slide } from '../../../src/models/slide/slide-types.ts'
 import type { Workspace } from '../../../src/models/workspace/workspaces.ts'
 import { type CoreStore, openDocumentStore } from '../../core/document-store.ts'
 import { KeychainError } from '../../core/secure-credentials.ts'
+import { tombstoneOf } from '../../publishing/publication-store.ts'
 import { createAutomations } from './index.ts'
 
 const hour = 3_600_000
@@ -1173,10 +1174,18 @@ test('a draft whose post its owner planned and then threw away waits for them, t
   expect(await items()).toHaveLength(1)
   store.put('publication', { ...discarded, id: 'own' })
   expect(await items()).toEqual([])
-  // It is no less thrown away once the trash is emptied.
+  // It is no less thrown away once the trash is emptied, nor if it was out and deleted there.
+  const deletionReport = { reportedAt: '2026', source: 'user' }
+  const own = store.get<StoredPublication>('publication', 'own')!
   store.removeDoc('publication', 'own')
-  store.put('publication-purge-tombstone', { id: 'own', sent: { id: 'own', draftId } })
-  expect(await items()).toEqual([])
+  for (const more of [{}, { deletionReport }]) {
+    const removed = tombstoneOf({ ...own, ...more } as StoredPublication, {
+      workspaceId: 'main',
+      createdAt: '2026',
+    })
+    store.put('publication-purge-tombstone', removed)
+    expect(await items()).toEqual([])
+  }
   expect((await ask('GET', '/approvals')).body.approvals).toMatchObject([{ draftId, delivery: 'approval' }])
 })
 

@@ -93,11 +93,15 @@ export function createAutomations({
     ) !== undefined
   /** What was prepared for a run is taken back in the same way, but nobody has seen it. */
   function isPostDiscarded({ draftId }: AutomationRun): boolean {
-    const inTrash = store.cachedList<StoredPublication>('publication').filter(({ trashedAt }) => trashedAt)
-    // Whoever empties the trash doesn't want it back.
-    const purged = store.cachedList<{ id: string; sent?: StoredPublication }>('publication-purge-tombstone')
-    return [...inTrash, ...purged.flatMap(({ sent }) => sent ?? [])].some(
-      (post) => post.draftId === draftId && !post.automationRunId,
+    type Post = Partial<Pick<StoredPublication, 'draftId' | 'automationRunId'>>
+    const isOwn = (post: Post) => post.draftId === draftId && !post.automationRunId
+    const isInTrash = (post: StoredPublication) => Boolean(post.trashedAt) && isOwn(post)
+    return (
+      store.cachedList<StoredPublication>('publication').some(isInTrash) ||
+      // Whoever empties the trash doesn't want it back.
+      store
+        .cachedList<Post & { id: string; sent?: Post }>('publication-purge-tombstone')
+        .some(({ sent, ...post }) => isOwn({ ...sent, ...post }))
     )
   }
   const publicationOf = (id: unknown) =>
