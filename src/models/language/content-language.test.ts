@@ -123,6 +123,11 @@ test.each([
   ['fr', 'Why we close early: this is how it works for your table and for the kitchen', 'en'],
   ['fr', 'Cinco platos para la semana: pide el pan por la mañana, con tu voz y con calma', 'es'],
   ['fr', 'Cinque parole per il mercato: il pane è più economico la mattina, con la tua voce', 'it'],
+  ['de', 'Vijf routes voor wie van het bos houdt, met je hond en een lunch', 'nl'],
+  ['es', 'Los geht’s: fünf Wege für dich und deinen Hund, und wie du das Wetter liest', 'de'],
+  ['tr', 'Ich war da: fünf Wege für dich und deinen Hund, und wie du das Wetter liest', 'de'],
+  ['it', 'Pourquoi il faut partir tôt: cinq randonnées pour vous et votre chien, avec une carte', 'fr'],
+  ['en', 'Fem ture på to timer, og det er ikke langt for dig og din hund', 'da'],
 ] as const)('slides asked for in "%s" that say "%s" are in "%s"', (asked, title, written) => {
   expect(writtenLanguage([{ title }], asked)).toBe(written)
 })

@@ -28,18 +28,18 @@ const stopwords: readonly (readonly [ContentLanguage, ReadonlySet<string>])[] = 
 
 // Frequent words of others that are as frequent here: a French menu full of "de" is not Dutch.
 const sharedWords: Readonly<Partial<Record<ContentLanguage, string>>> = {
-  de: 'des es tu per',
-  en: 'do pour as die met come van per',
-  fr: 'de en je tu ne y mais es as os',
-  es: 'de en la le les lo e o da mi come',
-  it: 'la le o da mi ne tu i sua de',
-  pt: 'de na por tu tua das es',
-  nl: 'die of er per',
-  pl: 'o tu da',
+  de: 'des es tu per er da los nie z',
+  en: 'do pour as die met come van per at non',
+  fr: 'de en je tu ne y mais es as os il non dit met',
+  es: 'de en la le les lo e o da mi come van',
+  it: 'la le o da mi ne tu i sua de qui',
+  pt: 'de na por tu tua das es for come',
+  nl: 'die of er per wie pas dit af na',
+  pl: 'o tu da wie mi ile je',
   tr: 'en o et',
-  sv: 'i de der',
-  da: 'i de der da',
-  no: 'i de der da',
+  sv: 'i de der sen',
+  da: 'i de der da to mit pas os',
+  no: 'i de der da to la sen',
 }
 
 // Too close to each other to tell apart by a few words.
