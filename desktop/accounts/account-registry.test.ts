@@ -1,10 +1,20 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import type { JsonRecord } from '../../src/models/core/json.ts'
 import { accountOrigin } from './account-platforms.ts'
 import { createAccountRegistry } from './account-registry.ts'
+
+/** As after a power cut: a file is empty when nobody waited until the disk had it. */
+vi.mock('node:fs/promises', async (original) => {
+  const files = await original<typeof import('node:fs/promises')>()
+  const writeFile: typeof files.writeFile = (file, content, options) => {
+    const isOnDisk = typeof options === 'object' && options?.flush
+    return files.writeFile(file, isOnDisk ? content : '', options)
+  }
+  return { ...files, writeFile }
+})
 
 function aRegistry(content?: string, isActive = false) {
   const folder = mkdtempSync(join(tmpdir(), 'radarez-accounts-'))
@@ -30,7 +40,7 @@ const early = JSON.stringify({
   ],
 })
 
-test('each profile gets a login store of its own, and all come back after a restart', async () => {
+test('each profile gets a login store of its own, and all come back after a power cut', async () => {
   const registry = aRegistry()
   const added = await Promise.all([
     registry.add({ platform: 'tiktok', expectedHandle: '@Loma.Tea', label: 'x'.repeat(100) }),

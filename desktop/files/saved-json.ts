@@ -26,7 +26,7 @@ export async function setAside(file: string): Promise<void> {
 
 const lastSaves = new Map<string, Promise<void>>()
 
-/** Readers see the old file or the whole new one. Saves of one file run one after another. */
+/** Readers see the old file or the whole new one, also after a power cut. Saves of one file run one after another. */
 export function saveJson(file: string, value: unknown): Promise<void> {
   const text = JSON.stringify(value)
   const save = (lastSaves.get(file) ?? Promise.resolve())
@@ -34,7 +34,7 @@ export function saveJson(file: string, value: unknown): Promise<void> {
     .then(async () => {
       requireLibrary(file)
       const temporary = `${file}.${process.pid}.tmp`
-      await writeFile(temporary, text, { mode: 0o600 })
+      await writeFile(temporary, text, { mode: 0o600, flush: true })
       await rename(temporary, file)
     })
   lastSaves.set(file, save)

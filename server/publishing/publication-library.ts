@@ -151,8 +151,14 @@ export function createPublicationLibrary({
     const stored = store.transaction(
       () =>
         publications.map((publication) =>
-          // Out of the plan, too: it would go out of the trash at its time.
-          store.put('publication', { ...publication, trashedAt, ...(trashed && { scheduledAt: null }) }),
+          store.put('publication', {
+            ...publication,
+            trashedAt,
+            // Out of the plan, too: it would go out of the trash at its time.
+            ...(trashed && { scheduledAt: null }),
+            // Its automation would take it for one that it took back itself, and prepare another.
+            ...(trashed && publication.status === 'ready' && { automationRunId: undefined }),
+          }),
         ),
       { durable: true },
     )

@@ -7,6 +7,7 @@ import { vi } from 'vitest'
 import { openDocumentStore } from '../../server/core/document-store.ts'
 import { body, json } from '../../server/core/reply.ts'
 import { createPlanning, type Planning } from '../../server/planning/index.ts'
+import { createPublicationLibrary } from '../../server/publishing/publication-library.ts'
 import { createPublisher, type Publisher } from '../../server/publishing/publisher.ts'
 import { runAutopilotPass } from '../../src/app/runners/autopilot-pass.ts'
 import { autopilotRunnerApi } from '../../src/clients/autopilot-client.ts'
@@ -51,7 +52,7 @@ const isOpen = ({ state }: ScheduleJob) => ['scheduled', 'missed', 'failed'].inc
 class Wrong extends Error {}
 
 /** How far an automation has got with a draft when its owner presses something. */
-export type Moment = 'made' | 'being prepared' | 'planned'
+export type Moment = 'made' | 'being prepared' | 'prepared' | 'planned'
 
 export class AutomationWorld {
   readonly log: string[] = []
@@ -72,6 +73,7 @@ export class AutomationWorld {
   /** Nothing happens by chance. */
   private isCalm = false
   private whilePreparing?: () => Promise<unknown>
+  private oncePrepared?: () => Promise<unknown>
   /** Slideshows that its owner threw away or took off the calendar, by channel, until they want them sent after all. */
   private readonly refused = new Set<string>()
 
@@ -272,7 +274,14 @@ export class AutomationWorld {
     const desktop = { publishPublication: () => {} } as never
     const lookFrom = (runnerId: string) =>
       runAutopilotPass({
-        api: autopilotRunnerApi,
+        api: {
+          ...autopilotRunnerApi,
+          createPublication: async (...request) => {
+            const prepared = await autopilotRunnerApi.createPublication(...request)
+            await this.oncePrepared?.()
+            return prepared
+          },
+        },
         desktop,
         runnerId,
         prepare: async ({ draft, channels }) => {
@@ -380,6 +389,18 @@ export class AutomationWorld {
     this.forget(draft.id)
     return draft
   }
+  private trashPosts(): void {
+    const { store, publisher } = this
+    const library = createPublicationLibrary({
+      store,
+      video: { history: () => [] } as never,
+      now: () => new Date(this.clock).toISOString(),
+      history: publisher.history,
+      workspaceFor: () => this.brand,
+    } as never)
+    const ids = store.list('publication').map(({ id }) => id)
+    library.trash({ ids, trashed: true }, 'main')
+  }
   private async act(): Promise<void> {
     // Most goes wrong where both have plans for the same slideshow.
     const name = this.pick([...Object.keys(this.acts), 'plan', 'send', 'plan', 'send', 'sleep'])!
@@ -451,12 +472,15 @@ export class AutomationWorld {
     await this.planning.processPass()
     const press = async () => {
       this.whilePreparing = undefined
+      this.oncePrepared = undefined
       if (button === 'delete') await this.ask(`automations/${id}/delete`, {})
+      else if (button === 'trash the post') this.trashPosts()
       else await this.acts[button]?.()
     }
     if (moment === 'being prepared') this.whilePreparing = press
+    if (moment === 'prepared') this.oncePrepared = press
     if (moment !== 'made') await this.look()
-    if (moment !== 'being prepared') await press()
+    if (moment === 'made' || moment === 'planned') await press()
     for (let minutes = 0; minutes < 6 * 60; minutes += 10) {
       await this.look()
       await this.sendDue()

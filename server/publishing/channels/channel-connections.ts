@@ -10,6 +10,7 @@ import {
 import { CHANNEL_PAGES } from '../../../src/models/publishing/channel-pages.ts'
 import type { DocumentStore } from '../../core/document-store.ts'
 import { CHANNELS_KEYCHAIN_SERVICE, createKeychain, type Keychain } from '../../core/secure-credentials.ts'
+import { untilStored } from '../../core/until-stored.ts'
 import { ApiError, type FetchImpl } from './api-client.ts'
 import { type ChannelAdapter, classifyError, NotSentError } from './contract.ts'
 import { type AppKeys, type OwnAppSignIn, requestToken } from './own-app-sign-in.ts'
@@ -287,17 +288,22 @@ export function createApiChannelConnections({
     }
   }
 
-  /** Whoever posts says whether the platform still takes the sign-in, so that every page knows. */
+  /**
+   * Whoever posts says whether the platform still takes the sign-in, so that every page knows. A full disk holds up
+   * this news, and not what became of the post.
+   */
   function noteSignIn(
     { workspaceId, channel }: Pick<Connection, 'workspaceId' | 'channel'>,
     credentialId: string,
     works: boolean,
   ): void {
-    const connection = find(workspaceId, channel)
     const status = works ? 'connected' : 'reauth'
-    // Another one may have taken its place since.
-    if (connection?.credentialId !== credentialId || connection.status === status) return
-    store.put(CONNECTION_KIND, { ...connection, status })
+    void untilStored(() => {
+      const connection = find(workspaceId, channel)
+      // Another one may have taken its place since.
+      if (connection?.credentialId !== credentialId || connection.status === status) return
+      store.put(CONNECTION_KIND, { ...connection, status })
+    }).catch((cause) => console.error('State of a sign-in not stored:', messageOf(cause)))
   }
 
   /** Whoever moves to another computer takes the accounts along, but not what its keychain holds. */

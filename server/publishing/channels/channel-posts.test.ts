@@ -327,6 +327,24 @@ test('a post that went out while the disk ran full is known to be out, and store
   expect(platforms.posts).toHaveLength(1)
 })
 
+test('a post whose sign-in was revoked is over on a full disk, too, and its channel says so once there is room', async () => {
+  let isFull = true
+  const put: typeof store.put = (kind, record) => {
+    const isIntent = 'sendStartedAt' in record && !('finishedAt' in record)
+    if (isFull && !isIntent) throw Object.assign(new Error('full'), { code: 'ENOSPC' })
+    return store.put(kind, record)
+  }
+  const disk = { ...store, put }
+  connections = createApiChannelConnections({ store: disk, keychain, fetchImpl: platforms.fetchImpl })
+  platforms.revoke('pinterest')
+  const posts = service(undefined, disk)
+  const input = aPost({ channel: 'pinterest' })
+  expect(await posts.start(input)).toMatchObject({ status: 'blocked', error: { kind: 'reconnect' } })
+  expect(posts.history('main')).toMatchObject([{ status: 'blocked' }])
+  isFull = false
+  await expect.poll(() => store.get('api-channel-connection', 'main:pinterest')?.status).toBe('reauth')
+})
+
 test('a sign-in that ends in the middle of a send says nothing of the one that took its place', async () => {
   const { promise, resolve } = Promise.withResolvers<void>()
   platforms.disturb('/user_account', promise)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { AutomationWorld, type Moment } from '../../../tests/support/automation-world.ts'
 
 /** What its owner may press while a draft is on its way, and at which moments it goes out all the same. */
-const rows: { button: string; sends: Record<Moment, boolean> }[] = [
+const rows: { button: string; sends: Record<Exclude<Moment, 'prepared'>, boolean> }[] = [
   { button: 'nothing', sends: { made: true, 'being prepared': true, planned: true } },
   // What is in the calendar already stays there.
   { button: 'pause', sends: { made: false, 'being prepared': false, planned: true } },
@@ -16,7 +16,12 @@ const cases = rows.flatMap(({ button, sends }) =>
   Object.entries(sends).map(([moment, isSent]) => ({ button, moment: moment as Moment, isSent })),
 )
 
-test.each([...cases, { button: 'lift', moment: 'planned' as const, isSent: false }])(
+const others = [
+  { button: 'lift', moment: 'planned' as const, isSent: false },
+  { button: 'trash the post', moment: 'prepared' as const, isSent: false },
+]
+
+test.each([...cases, ...others])(
   '$button, once a draft of an automation is $moment: it goes out by itself: $isSent',
   async ({ button, moment, isSent }) => {
     const world = new AutomationWorld(1)
