@@ -1,6 +1,7 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdir, readFile, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { brotliCompressSync, constants, gzipSync } from 'node:zlib'
+import { promisify } from 'node:util'
+import { brotliCompress, constants, gzip } from 'node:zlib'
 import type { Plugin } from 'vite'
 
 const compressible = /\.(?:js|css|html|svg|json|webmanifest)$/
@@ -11,19 +12,22 @@ export function compressedSiblings(): Plugin {
   return {
     name: 'compressed-siblings',
     apply: 'build',
-    writeBundle({ dir }) {
+    async writeBundle({ dir }) {
       if (!dir) return
-      for (const entry of readdirSync(dir, { recursive: true, withFileTypes: true })) {
-        if (!entry.isFile() || !compressible.test(entry.name)) continue
-        const path = join(entry.parentPath, entry.name)
-        const bytes = readFileSync(path)
-        if (bytes.length < worthwhileBytes) continue
-        writeFileSync(`${path}.gz`, gzipSync(bytes, { level: 9 }))
-        writeFileSync(
-          `${path}.br`,
-          brotliCompressSync(bytes, { params: { [constants.BROTLI_PARAM_SIZE_HINT]: bytes.length } }),
-        )
-      }
+      const entries = await readdir(dir, { recursive: true, withFileTypes: true })
+      const texts = entries.filter((entry) => entry.isFile() && compressible.test(entry.name))
+      await Promise.all(texts.map((entry) => compress(join(entry.parentPath, entry.name))))
     },
   }
+}
+
+async function compress(path: string): Promise<void> {
+  const bytes = await readFile(path)
+  if (bytes.length < worthwhileBytes) return
+  const params = { [constants.BROTLI_PARAM_SIZE_HINT]: bytes.length }
+  const [zipped, smaller] = await Promise.all([
+    promisify(gzip)(bytes, { level: 9 }),
+    promisify(brotliCompress)(bytes, { params }),
+  ])
+  await Promise.all([writeFile(`${path}.gz`, zipped), writeFile(`${path}.br`, smaller)])
 }

@@ -8,19 +8,37 @@ type Packing = typeof import('../src/locales/english-pack.ts')
 
 const shortestPart = 8
 
+type PartsOf = (german: string) => readonly string[]
+
+/** Finds the beginnings and ends of a text that the code says somewhere, and looks for them once. */
+function findParts(codeTexts: readonly CodeText[]): PartsOf {
+  const pieces = new Set(codeTexts.flatMap((text) => text.pieces))
+  const found = new Map<string, string[]>()
+  return (german) => {
+    const before = found.get(german)
+    if (before) return before
+    const parts: string[] = []
+    for (let length = shortestPart; length < german.length; length++) {
+      parts.push(...[german.slice(0, length), german.slice(-length)].filter((part) => pieces.has(part)))
+    }
+    found.set(german, parts)
+    return parts
+  }
+}
+
 /** Leaves out the rows that nobody can see, because nothing in the code says their German. */
-export function rowsInUse(catalog: Rows, codeTexts: readonly CodeText[]): Record<string, string> {
+export function rowsInUse(
+  catalog: Rows,
+  codeTexts: readonly CodeText[],
+  partsOf: PartsOf = findParts(codeTexts),
+): Record<string, string> {
   const pieces = new Set(codeTexts.flatMap((text) => text.pieces))
   const templateParts = codeTexts
     .filter((text) => text.pieces.length > 1)
     .flatMap((text) => text.pieces.filter((piece) => piece.length >= shortestPart))
   // Texts are also put together: from a sentence and its neighbour, or around a name.
-  const isPutTogether = (german: string) => {
-    for (let length = shortestPart; length < german.length; length++) {
-      if (pieces.has(german.slice(0, length)) || pieces.has(german.slice(-length))) return true
-    }
-    return templateParts.some((part) => german.includes(part))
-  }
+  const isPutTogether = (german: string) =>
+    partsOf(german).some((part) => pieces.has(part)) || templateParts.some((part) => german.includes(part))
   const isInUse = (german: string) =>
     pieces.has(german) ||
     german.split(/\{\w+\}/).every((piece) => pieces.has(piece) || !/\p{L}/u.test(piece)) ||
@@ -30,10 +48,12 @@ export function rowsInUse(catalog: Rows, codeTexts: readonly CodeText[]): Record
 
 /** Divides the English texts by the code that says their German. */
 export function divideEnglish(catalog: Rows, codeTexts: readonly CodeText[]) {
+  const partsOf = findParts(codeTexts)
   const rowsOf = (isFrom: (file: string) => boolean) =>
     rowsInUse(
       catalog,
       codeTexts.filter(({ place }) => isFrom(root + place.replace(/:\d+$/, ''))),
+      partsOf,
     )
   const startFiles = withTheirImports(START)
   const start = rowsOf((file) => startFiles.has(file))
