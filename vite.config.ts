@@ -4,6 +4,7 @@ import { compressedSiblings } from './scripts/compressed-siblings.ts'
 import { oneLanguage } from './scripts/one-language.ts'
 import { packedEnglish } from './scripts/packed-english.ts'
 import { packedGallery } from './scripts/packed-gallery.ts'
+import { quickPatterns } from './scripts/quick-patterns.ts'
 import { researchExtension } from './scripts/research-extension.ts'
 import { startChunk } from './scripts/start-chunk.ts'
 
@@ -18,6 +19,7 @@ export default defineConfig({
     startChunk(),
     compressedSiblings(),
     packedGallery(),
+    quickPatterns(),
     researchExtension(),
   ],
   build: {

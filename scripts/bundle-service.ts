@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { rolldown } from 'rolldown'
 import { packedEnglish } from './packed-english.ts'
+import { quickPatterns } from './quick-patterns.ts'
 
 /** What the service starts as a process of its own stands beside it. */
 const servicePrograms = ['server/main.ts', 'server/brand-website/draw-logo.ts']
@@ -17,7 +18,7 @@ export async function bundleService(
       platform: 'node',
       // These load native code from their own folders.
       external: ['sharp', '@napi-rs/canvas'],
-      plugins: [packedEnglish()],
+      plugins: [packedEnglish(), quickPatterns()],
       resolve: { alias: { 'node:http': join(root, 'scripts/quick-http.js') } },
     })
     await bundle.write({ dir: folder, entryFileNames: '[name].js', minify: true })
