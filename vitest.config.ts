@@ -10,6 +10,9 @@ const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.u
 
 /** Some thousand processes start in a run, most of them from the same sources. */
 process.env.NODE_COMPILE_CACHE ??= path('./node_modules/.cache/compiled')
+/** On Linux, memory of pictures is kept for the next ones: getting it anew takes longer than encoding them. */
+process.env.MALLOC_MMAP_THRESHOLD_ ??= String(32 * 2 ** 20)
+process.env.MALLOC_TRIM_THRESHOLD_ ??= String(256 * 2 ** 20)
 
 /** Signs are polled for, so only a failure waits to the end. What a starved machine failed gets a second try; the summary names it. */
 const patience = {

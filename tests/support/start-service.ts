@@ -71,8 +71,8 @@ export async function startService({
   const folder = data ?? (await mkdtemp(join(tmpdir(), 'radarez-service-')))
   const service = spawn(process.execPath, [...nodeOptions, main], {
     env: {
-      ...process.env,
       ...serviceEnvironment,
+      ...process.env,
       PORT: '0',
       ZEVOZUDO_DATA: folder,
       // Secrets of a test stay out of the keychain of whoever runs it.
