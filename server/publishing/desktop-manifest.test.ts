@@ -6,6 +6,7 @@ import type { SlideshowChannelId } from '../../src/models/publishing/channel-cap
 import type { DesktopClaim, PhotoManifest, ReelManifest } from '../../src/models/publishing/desktop-run.ts'
 import type { StoredPublication } from '../../src/models/publishing/publication-record.ts'
 import { aReviewedRequest, openPublishingRoom, type PublishingRoom } from '../../tests/support/publishing.ts'
+import { openPostFacts } from './post-facts.ts'
 import { type RenderedVideo, withoutVideo } from './video-services.ts'
 
 let room: PublishingRoom
@@ -89,7 +90,7 @@ test('an older publication gets its 4:5 pictures once, and they are held to them
   await expect(ask(claim, 'instagram')).rejects.toThrow('Die Instagram-Bilder stimmen nicht mehr')
 })
 
-test('a reel that had stopped says that its film has been edited since', async () => {
+test('a reel that had stopped, or is to be sent once more, says that its film has been edited since', async () => {
   const request = await aReviewedRequest({ channels: ['instagram'], instagramMediaType: 'reel' })
   const { id, reviewToken } = await room.publisher.prepare(request)
   room.claim({ id, reviewToken })
@@ -98,6 +99,10 @@ test('a reel that had stopped says that its film has been edited since', async (
   expect(facts()).toEqual({})
   film = 'second:'
   expect(facts()).toEqual({ isEarlierFilm: true })
+  const sources = { plannedTimes: () => new Map(), isSignedOut: () => false, isExchanged: () => false }
+  const isOut = { ...room.store.get<StoredPublication>('publication', id)!, status: 'published' as const }
+  const shown = openPostFacts([isOut], { ...room.publisher, ...sources }, new Set())
+  expect(shown.get(id)).toEqual({ isEarlierFilm: true })
 })
 
 test('a reel waits for its video, whatever becomes of the film, gets a copy of its own and credits the music', async () => {

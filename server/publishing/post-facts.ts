@@ -14,8 +14,6 @@ export type PostFacts = SlideshowFacts & Pick<ListedPublication, 'planned' | 'si
 export interface FactSources {
   factsOf: (publication: StoredPublication) => SlideshowFacts
   versionOf: (publication: StoredPublication) => VersionFacts
-  /** Whether its slides have been edited since its review. */
-  isEarlierVersion: (publication: StoredPublication) => boolean
   /** Whether a newer post has brought the Short that this one didn't. */
   hasShortSince: (publication: StoredPublication) => boolean
   plannedTimes: () => PlannedTimes
@@ -34,17 +32,17 @@ const isOut = ({ status, trashedAt, drawnHash }: StoredPublication) =>
 const LONGEST_TURN_MS = 20
 
 /**
- * Each post's slideshow, and the film of open ones, are compared once after a start, and remembered. Hundreds of them
- * take a second, in which others get their turn.
+ * Each post's slideshow and film are compared once after a start, and remembered. Hundreds of them take a second, in
+ * which others get their turn.
  */
 export async function comparePosts(
   publications: readonly StoredPublication[],
-  { factsOf, isEarlierVersion }: Pick<FactSources, 'factsOf' | 'isEarlierVersion'>,
+  { factsOf, versionOf }: Pick<FactSources, 'factsOf' | 'versionOf'>,
 ): Promise<void> {
   let began = performance.now()
   for (const publication of publications) {
     if (isOpen(publication)) factsOf(publication)
-    else if (isOut(publication)) isEarlierVersion(publication)
+    else if (isOut(publication)) versionOf(publication)
     if (performance.now() - began < LONGEST_TURN_MS) continue
     await setImmediate()
     began = performance.now()
@@ -54,15 +52,7 @@ export async function comparePosts(
 /** What a post's record doesn't know of it: its slideshow and, while it is open, its place in the plan, by its id. */
 export function openPostFacts(
   publications: readonly StoredPublication[],
-  {
-    factsOf,
-    versionOf,
-    isEarlierVersion,
-    hasShortSince,
-    plannedTimes,
-    isSignedOut,
-    isExchanged,
-  }: FactSources,
+  { factsOf, versionOf, hasShortSince, plannedTimes, isSignedOut, isExchanged }: FactSources,
   /** The posts whose Short failed, was stopped, or waits for its turn. */
   leftShorts: ReadonlySet<unknown>,
 ): ReadonlyMap<string, PostFacts> {
@@ -81,8 +71,9 @@ export function openPostFacts(
     publications.flatMap((publication): [string, PostFacts][] => {
       if (isShortLeft(publication)) return [[publication.id, withShort(publication, versionOf(publication))]]
       // Whoever sends it once more is told.
-      if (isOut(publication) && isEarlierVersion(publication)) {
-        return [[publication.id, { isEarlierVersion: true }]]
+      if (isOut(publication)) {
+        const version = versionOf(publication)
+        return Object.keys(version).length > 0 ? [[publication.id, version]] : []
       }
       if (!isOpen(publication)) return []
       const time = planned.get(publication.id)

@@ -47,7 +47,7 @@ export function createPublicationRoutes({
   workspaceFor,
   plannedTimes,
 }: PublicationRoutesOptions): RouteHandler {
-  const { history, factsOf, versionOf, isEarlierVersion, hasShortSince } = publisher
+  const { history, factsOf, versionOf, hasShortSince } = publisher
   const library = createPublicationLibrary({
     store,
     video,
@@ -56,7 +56,6 @@ export function createPublicationRoutes({
     workspaceFor,
     factsOf,
     versionOf,
-    isEarlierVersion,
     hasShortSince,
     plannedTimes,
     isSignedOut: video.isSignedOut,

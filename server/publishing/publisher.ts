@@ -354,7 +354,6 @@ export function createPublisher({
     slideshowOf,
     factsOf,
     versionOf,
-    isEarlierVersion: publications.isEarlierVersion,
     hasShortSince: isShortTaken,
     ...createPreparation(parts),
     ...createChannelRecreation(parts),

@@ -1,5 +1,6 @@
+import { isRecord, recordOf } from '../models/core/json.ts'
 import { askOnce, wishesLeftAlone } from './ask-once.ts'
-import { activeWorkspaceId, lastingFetch } from './workspace-scope.ts'
+import { activeWorkspaceId, lastingFetch, scopedStorage } from './workspace-scope.ts'
 
 export interface VoiceWish {
   text: string
@@ -22,22 +23,51 @@ interface VoiceWork {
 /** The last one of each brand. It is paid for, so it goes on while its person looks elsewhere, and waits here. */
 const works = new Map<string, VoiceWork>()
 
+const KEY = 'radarez:last-voice'
+
+/** Nobody has to pay for it again because the window was loaded anew, or closed, before they took it. */
+function keep(work: { wish: VoiceWish; track: VoiceTrack } | null, brand: string): void {
+  try {
+    const device = scopedStorage(localStorage, brand)
+    if (work) device.setItem(KEY, JSON.stringify(work))
+    else device.removeItem(KEY)
+  } catch {
+    // A browser that keeps nothing still has it until then.
+  }
+}
+
+function kept(): VoiceWork | undefined {
+  try {
+    const { wish, track } = recordOf(JSON.parse(scopedStorage(localStorage).getItem(KEY) ?? '{}'))
+    if (!isRecord(wish) || !isRecord(track)) return undefined
+    // Only this file writes them.
+    return { wish: wish as unknown as VoiceWish, track: Promise.resolve(track as unknown as VoiceTrack) }
+  } catch {
+    return undefined
+  }
+}
+
 export function speak(wish: VoiceWish, takesUp = false): Promise<VoiceTrack> {
+  const brand = activeWorkspaceId()
+  keep(null, brand)
   const asked = askOnce<{ asset: VoiceTrack }>('ai/voice', wish, { fetchImpl: lastingFetch, takesUp })
   const track = asked.then(({ asset }) => asset)
   const work: VoiceWork = { wish, track }
-  track.catch(() => {
-    work.hasFailed = true
-  })
-  works.set(activeWorkspaceId(), work)
+  track.then(
+    (spoken) => works.get(brand) === work && keep({ wish, track: spoken }, brand),
+    () => {
+      work.hasFailed = true
+    },
+  )
+  works.set(brand, work)
   return track
 }
 
-/** What was spoken last, or is on its way, also since before the page was loaded anew. */
+/** What was spoken last, or is on its way, also since before the page was loaded anew or the window closed. */
 export function lastSpoken(): VoiceWork | undefined {
   const [left] = wishesLeftAlone<VoiceWish>('ai/voice')
   if (left) void speak(left, true)
-  return works.get(activeWorkspaceId())
+  return works.get(activeWorkspaceId()) ?? kept()
 }
 
 /** Its person has read why the last one failed. */

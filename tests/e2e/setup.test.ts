@@ -275,6 +275,10 @@ test('a paid voice waits for whoever leaves the settings meanwhile, or loads the
     await openVoices()
     await page.getByRole('link', { name: 'Download audio' }).waitFor()
   }
+  // However often that happens, and in the next window.
+  await page.reload()
+  await openVoices()
+  await page.getByRole('link', { name: 'Download audio' }).waitFor()
   expect(spoken()).toBe(2)
   providers.behave = () => 'good'
 })

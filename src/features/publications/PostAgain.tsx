@@ -21,6 +21,7 @@ import { Popover } from '../../kit/floating/Popover.tsx'
 import { Icon } from '../../kit/Icon.tsx'
 import { IconButton } from '../../kit/IconButton.tsx'
 import type { ListedPublication } from '../../models/publishing/listed-publication.ts'
+import { showsEarlier } from '../../models/publishing/post-steps.ts'
 import type { ResultRow } from './channel-rows.ts'
 import { RepublishAction } from './RepublishAction.tsx'
 import { ChannelRecreatePanel, canRecreateChannel } from './recovery/ChannelRecreatePanel.tsx'
@@ -133,6 +134,7 @@ function Choice({
   const chosen = offered.filter((channel) => picked.includes(channel))
   const unseen = chosen.filter((channel) => mayBeLiveUnseen(job, channel, publications))
   const [single] = picked
+  const isEarlier = job.isEarlierVersion || picked.some((channel) => showsEarlier(job, channel))
 
   function pick(channel: string): void {
     const isPicked = picked.includes(channel)
@@ -173,9 +175,7 @@ function Choice({
           </li>
         ))}
       </ul>
-      {job.isEarlierVersion && (
-        <p className="post-again-note">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>
-      )}
+      {isEarlier && <p className="post-again-note">{t('Dieser Beitrag zeigt noch die frühere Version.')}</p>}
       {visible && unseen.length > 0 && (
         <ErrorBanner
           tone="warning"

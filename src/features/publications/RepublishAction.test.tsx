@@ -219,3 +219,21 @@ test('whoever repeats a single channel reads that the others have their post fro
   await expect.element(page.getByRole('button', { name: 'Instagram Nicht in diesem Versuch' })).toBeVisible()
   await expect.element(page.getByText('Dieser Beitrag zeigt noch die frühere Version.')).toBeVisible()
 })
+
+test('whoever sends a Short once more whose film they have changed since reads that it is the earlier one', async () => {
+  const post = { ...job, republishAvailableChannels: ['tiktok', 'youtube'], isEarlierFilm: true }
+  const posted = {
+    ...post,
+    channels: { tiktok: { status: 'published', confirmation: 'explicit-success' } },
+    youtube: { status: 'published', providerVideoId: 'v' },
+  } as unknown as ListedPublication
+  vi.spyOn(window, 'fetch').mockImplementation(async () => Response.json({ publications: [posted] }))
+  await render(<PostAgain job={posted} rows={resultRows(posted)} disabled={false} />)
+  await page.getByRole('button', { name: /^Erneut senden/ }).click()
+  const note = page.getByText('Dieser Beitrag zeigt noch die frühere Version.')
+  await page.getByRole('button', { name: /^TikTok/ }).click()
+  await expect.element(page.getByRole('button', { name: /^TikTok/, pressed: true })).toBeVisible()
+  expect(note.elements()).toEqual([])
+  await page.getByRole('button', { name: /^YouTube/ }).click()
+  await expect.element(note).toBeVisible()
+})
