@@ -278,8 +278,10 @@ export class AutomationWorld {
           ...autopilotRunnerApi,
           createPublication: async (...request) => {
             const prepared = await autopilotRunnerApi.createPublication(...request)
-            await this.oncePrepared?.()
-            return prepared
+            if (!this.oncePrepared) return prepared
+            // Its answer gets lost, so the post waits for the next look, and its owner sees it.
+            await this.oncePrepared()
+            throw new AppError('network', { code: 'network', status: 0 })
           },
         },
         desktop,

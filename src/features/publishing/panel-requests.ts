@@ -3,7 +3,7 @@ import { apiRequest, type JsonRequestOptions } from '../../clients/json-request.
 import { invalidatePublicationHistory } from '../../clients/publication-history-client.ts'
 import { type BrandRoad, roadToBrand } from '../../clients/workspace-scope.ts'
 import { AppError } from '../../models/core/app-error.ts'
-import { isUnreachable } from '../../models/core/unreachable.ts'
+import { isUnreachable, UNREACHABLE } from '../../models/core/unreachable.ts'
 
 const READ_MS = 15_000
 const WRITE_MS = 180_000
@@ -15,8 +15,9 @@ const gotNoReply = (error: unknown) =>
 
 /** Prepares a post, and sends nothing yet: whoever lost the reply may ask again. */
 const PREPARE = 'publications'
+const SENDS = /\/(?:publish|desktop-resume|youtube-start)$/
 
-/** A request about a publication. Without a reply nobody knows whether it took effect, and the text says so. */
+/** A request about a publication. Without a reply nobody knows whether it was sent, and the text says so. */
 export async function publicationRequest<Answer>(
   path: string,
   body?: object,
@@ -29,8 +30,9 @@ export async function publicationRequest<Answer>(
     return answer
   } catch (error) {
     if (!gotNoReply(error)) throw error
+    if (path !== PREPARE && !SENDS.test(path)) throw new AppError(UNREACHABLE, { cause: error })
     throw new AppError(
-      body && path === PREPARE
+      path === PREPARE
         ? 'Verbindung zum lokalen Dienst unterbrochen. Es wurde nichts gesendet. Versuch es noch einmal.'
         : 'Verbindung zum lokalen Dienst unterbrochen. Der gespeicherte Status wird erneut geladen – sende nicht erneut.',
       { cause: error },

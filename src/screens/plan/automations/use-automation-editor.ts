@@ -181,8 +181,10 @@ export function useAutomationEditor({
     for (const rhythm of addedRhythms(value.channels, newTimes, known))
       await saveRhythm(rhythm, { workspaceId })
     if (newTimes.length > 0) onRhythmSaved()
+    // A template that was deleted since is no change of theirs.
+    const basedOn = withoutDeleted(basis, formats)
     const automation = savedId
-      ? await updateAutomation(savedId, submitted, { basedOn: basis, workspaceId }).catch(keepDeleted)
+      ? await updateAutomation(savedId, submitted, { basedOn, workspaceId }).catch(keepDeleted)
       : await createAutomation(submitted, { workspaceId, idempotencyKey, paused })
     setSavedId(automation.id)
     if (!savedId) setIsTrial(paused)
