@@ -1,3 +1,4 @@
+import { availableParallelism } from 'node:os'
 import { fileURLToPath } from 'node:url'
 import react from '@vitejs/plugin-react'
 import { playwright } from '@vitest/browser-playwright'
@@ -24,6 +25,8 @@ const patience = {
 const inNode = {
   ...patience,
   sequence: { groupOrder: 0 },
+  // One or two of them always wait for a page.
+  maxWorkers: availableParallelism() + 1,
   environment: 'node',
   testTimeout: 120_000,
   hookTimeout: 120_000,
