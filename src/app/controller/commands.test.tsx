@@ -1627,12 +1627,19 @@ test('an export shows the slideshow that it was asked for, whichever is open whe
     files.push(file as Blob)
     return '#'
   })
-  app.commands.loadDraft(aDraft('d1', ['One', 'Two']))
+  const names: string[] = []
+  vi.spyOn(HTMLAnchorElement.prototype, 'click').mockImplementation(function (this: HTMLAnchorElement) {
+    names.push(this.download)
+  })
+  app.commands.loadDraft({ ...aDraft('d1', ['One', 'Two']), title: 'One' })
+  // Translated since it was opened.
+  type('Uno')
   const exporting = app.commands.exportSlides()
   app.commands.loadDraft(aDraft('d2', ['Other']))
   saved.resolve()
   await exporting
   expect(await files[0]?.text()).toContain('slide-03.png')
+  expect(names).toEqual(['vazuved-research-uno.zip'])
 
   // Nobody takes a slide for finished whose picture is still on its way.
   const { editor, slides } = app.get().draft

@@ -18,7 +18,7 @@ export function createExportCommands(app: AppController): ExportCommands {
     async exportSlides() {
       app.get().draft.editor.settle?.()
       const state = app.get()
-      const { editor, exporting, slides, topic } = state.draft
+      const { editor, exporting, slides } = state.draft
       if (exporting) return
       if (isTranslated(state) && !isSnapshot(state.brandState)) return commands.warn(BEING_TRANSLATED)
       changeDraft(app, editor, { exporting: true })
@@ -30,7 +30,7 @@ export function createExportCommands(app: AppController): ExportCommands {
         // Saving brings in what another window or device has changed.
         const saved = isSnapshot(app.get().brandState) ? draftFields(app) : await commands.saveDraft()
         const { slidesArchive, slugOf } = await archives()
-        downloadBlob(await slidesArchive(saved), `vazuved-research-${slugOf(topic)}.zip`)
+        downloadBlob(await slidesArchive(saved), `vazuved-research-${slugOf(saved.title)}.zip`)
         commands.notify('{v0} PNGs (1080 × 1350) und Beschreibung exportiert.', { v0: saved.slides.length })
       } catch (error) {
         commands.fail(error)
