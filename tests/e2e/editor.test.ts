@@ -331,6 +331,21 @@ test('whoever places the name of a renamed brand gets its new one', async () => 
   await rename('My brand')
 })
 
+test('new first lines for a slideshow that was translated are in its new language', async () => {
+  const title = 'Vijf routes voor jou en je hond'
+  const slides = [
+    { title, body: 'Het pad is niet ver van het meer', design },
+    { title: 'De hut', body: '', design },
+  ]
+  await service.request('/api/drafts', { body: { title, language: 'de', slides } })
+  const { page } = await openPage(service.url)
+  await page.getByRole('button', { name: title }).click()
+  const asked = page.waitForRequest('**/api/studio/hooks')
+  await page.getByRole('button', { name: 'Hook lab' }).press('Enter')
+  await page.getByRole('button', { name: 'Suggestions' }).click()
+  expect((await asked).postDataJSON().language).toBe('nl')
+})
+
 test('the same by keyboard alone', async () => {
   const title = 'A day by keyboard'
   const { page, complaints } = await openShow(title)

@@ -11,6 +11,8 @@ import { Button } from '../../../kit/Button.tsx'
 import { Icon } from '../../../kit/Icon.tsx'
 import { type Recovery, recoveryOf } from '../../../models/ai/recovery.ts'
 import { messageOf } from '../../../models/core/app-error.ts'
+import { normalizeContentLanguage } from '../../../models/language/content-language.ts'
+import { writtenLanguage } from '../../../models/language/detect-language.ts'
 import { plainText } from '../../../models/slide/text-spans.ts'
 import { useEditor } from '../editor-state.ts'
 import { createLastingState, useLastingState } from '../lasting-state.ts'
@@ -54,6 +56,8 @@ export function HookLab(): JSX.Element {
   const { slideKeys } = props.editor
   const run = useLastingState(runs, slideKeys, slideKey)
   const [language, setLanguage] = useState<string | null>(null)
+  // The assistant may have translated them since they were asked for.
+  const ownLanguage = writtenLanguage(slides, normalizeContentLanguage(brand.language) ?? 'de')
   const hook = plainText(slides[0]?.title).trim()
   const isRunning = run?.handle !== undefined
 
@@ -71,7 +75,7 @@ export function HookLab(): JSX.Element {
       topic: plainText(topic),
       format,
       brand: brand.brand ?? '',
-      language: language ?? brand.language,
+      language: language ?? ownLanguage,
       slides: slides.slice(1, 8).map(({ title }) => plainText(title)),
     }
     try {
@@ -117,7 +121,7 @@ export function HookLab(): JSX.Element {
       </p>
       <PostLanguagePicker
         value={language}
-        brandLanguage={brand.language}
+        brandLanguage={ownLanguage}
         defaultLabel="Wie der Entwurf"
         disabled={isRunning || cloud}
         onChange={setLanguage}
