@@ -239,6 +239,15 @@ test('a profile that gets another account is looked at anew', async () => {
   )
 })
 
+test('a new profile belongs to whoever signed in to it, also when the program was ended before they came back', async () => {
+  const { id } = await signedIn('loma', { expectedHandle: '' })
+  openController()
+  const { found } = await checkInBackground()
+  expect(found).toMatchObject([{ profileId: id, status: 'connected', expectedHandle: 'loma' }])
+  expect(found[0]?.error).toBeUndefined()
+  expect(await accounts.listAccountProfiles()).toMatchObject([{ id, expectedHandle: 'loma' }])
+})
+
 test('an account never answers for another brand', async () => {
   const { id: profileId } = await signedIn('loma', { workspaceId: 'kiln' })
   const refusals = [

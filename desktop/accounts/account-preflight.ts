@@ -85,7 +85,12 @@ export function createPreflight(options: PreflightOptions, results: CheckResults
         ? await lookAtPage(check)
         : { status: 'login-required', error: NO_SESSION }
       const latest = await step(() => registry.get(profile.id))
-      if (identityOf(latest) === identityOf(profile)) remember(found)
+      if (identityOf(latest) !== identityOf(profile)) return
+      const { handle } = found
+      if (latest.expectedHandle || !handle) return remember(found)
+      // Its sign-in was cut off with the program, or its user never came back from it.
+      const adopted = await step(() => registry.adopt(profile.id, handle))
+      results.remember(adopted, checkOf(adopted, found))
     } catch (error) {
       // The page never came, as without the internet: that says nothing of the account, and it is asked for again.
       if (String((error as { code?: unknown } | null)?.code).startsWith('ERR_')) return
