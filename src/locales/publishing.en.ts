@@ -13,7 +13,7 @@ const texts: Readonly<Record<string, string>> = {
   'Dein geplanter Beitrag zeigt noch die frühere Version. So geht er nicht raus.': 'Your planned post still shows the earlier version. It won’t go out like this.',
   'Dieser Beitrag zeigt noch die frühere Version.': 'This post still shows the earlier version.',
   'Stoppen geht in Radarez auf deinem Mac.': 'You can stop it in Radarez on your Mac.',
-  'Der Entwurf dieses Beitrags liegt im Papierkorb.': 'The draft of this post is in the trash.',
+  'Der Entwurf dieses Beitrags ist gelöscht oder liegt im Papierkorb.': 'The draft of this post was deleted or is in the trash.',
   'Eine neuere Version hat seinen Platz eingenommen.': 'A newer version has taken its place.',
   'Entwurf geändert': 'Draft changed',
   'Slides schon gepostet': 'Slides already posted',

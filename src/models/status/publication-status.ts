@@ -250,7 +250,7 @@ function ownStatus(state: PostState, post: ListedPost, channel: string): StatusR
     case 'abandoned':
       return makeStatus(isTimed(post) ? 'needs-you' : 'cancelled', {
         label: holdWord(post),
-        detail: 'Der Entwurf dieses Beitrags liegt im Papierkorb.',
+        detail: 'Der Entwurf dieses Beitrags ist gelöscht oder liegt im Papierkorb.',
       })
     default:
       return null
