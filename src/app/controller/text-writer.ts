@@ -1,4 +1,5 @@
-import { askOnce } from '../../clients/ask-once.ts'
+import { type AskOnceOptions, askOnce } from '../../clients/ask-once.ts'
+import { isAnswerWrittenOn } from '../../clients/draft-reads.ts'
 import { dropKeptIdea, keepIdea } from '../../clients/kept-idea.ts'
 import { lastingFetch } from '../../clients/workspace-scope.ts'
 import { showToast } from '../../kit/toast-stack.ts'
@@ -46,11 +47,7 @@ interface GeneratedTexts {
 export function textWriter(app: AppController, state: AppState) {
   const { commands } = app
   /** What is made for this brand stays its own, whichever is open by then. */
-  const request = <Answer = JsonRecord>(
-    path: string,
-    body: unknown,
-    options?: { signal?: AbortSignal; mostTries?: number; takesUp?: boolean },
-  ) =>
+  const request = <Answer = JsonRecord>(path: string, body: unknown, options?: AskOnceOptions<Answer>) =>
     askOnce<Answer>(path, body, {
       ...options,
       workspaceId: app.workspace.id,
@@ -205,7 +202,8 @@ export function textWriter(app: AppController, state: AppState) {
         : { images: 'starter' }),
     }
     type Answer = { draft?: Draft; notice?: { code?: string } | null }
-    const answer = await request<Answer>('templates/apply', input, { signal, takesUp: left !== undefined })
+    const options = left ? { signal, takesUp: true } : { signal, isUsed: isAnswerWrittenOn }
+    const answer = await request<Answer>('templates/apply', input, options)
     if (!answer.draft) return false
     if (app.get().draft.editor !== editor) return savedElsewhere(answer.draft, signal)
     commands.placeDrafts([answer.draft])
