@@ -775,6 +775,25 @@ test('a slideshow that is being written anew is paid for once, also by whoever o
   expect(app.get().draft.studioBusy).toBe(false)
 })
 
+const german = [
+  'Das ist dein Abend ohne das Telefon',
+  'Leg es weg und lies ein Buch, wie du es früher getan hast',
+]
+const english = ['This is your evening without the phone', 'Put it away and read the book that you bought']
+test.for([
+  { what: 'translated by the assistant', of: 'en', slides: german, language: 'de' },
+  { what: 'of a French idea, made without an AI,', of: 'fr', slides: english, language: 'fr' },
+  { what: 'of a captured post', of: 'de', slides: english, source: { id: 'post-1' }, language: 'de' },
+])('slides $what are written anew in "$language"', async ({ of, slides, source, language }) => {
+  service['studio/generate'] = () => ({ slides: slides.map((title) => ({ title, body: '' })) })
+  const draft = { ...aDraft('d1', slides), language: of }
+  storeDrafts(draft)
+  app.commands.loadDraft(draft)
+  if (source) changeDraft(app, app.get().draft.editor, { source: source as never })
+  expect(await app.commands.generate({ ai: false })).toBe(true)
+  expect(bodiesOf('studio/generate')).toMatchObject([{ language }])
+})
+
 test.for([
   { what: 'idea', other: { topic: 'Candles' } },
   { what: 'structure', other: { format: 'Story' } },

@@ -14,6 +14,8 @@ import { writeTextSeries } from '../../models/creator/text-series.ts'
 import type { Draft } from '../../models/drafts/draft-types.ts'
 import { slideMapping } from '../../models/drafts/slide-mapping.ts'
 import { mergeRewrittenSlides } from '../../models/editor/rewritten-slides.ts'
+import { normalizeContentLanguage } from '../../models/language/content-language.ts'
+import { writtenLanguage } from '../../models/language/detect-language.ts'
 import type { Slide } from '../../models/slide/slide-types.ts'
 import { openStoredSlides } from '../../models/slide/stored-slide.ts'
 import { fitNewWords } from '../../models/slide/text-auto-fit.ts'
@@ -71,7 +73,8 @@ export function textWriter(app: AppController, state: AppState) {
   ): Promise<boolean> {
     const { editor, slides: before } = state.draft
     const slideCount = left ? Number(left.slideCount) : wantedSlideCount(state.draft, wanted.slideCount)
-    const { brand, benefit, language } = draftBrand(state)
+    const { brand, benefit, language: own } = draftBrand(state)
+    const language = languageToWrite(state.draft, own)
     const input = left ?? { ...textRequest(state.draft, ai, slideCount), brand, benefit, language }
     const isOutline = !ai && before.length === 0 && !state.draft.source
     // Without the service there is an outline at once.
@@ -248,6 +251,15 @@ function wantedSlideCount({ slides, source, ideaSlideCount }: OpenDraft, wish: u
   const blueprint = isRecord(source.blueprint) ? source.blueprint.slides : null
   const originals = [blueprint, source.slides, source.files].find(Array.isArray)
   return originals?.length || 5
+}
+
+/** The assistant may have translated the slides since. Those of a captured post have yet to be. */
+function languageToWrite({ slides, source }: OpenDraft, own: string): string {
+  const asked = normalizeContentLanguage(own)
+  if (source || !asked) return own
+  const written = writtenLanguage(slides, asked)
+  // Without an AI, the lines of a French idea are English, too.
+  return written === 'en' && asked !== 'de' ? own : written
 }
 
 function textRequest(draft: OpenDraft, ai: boolean, slideCount: number): JsonRecord {
